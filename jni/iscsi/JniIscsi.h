@@ -17,13 +17,13 @@ PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 // Returns the message that some natives print if a Java method does not exist. `native` is the name in this message. It
 // is not always the real name of the native.
 std::string noMemberMessage(const char* native, const char* member);
-// Ends the native if the Java class Wwn or Mac does not have its getter for bytes. The native then prints a message.
-// `nativeForWwn` and `nativeForMac` are the names of the native in the message for each class, and are not always
-// equal.
+// Ends the native if the Java class Wwn or Mac does not have its getter for bytes. The native then prints a
+// message. `nativeForWwn` and `nativeForMac` are the names of the native in the message for each class, and
+// are not always equal.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
 
-// ---- Lists. `first` is the number of entries that a native requests at first. `maxEntries` is the largest number that
-// it accepts.
+// ---- Lists. `first` is the number of entries that a native requests at first. `maxEntries` is the largest
+// number that it accepts.
 
 constexpr uint32_t MAX_ISCSI_LIST_ENTRIES = 255;
 
@@ -59,8 +59,8 @@ AddressBytes getAddressBytes(const RM_IP_INFO& address);
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
-    // Like the constructor, but ends the native if the class has no getter for the group tag. This getter is not
-    // called.
+    // Like the constructor, but ends the native if the class has no getter for the group tag. This
+    // getter is not called.
     static AddressReader createRequiringGroupTag(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
@@ -95,16 +95,16 @@ private:
 
 // ---- Login options and CHAP
 
-// Reads the login options and the CHAP names and secrets for a target, or for a portal that lists targets
-// (SendTargets).
+// Reads the login options and the CHAP names and secrets for a target, or for a portal
+// that lists targets (SendTargets).
 class LoginSettings {
 public:
     // `methodGetter` is the Java method that returns the CHAP method. Its name is not the same in all classes.
     LoginSettings(const JavaClass& type, const char* methodGetter);
 
     void read(jobject from);
-    // Both functions return null if the user has not entered settings. The management API then uses the settings of the
-    // iSCSI function.
+    // Both functions return null if the user has not entered settings. The management API then uses the settings
+    // of the iSCSI function.
     const _RM_ISCSI_LOGIN_INFO* login() const { return m_hasUserSettings ? &m_login : nullptr; }
     const _RM_ISCSI_AUTH_INFO* auth() const { return m_hasUserSettings ? &m_auth : nullptr; }
 

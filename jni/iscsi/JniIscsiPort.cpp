@@ -108,8 +108,8 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
 
 // ---- Enabling the function, and booting from it
 
-// Reads nothing, and always reports that the port is disabled. The real state is the attribute PortState, which
-// JniGetIscsiPortAttributes() reads.
+// Reads nothing, and always reports that the port is disabled. The real state is the attribute
+// PortState, which JniGetIscsiPortAttributes() reads.
 jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

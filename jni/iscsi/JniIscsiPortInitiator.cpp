@@ -6,8 +6,8 @@
 
 namespace {
 
-// Looks up Java getters. text(), flag() and number() each look up one getter, and return a function that calls this
-// getter and stores the result in a field.
+// Each function of this class looks up a Java getter. It returns a function that calls this getter, and stores the
+// result in a field.
 class InitiatorGetters {
 public:
     using FieldReader = std::function<void(jobject from)>;
@@ -16,7 +16,7 @@ public:
 
     // Names and secrets are never truncated. If a text is too long for the field, the native ends with RM_STATUS_ERROR.
     template <typename Byte, size_t SIZE>
-    FieldReader text(const char* name, Byte (&field)[SIZE]) const
+    FieldReader createTextReader(const char* name, Byte (&field)[SIZE]) const
     {
         return [get = lookUp<String>(name, name), &field](jobject from) {
             if (!copyTextToField(field, SIZE, get(from)))
@@ -24,13 +24,13 @@ public:
         };
     }
 
-    FieldReader flag(const char* name, uint8_t& field) const
+    FieldReader createFlagReader(const char* name, uint8_t& field) const
     {
         return [get = lookUp<jboolean>(name, name), &field](jobject from) { field = get(from); };
     }
 
     template <typename Number>
-    FieldReader number(const char* name, Number& field, const char* nameInMessage = nullptr) const
+    FieldReader createNumberReader(const char* name, Number& field, const char* nameInMessage = nullptr) const
     {
         return [get = lookUp<jint>(name, nameInMessage ? nameInMessage : name), &field](jobject from) {
             field = Number(get(from));
@@ -79,27 +79,27 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
 jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, [&](Java& java) {
-        const InitiatorGetters get(java.lookUpClass("IscsiInitiatorProperties"));
+        const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
         requireByteGetters(java, "JniIscsiIscsiSetInitiatorProperties", "JniIscsiIscsiSetInitiatorProperties");
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         const InitiatorGetters::FieldReader readers[] = {
-            get.text("getInitiatorScsiName", initiator.InitiatoriScsiName),
-            get.text("getInitiatorAlias", initiator.InitiatorAlias),
-            get.text("getDefaultScsiName", initiator.DefaultiScsiName),
+            getters.createTextReader("getInitiatorScsiName", initiator.InitiatoriScsiName),
+            getters.createTextReader("getInitiatorAlias", initiator.InitiatorAlias),
+            getters.createTextReader("getDefaultScsiName", initiator.DefaultiScsiName),
             // The message for this getter has always contained a misspelled name.
-            get.number("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
-            get.text("getTargetChapName", initiator.auth.TargetCHAPName),
-            get.text("getInitiatorChapName", initiator.auth.InitCHAPName),
-            get.text("getTargetChapSecret", initiator.auth.TargetSecret),
-            get.text("getInitiatorChapSecret", initiator.auth.InitSecret),
-            get.flag("getTargetNameValid", initiator.auth.TargetNameValid),
-            get.flag("getInitiatorNameValid", initiator.auth.InitNameValid),
-            get.flag("getTargetSecretValid", initiator.auth.TargetSecretValid),
-            get.flag("getInitiatorSecretValid", initiator.auth.InitSecretValid),
-            get.flag("getInitialR2T", initiator.login.InitialR2T),
-            get.flag("getImmediateData", initiator.login.ImmediateData),
-            get.number("getHeaderDigest", initiator.login.HeaderDigest),
-            get.number("getDataDigest", initiator.login.DataDigest),
+            getters.createNumberReader("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
+            getters.createTextReader("getTargetChapName", initiator.auth.TargetCHAPName),
+            getters.createTextReader("getInitiatorChapName", initiator.auth.InitCHAPName),
+            getters.createTextReader("getTargetChapSecret", initiator.auth.TargetSecret),
+            getters.createTextReader("getInitiatorChapSecret", initiator.auth.InitSecret),
+            getters.createFlagReader("getTargetNameValid", initiator.auth.TargetNameValid),
+            getters.createFlagReader("getInitiatorNameValid", initiator.auth.InitNameValid),
+            getters.createFlagReader("getTargetSecretValid", initiator.auth.TargetSecretValid),
+            getters.createFlagReader("getInitiatorSecretValid", initiator.auth.InitSecretValid),
+            getters.createFlagReader("getInitialR2T", initiator.login.InitialR2T),
+            getters.createFlagReader("getImmediateData", initiator.login.ImmediateData),
+            getters.createNumberReader("getHeaderDigest", initiator.login.HeaderDigest),
+            getters.createNumberReader("getDataDigest", initiator.login.DataDigest),
         };
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         for (const InitiatorGetters::FieldReader& read : readers)

@@ -1,8 +1,8 @@
 // Natives that list the LUNs of a target, and read their attributes. The target is connected to an iSCSI function.
 #include "jni/iscsi/JniIscsi.h"
 
-// Reads the name of a target. If this fails, the native ends with BRIDGE_NO_CLASS, because the front end expects this
-// code.
+// Reads the name of a target. If this fails, the native ends with BRIDGE_NO_CLASS, because the front
+// end expects this code.
 static JavaText readTargetName(Java& java, jstring name)
 {
     return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.readText(name, MAX_TARGET_NAME_LENGTH); });

@@ -176,8 +176,8 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
     });
 }
 
-// Only checks its arguments, and stores nothing. These settings can only be changed with JniIscsiAddTarget() or
-// JniIscsiTargetLogin().
+// Only checks its arguments, and stores nothing. These settings can only be changed
+// with JniIscsiAddTarget() or JniIscsiTargetLogin().
 jint Java_RmApiJni_JniIscsiSetTargetLoginAuthProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                         jobject from)
 {

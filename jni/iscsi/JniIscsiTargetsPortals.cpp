@@ -215,8 +215,8 @@ jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobj
 
 // ---- Ping
 
-// Checks whether the function can reach an IP address. Returns 1 if it can, 0 if it cannot, or -1 if this could not be
-// checked.
+// Checks whether the function can reach an IP address. Returns 1 if it can, 0 if it cannot, or -1 if this
+// could not be checked.
 jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -60,8 +60,8 @@ static jint readHighestLun(const TargetPath& path)
 // The numbers that the front end uses for the types of LUNs
 enum LunType : jint { LUN_CONTROLLER = 1, LUN_DISK = 2, LUN_TAPE = 3, LUN_CHANGER = 4 };
 
-// The device types that a native distinguishes. The native reports all other devices as disks, and also LUNs that do
-// not reply.
+// The device types that a native distinguishes. The native reports all other devices as disks, and also LUNs
+// that do not reply.
 using LunTypes = std::initializer_list<std::pair<DeviceType, LunType>>;
 
 static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes types)
@@ -159,8 +159,8 @@ struct LunDescription {
 };
 }  // namespace
 
-// Reads the description of a LUN with SCSI commands. These commands do not return the device name that the operating
-// system uses.
+// Reads the description of a LUN with SCSI commands. These commands do not return the device name that
+// the operating system uses.
 static LunDescription readDescriptionFromLun(const TargetPath& path, const FcpLun& lun)
 {
     const std::optional<InquiryData> inquiry = path.readInquiryData(lun);

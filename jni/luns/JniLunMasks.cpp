@@ -96,8 +96,8 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
 enum MaskLevel : jint { MASK_LEVEL_HBA = 1, MASK_LEVEL_TARGET = 2, MASK_LEVEL_LUN = 3 };
 
 // Returns the operation for RM_SetLunMask(). All LUNs of a port or of a target can be masked together, but not
-// unmasked: then the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the function returns 0, which
-// RM_SetLunMask() refuses.
+// unmasked: then the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the function returns
+// 0, which RM_SetLunMask() refuses.
 static uint32_t findMaskOperation(jint level, bool masked)
 {
     if (level == MASK_LEVEL_LUN) {

@@ -1,5 +1,5 @@
-// Reads and changes the OAS settings of LUNs: whether the driver gives priority to a LUN, and the priority of its
-// frames.
+// Reads and changes the OAS settings of LUNs: whether the driver gives priority to a LUN, and the
+// priority of its frames.
 #include "RmAttributes.h"
 #include "common/Bytes.h"
 #include "common/CallResults.h"

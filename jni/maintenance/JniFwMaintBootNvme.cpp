@@ -38,9 +38,9 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     });
 }
 
-// Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the native
-// ends with RM_STATUS_ERROR_PARAM_VALUE. The result contains only the settings that the front end has. All other fields
-// are 0.
+// Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the
+// native ends with RM_STATUS_ERROR_PARAM_VALUE. The result contains only the settings that the front end has. All
+// other fields are 0.
 static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");

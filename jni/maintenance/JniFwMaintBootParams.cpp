@@ -146,8 +146,8 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     deviceType.requireMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
-// Reads the address of a boot target. The LUN has 32 bits in Java, and up to 64 bits in the record. A negative number
-// remains negative.
+// Reads the address of a boot target. The LUN has 32 bits in Java, and up to 64 bits in the record. A
+// negative number remains negative.
 template <typename Device>
 void BootParamsReader::readAddress(jobject device, Device& to) const
 {

@@ -58,9 +58,9 @@ private:
     Method<void(Wwn, jint, jlong)> m_setEfiDevice;
 };
 
-// An argument for the getters of BootParams. The front end keeps two values of each setting: the value that it has
-// read, and the value that the user has entered. With this argument, the getters return the value that the user has
-// entered.
+// An argument for the getters of BootParams. The front end keeps two values of each setting: the value that
+// it has read, and the value that the user has entered. With this argument, the getters return the value that
+// the user has entered.
 constexpr bool CHANGED_VALUE = true;
 
 // Reads a Java object of the class BootParams. The result contains the settings that the user has entered.

@@ -1,5 +1,5 @@
-// Stores the host and the device that the front end has selected, and reads lists from the multipath driver of the
-// selected host.
+// Stores the host and the device that the front end has selected, and reads lists from the multipath driver
+// of the selected host.
 #include "jni/multipath/JniMultipath.h"
 
 #include <mutex>
@@ -31,8 +31,8 @@ struct SharedSelection : Selection {
     std::mutex lock;  // guards the selection
 };
 
-// The object is never destroyed, because Java threads can still use it after the static objects of this library have
-// been destroyed.
+// The object is never destroyed, because Java threads can still use it after the static objects of this
+// library have been destroyed.
 SharedSelection& sharedSelection()
 {
     static auto& selection = *new SharedSelection;

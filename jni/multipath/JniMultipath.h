@@ -132,9 +132,9 @@ struct PathsResult {
     Paths paths = {};  // empty after a failure
 };
 
-// The multipath driver of the selected host. Requests are sent through an adapter port. The object contains a copy of
-// the front end's selection. So a native continues with the same host and device, even if another thread changes the
-// selection.
+// The multipath driver of the selected host. Requests are sent through an adapter port. The object contains a
+// copy of the front end's selection. So a native continues with the same host and device, even if another
+// thread changes the selection.
 class RendlowDriver {
 public:
     explicit RendlowDriver(const HBA_NAME& port);

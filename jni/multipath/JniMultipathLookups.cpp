@@ -1,5 +1,5 @@
-// Finds the device of a path, and the numbers and names that the operating system of the remote host uses for ports
-// and devices.
+// Finds the device of a path, and the numbers and names that the operating system of the remote host uses
+// for ports and devices.
 #include <charconv>
 
 #include "RmAttributes.h"

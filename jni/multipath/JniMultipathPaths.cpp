@@ -4,8 +4,8 @@
 
 // ---- Status and information
 
-// Returns the path with this text. If there is none, the function prints a message with `routeText`, and ends the
-// native.
+// Returns the path with this text. If there is none, the function prints a message with `routeText`,
+// and ends the native.
 static mplPathEntry findPathOrFail(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {

@@ -13,8 +13,8 @@ struct UnroutedPaths {
     Paths free, exported;
 };
 
-// The arguments of this Java method: platform type, number of free paths, their names, number of exported paths, their
-// names
+// The arguments of this Java method: platform type, number of free paths, their names, number of
+// exported paths, their names
 using SetUnroutedPaths = void(jint, jint, String, jint, String);
 
 }  // namespace
@@ -102,8 +102,8 @@ public:
     }
 
 private:
-    // The arguments of this Java method: platform type, name of the route, number of paths, their names, index of the
-    // primary path
+    // The arguments of this Java method: platform type, name of the route, number of paths, their names, index
+    // of the primary path
     using SetRoute = void(jint, String, jint, String, jint);
 
     void showRoute(const RendlowDriver& driver, int32_t platform) const

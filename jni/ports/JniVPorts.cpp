@@ -6,8 +6,8 @@
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportFetch.h"
 
-// ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual port can be
-// created.
+// ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual
+// port can be created.
 
 // Signatures of Java methods that receive the eight flags of the checklist. Some methods receive the flags first, and
 // one method receives two names before the flags.

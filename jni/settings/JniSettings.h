@@ -30,8 +30,8 @@ void setServiceEnabled(const char* unit, bool isEnabled);
 // ---- Credentials for CIM hosts. The records of these functions contain the password as plain text. So declare such a
 // record as Wiped<CIMCredentials>, whose destructor overwrites it with zeros.
 
-// Reads the stored credentials. Values that are not stored are replaced by their defaults. Always returns
-// RM_STATUS_OK.
+// Reads the stored credentials. Values that are not stored are replaced by their
+// defaults. Always returns RM_STATUS_OK.
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials);
 // Reads a Java object of the class CIMHostCredentials. A text that is null in Java becomes an empty text. Returns
 // RM_STATUS_OK, RM_STATUS_ERROR if `credentials` is null, or a BridgeStatus.

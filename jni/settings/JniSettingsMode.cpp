@@ -173,8 +173,8 @@ RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSet
                    .port = getPort(object)};
     if (newSettings.port != 0 && !isValidAgentPort(newSettings.port))
         newSettings.port = DEFAULT_OOB_PORT;
-    // The address of a management host, and the exclusion from management, are only useful if other hosts can manage
-    // this host.
+    // The address of a management host, and the exclusion from management, are only useful if other hosts
+    // can manage this host.
     if (newSettings.mode != MANAGED && newSettings.mode != FULL)
         return RM_STATUS_OK;
     constexpr size_t MAX_ADDRESS_LENGTH = 255;

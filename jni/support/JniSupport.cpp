@@ -1,5 +1,5 @@
-// Runs the bodies of natives, prints traces, and delays the end of the process for natives that must not be
-// interrupted.
+// Runs the bodies of natives, prints traces, and delays the end of the process for natives that
+// must not be interrupted.
 #include "jni/support/JniSupport.h"
 
 #include <condition_variable>
@@ -64,8 +64,8 @@ struct BlockerState {
     bool isProcessEnding = false;
 };
 
-// The object is never destroyed, because Java threads can still use it after the static objects of this library have
-// been destroyed.
+// The object is never destroyed, because Java threads can still use it after the static objects of this
+// library have been destroyed.
 BlockerState& blockerState()
 {
     static auto& state = *new BlockerState;

@@ -69,8 +69,8 @@ constexpr AttributeRow given()
     return {CODE_OF<Type>.text, AttributeRow::GIVEN};
 }
 
-// Marks an attribute as required. If it is missing, the native ends with BRIDGE_NO_ATTRIBUTE, and the Java method is
-// not called.
+// Marks an attribute as required. If it is missing, the native ends with BRIDGE_NO_ATTRIBUTE, and the Java
+// method is not called.
 constexpr AttributeRow required(AttributeRow row)
 {
     row.isRequired = true;

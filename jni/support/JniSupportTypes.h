@@ -83,8 +83,8 @@ template <> inline constexpr auto CODE_OF<StringOrNull> = CODE_OF<String>;
 
 // ---- Texts
 
-// A text from Java, in the VM's variant of UTF-8. It can be a password or a key, so the destructor overwrites it with
-// zeros.
+// A text from Java, in the VM's variant of UTF-8. It can be a password or a key, so the destructor
+// overwrites it with zeros.
 class JavaText {
 public:
     explicit JavaText(size_t length) : m_text(new char[length + 1](), Wipe{length}) {}

@@ -19,6 +19,7 @@ using testing::Not;
 namespace {
 
 using Names = std::set<std::string>;
+constexpr int TRACES_ON = 1, TRACES_OFF = 0;  // arguments of JniSetJniDebugMode()
 
 // Returns the natives whose names appear in a file of the build folder.
 Names readNativeNames(const char* file)
@@ -95,8 +96,8 @@ protected:
     // Returns true if this result of the native means that a class or a method is missing.
     static bool reportsFailedLookUp(const Native& method, const Java& result)
     {
-        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. The natives in this table can also return a
-        // different code.
+        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. The natives in this table can also
+        // return a different code.
         static const std::map<std::string, int> OTHER_RESULTS = {
             {"JniChangeCIMDumpDirectory", BRIDGE_EXCEPTION},
             {"JniGetFip", BRIDGE_EXCEPTION},
@@ -213,16 +214,16 @@ TEST_F(Natives, PrintNoPasswordsInTraces)
         return createArgument(parameter);
     };
 
-    // Call all natives, and capture their traces. The debug mode is set before each call, because a native can change
-    // it.
+    // Call all natives, and capture their traces. The debug mode is set before each call, because a
+    // native can change it.
     testing::internal::CaptureStdout();
     for (const Native& method : listExportedNatives()) {
         JavaList arguments;
         std::ranges::transform(method.parameters, std::back_inserter(arguments), createArgumentWithSecret);
-        callNative("JniSetJniDebugMode", {1});
+        callNative("JniSetJniDebugMode", {TRACES_ON});
         EXPECT_NO_THROW(callNative(method.name, arguments)) << method.name;
     }
-    callNative("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {TRACES_OFF});
     const std::string traces = testing::internal::GetCapturedStdout();
 
     EXPECT_THAT(traces, HasSubstr(" JNI: ")) << "the natives must print traces";

@@ -39,7 +39,7 @@ protected:
     }
 
     // Creates a Java object of this class, lets a native fill it, and returns it.
-    Java read(const std::string& name, const char* type) const
+    Java readWithNative(const std::string& name, const char* type) const
     {
         const Java holder = createObject(type);
         EXPECT_EQ(callForFunction(name, {holder}), RM_STATUS_OK) << name;
@@ -47,7 +47,7 @@ protected:
     }
 
     // Changes a setting of the simulated function. The order has the format "PATH=VALUE".
-    void set(const std::string& assignment) const { agent.sendOrder("set " + (ISCSI_NODE + assignment)); }
+    void changeSetting(const std::string& assignment) const { agent.sendOrder("set " + (ISCSI_NODE + assignment)); }
 
     // ---- Requests to the remote host, and its replies
 

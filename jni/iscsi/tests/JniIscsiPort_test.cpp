@@ -52,9 +52,9 @@ protected:
 
     // ---- Natives
 
-    Java readNetwork() const { return read("JniGetIscsiNicConfig", "IscsiNicConfig"); }
+    Java readNetwork() const { return readWithNative("JniGetIscsiNicConfig", "IscsiNicConfig"); }
     Java writeNetwork(const Java& settings) const { return callForFunction("JniSetIscsiNicConfig", {settings}); }
-    Java readInitiator() const { return read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties"); }
+    Java readInitiator() const { return readWithNative("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties"); }
     Java writeInitiator(const Java& properties) const
     {
         return callForFunction("JniIscsiSetInitiatorProperties", {properties});
@@ -95,7 +95,7 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
         {"kind of adapter", 556, false, nullptr},
         {"boot state", 532, false, 0},
     };
-    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes")["driverName"], "friscsi");
+    EXPECT_EQ(readWithNative("JniGetIscsiHbaAttributes", "IscsiHbaAttributes")["driverName"], "friscsi");
 
     // Each attribute has a value that contains its tag. So the test fails if the native confuses two attributes.
     const auto setDistinctValue = [&](const auto& row) {
@@ -105,7 +105,8 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
     };
     JavaList allValues;
     std::ranges::transform(rows, std::back_inserter(allValues), setDistinctValue);
-    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"), allValues);
+    EXPECT_EQ(readWithNative("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"),
+              allValues);
 
     // Each attribute is missing once.
     for (const auto& row : rows) {
@@ -125,7 +126,8 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
 TEST_F(IscsiPort, ReadsPortAttributes)
 {
     const auto readArguments = [&] {
-        return read("JniGetIscsiPortAttributes", "IscsiPortAttributes").lastArguments("SetIscsiPortAttributes");
+        return readWithNative("JniGetIscsiPortAttributes", "IscsiPortAttributes")
+            .lastArguments("SetIscsiPortAttributes");
     };
 
     // Java receives only the lowest byte of speeds and states. So 260 becomes 4. The attributes that are not set here
@@ -187,7 +189,7 @@ TEST_F(IscsiPort, ReadsStatistics)
         {"lastSessionRemoteNodeName", "iqn.2001-04.com.example:gone"},
         {"lastFailureTargetName", "iqn.2001-04.com.example:locked"},
     };
-    const Java statistics = read("JniIscsiGetPortStatistics", "IscsiPortStatistics");
+    const Java statistics = readWithNative("JniIscsiGetPortStatistics", "IscsiPortStatistics");
     EXPECT_EQ(statistics.lastArguments("SetIscsiPortStatistics").size(), int(std::size(expected)));
     for (const auto& row : expected)
         EXPECT_EQ(statistics[row.name], row.value) << row.name;
@@ -207,7 +209,7 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
         EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{0});
         EXPECT_EQ(readPortAttribute(PhysicalPortState), row.expectedState);
     }
-    EXPECT_EQ(read("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
+    EXPECT_EQ(readWithNative("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
         << "this native always reports a disabled port";
 
     // The port can also be identified by a Java object of the class Wwn. Java receives the last number of the reply. It
@@ -248,7 +250,7 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
 {
     // The first buffer holds 256 LUNs. So the native has to send its request twice.
     agent.sendOrder("iscsi-luns 300");
-    set("LogicalHBA0/Target2/LUN3/LUNType=12");
+    changeSetting("LogicalHBA0/Target2/LUN3/LUNType=12");
     const Java luns = createObject("ArrayList");
     ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), RM_STATUS_OK);
     EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::ISCSI_LUNS, opcodes::ISCSI_LUNS));
@@ -373,7 +375,7 @@ TEST_F(IscsiPort, ReadsIpv6AddressesOnlyIfTheyAreSetManually)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        set(std::string("Network/TCPIPConfiguration/IPv6Configuration/IPv6State=") + row.state);
+        changeSetting(std::string("Network/TCPIPConfiguration/IPv6Configuration/IPv6State=") + row.state);
         const Java settings = readNetwork().set("ipv6AutoAssign", row.isAutoAssigned);
         EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes(row.expectedGateway));
         EXPECT_EQ(writeNetwork(settings), RM_STATUS_OK);
@@ -405,10 +407,11 @@ TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
         SCOPED_TRACE(row.title);
         ASSERT_EQ(callForFunction("JniSetQOSInfo", {row.kind, limits}), RM_STATUS_OK);
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
-        EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), row.expectedInJava);
+        EXPECT_EQ(readWithNative("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), row.expectedInJava);
 
         // Limits that are written unchanged remain the same.
-        EXPECT_EQ(callForFunction("JniSetQOSInfo", {row.kind, read("JniGetQOSInfo", "QosInfo")}), RM_STATUS_OK);
+        EXPECT_EQ(callForFunction("JniSetQOSInfo", {row.kind, readWithNative("JniGetQOSInfo", "QosInfo")}),
+                  RM_STATUS_OK);
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
     }
 
@@ -437,7 +440,7 @@ TEST_F(IscsiPort, AddsListsAndDeletesRoutes)
 
     // List and delete the new routes. Any action except ADD deletes a route.
     constexpr int ALSO_DELETE = 2;
-    const Java list = read("JniGetIscsiRoutingTable", "ArrayList");
+    const Java list = readWithNative("JniGetIscsiRoutingTable", "ArrayList");
     ASSERT_EQ(list.size(), 3);
     for (int i = 0; i < 2; ++i) {
         SCOPED_TRACE(routes[i].destination);
@@ -470,7 +473,7 @@ TEST_F(IscsiPort, AddsListsAndDeletesArpEntries)
               bytesOf(_RM_ARP_TABLE_ENTRY{.IPAddress = parseIp("fd20::77"), .MACAddress = {{6, 5, 4, 3, 2, 1}}}));
 
     // List and delete the new entries.
-    const Java list = read("JniGetIscsiArpTable", "ArrayList");
+    const Java list = readWithNative("JniGetIscsiArpTable", "ArrayList");
     ASSERT_EQ(list.size(), OLD_ENTRIES + 2);
     for (const auto& [index, address] : {std::pair{298, "fd20::77"}, {299, "192.168.20.77"}}) {
         SCOPED_TRACE(address);
@@ -482,8 +485,8 @@ TEST_F(IscsiPort, AddsListsAndDeletesArpEntries)
     EXPECT_EQ(table->num_entries, OLD_ENTRIES);
 }
 
-// ---- Initiator. This is the side that connects to targets. CHAP is the protocol by which both sides prove who they
-// are.
+// ---- Initiator. This is the side that connects to targets. CHAP is the protocol by which both sides
+// prove who they are.
 
 TEST_F(IscsiPort, WritesAndReadsInitiator)
 {
@@ -544,7 +547,7 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string("missing property: ") + row.property);
         EXPECT_EQ(writeInitiator(properties), RM_STATUS_OK);
-        set(std::string("LogicalHBA0/InitiatorLoginOptions/Authentication/") + row.property + "=");
+        changeSetting(std::string("LogicalHBA0/InitiatorLoginOptions/Authentication/") + row.property + "=");
         const Java incomplete = readInitiator();
         EXPECT_EQ(incomplete[row.javaFlag], false);
         const std::string request = captureRequest("JniIscsiSetInitiatorProperties", {incomplete});
@@ -576,7 +579,7 @@ TEST_F(IscsiPort, RefusesInitiatorTextsThatAreTooLong)
 TEST_F(IscsiPort, ReadsDefaultLoginOptions)
 {
     // converged_kinds.tree defines these values.
-    const Java options = read("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
+    const Java options = readWithNative("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
     EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
               (JavaList{4, 3,                 // most connections, most outstanding R2Ts
                         8192, 262144, 65536,  // first burst, largest burst, largest segment

@@ -14,8 +14,8 @@ class IscsiTargets : public IscsiTest {
 protected:
     IscsiTargets() : IscsiTest("jni-iscsi-targets=10.172.0.2") {}
 
-    // Adds the names and secrets that the target VAULT_TARGET requires. `methodName` is the Java name of the CHAP
-    // method.
+    // Adds the names and secrets that the target VAULT_TARGET requires. `methodName` is the Java name
+    // of the CHAP method.
     static Java addChap(const Java& settings, const char* methodName = "authenticationMethod")
     {
         settings.set("userSpecified", 1).set(methodName, MUTUAL_CHAP).set("initialR2T", 1).set("dataDigest", CRC32C);
@@ -89,8 +89,8 @@ protected:
 
 TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 {
-    // This test follows the way of a user: he adds a portal, finds a target, logs in to the target, and removes
-    // everything again.
+    // This test follows the way of a user: he adds a portal, finds a target, logs in to the target,
+    // and removes everything again.
 
     // Add a portal with login settings. Only the lowest byte of "persist" counts.
     const Java portal = createPortal("fd20::70", 3262);
@@ -119,7 +119,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_TRUE(bytesOf(stored) == bytesOf(expected)) << "the settings must be stored completely";
 
     // The list of portals has a capacity of 128. It contains an older portal and the new one.
-    const Java portals = read("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
+    const Java portals = readWithNative("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
     EXPECT_EQ(portals.lastArguments("SetListSizeInfo"), (JavaList{128, 2, 0}));
     EXPECT_THAT(formatAddresses(portals), ElementsAre("192.168.20.50 3260", "fd20::70 3262"));
 
@@ -132,7 +132,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
     // List the three targets. Each has a name, an alias and three flags. The port is connected to the new target, and
     // has sessions with it. The meaning of the third flag is not known.
-    const Java targets = read("JniIscsiGetTargetList", "IscsiTargetList");
+    const Java targets = readWithNative("JniIscsiGetTargetList", "IscsiTargetList");
     EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{3, 3}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[1], (JavaList{ARCHIVE_TARGET, "Archive", 0, 0, 0}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[2], (JavaList{VAULT_TARGET, "Vault", 1, 1, 0}));
@@ -172,8 +172,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
     // Read the properties of this session. The target has redirected its connection to another address. All other
     // values are those that converged_kinds.tree defines for a new session.
-    set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
-    set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
+    changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
+    changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
     ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], firstSession}), RM_STATUS_OK);
     EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
               (JavaList{6, 7,          // most connections, most outstanding R2Ts
@@ -219,7 +219,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     // Remove the target. It is found again through its portal when the list is refreshed.
     EXPECT_EQ(callForFunction("JniIscsiRemoveTarget", {vault}), RM_STATUS_OK);
     EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, FUNCTION, VAULT_TARGET, &info), RM_STATUS_ERROR_NO_ENTITY);
-    EXPECT_EQ(read("JniIscsiGetTargetList", "IscsiTargetList")["entryCount"], 2);
+    EXPECT_EQ(readWithNative("JniIscsiGetTargetList", "IscsiTargetList")["entryCount"], 2);
     EXPECT_EQ(callForFunction("JniIscsiGetTargetList", {targets.set("refreshTargets", 1)}), RM_STATUS_OK);
     EXPECT_EQ(targets["entryCount"], 3);
 
@@ -379,7 +379,7 @@ TEST_F(IscsiTargets, ReadsTextsWithoutTerminator)
                                          formatHex(name + alias) + formatWords({CONNECTED}));
 
     // Java receives both texts without their last character. Of the three flags, only "connected" is set.
-    const Java entry = read("JniIscsiGetTargetList", "IscsiTargetList").lastArguments("SetListEntry");
+    const Java entry = readWithNative("JniIscsiGetTargetList", "IscsiTargetList").lastArguments("SetListEntry");
     EXPECT_EQ(entry, (JavaList{name.substr(1), alias.substr(1), 1, 0, 0}));
 }
 
@@ -411,10 +411,10 @@ TEST_F(IscsiTargets, ReadsSignedTimeouts)
 
 TEST_F(IscsiTargets, ManagesIsnsServers)
 {
-    // iSNS servers are name servers for iSCSI. SetListSizeInfo() receives a number that is 4 if the native has read the
-    // list once, and 0 if it had to read the list twice. Then it receives the number of servers, and whether iSNS is
-    // enabled.
-    const auto listServers = [&] { return read("JniIscsiGetSnsList", "IscsiIpEntityList"); };
+    // iSNS servers are name servers for iSCSI. SetListSizeInfo() receives a number that is 4 if the native has
+    // read the list once, and 0 if it had to read the list twice. Then it receives the number of servers, and
+    // whether iSNS is enabled.
+    const auto listServers = [&] { return readWithNative("JniIscsiGetSnsList", "IscsiIpEntityList"); };
     EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 
     // Add a server, and find another one with DHCP.

@@ -16,8 +16,8 @@ protected:
         JavaList arguments;  // without the first two arguments, the host and the function
     };
 
-    // Adds the names and secrets that the target ARCHIVE_TARGET requires. `methodName` is the Java name of the CHAP
-    // method.
+    // Adds the names and secrets that the target ARCHIVE_TARGET requires. `methodName` is the Java name
+    // of the CHAP method.
     static Java addChap(const Java& settings, const char* methodName)
     {
         constexpr int MUTUAL_CHAP = 2;
@@ -32,10 +32,10 @@ protected:
     {
         constexpr int BOOT_DISABLED = 1, BOOT_ENABLED = 2, ENABLE_ISNS = 1;
         constexpr int FIRST_KIND = 1, SECOND_KIND = 2;  // of bandwidth limits
-        const Java existingRoute = read("JniGetIscsiRoutingTable", "ArrayList")[0];
-        const Java existingArpEntry = read("JniGetIscsiArpTable", "ArrayList")[0];
-        const Java network = read("JniGetIscsiNicConfig", "IscsiNicConfig");
-        const Java initiator = read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties");
+        const Java existingRoute = readWithNative("JniGetIscsiRoutingTable", "ArrayList")[0];
+        const Java existingArpEntry = readWithNative("JniGetIscsiArpTable", "ArrayList")[0];
+        const Java network = readWithNative("JniGetIscsiNicConfig", "IscsiNicConfig");
+        const Java initiator = readWithNative("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties");
 
         const Java plainSettings = createAddress("IscsiTargetInfo", "192.168.20.50", 3260);
         const Java chapSettings =

@@ -21,10 +21,12 @@ constexpr int WHOLE_PORT = 1, WHOLE_TARGET = 2, ONE_LUN = 3;
 
 constexpr int ANY_LUN = 0;  // the LUN of a change that concerns all LUNs
 
+constexpr bool MASK = true, UNMASK = false;
+
 constexpr std::chrono::seconds RESCAN_DELAY(3);  // after a rescan, the native gives the driver this time
 
-// A reply of the agent, which reports a driver of type 2. After a rescan, the native does not wait for such an old
-// driver.
+// A reply of the agent, which reports a driver of type 2. After a rescan, the native does not wait for
+// such an old driver.
 constexpr char OLD_DRIVER[] = "00000000 00000002";
 
 class LunMasks : public LunTest {
@@ -63,10 +65,13 @@ protected:
         return value["value"].number();
     }
 
-    // The calls of setMasked() that Java has to receive for a LUN
-    static JavaList getExpectedMasks(bool isMaskStored, bool isMaskInEffect)
+    // Returns the calls of setMasked() that Java has to receive for a LUN with this mask.
+    struct LunMask {
+        bool isStored, isInEffect;
+    };
+    static JavaList getExpectedMasks(const LunMask& mask)
     {
-        return {JavaList{isMaskStored, STORED}, JavaList{isMaskInEffect, IN_EFFECT}};
+        return {JavaList{mask.isStored, STORED}, JavaList{mask.isInEffect, IN_EFFECT}};
     }
 
     // Lets each call from the native into Java throw an exception in turn. Expects that the native then fails, and
@@ -88,16 +93,16 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     selectRemotePort({"set 0 lun-0-maskable 0"});
 
     // Mask LUN 1 at once, without storing the mask.
-    EXPECT_EQ(setMask(IN_EFFECT, ONE_LUN, 1, true), RM_STATUS_OK);
+    EXPECT_EQ(setMask(IN_EFFECT, ONE_LUN, 1, MASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "-m----");
     EXPECT_EQ(readMasks(SELECT_STORED), "------");
     const Java luns = readLunList(target);
-    EXPECT_EQ(luns[1].recordedCalls("setMasked"), getExpectedMasks(false, true));
+    EXPECT_EQ(luns[1].recordedCalls("setMasked"), getExpectedMasks({.isStored = false, .isInEffect = true}));
     EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1)) << "only LUN 0 cannot be masked";
 
     // Store masks for all LUNs of the target except for LUN 2.
-    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, true), RM_STATUS_OK);
-    EXPECT_EQ(setMask(STORED, ONE_LUN, 2, false), RM_STATUS_OK);
+    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, MASK), RM_STATUS_OK);
+    EXPECT_EQ(setMask(STORED, ONE_LUN, 2, UNMASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");
     EXPECT_EQ(isTargetUnmasked(SELECT_STORED), 0);
     EXPECT_EQ(isTargetUnmasked(SELECT_IN_EFFECT), 1);
@@ -108,8 +113,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
     const Java unknownLun = createObject("LunInfo").set("fcpLun", target);  // any other 8 bytes
     EXPECT_EQ(callNative("JniGetLunMaskList", {host, portName, target, JavaList{maskedLun, unknownLun}}), RM_STATUS_OK);
-    EXPECT_EQ(maskedLun.recordedCalls("setMasked"), getExpectedMasks(true, false));
-    EXPECT_EQ(unknownLun.recordedCalls("setMasked"), getExpectedMasks(false, false));
+    EXPECT_EQ(maskedLun.recordedCalls("setMasked"), getExpectedMasks({.isStored = true, .isInEffect = false}));
+    EXPECT_EQ(unknownLun.recordedCalls("setMasked"), getExpectedMasks({.isStored = false, .isInEffect = false}));
 
     // A rescan puts the stored masks into effect.
     const auto start = std::chrono::steady_clock::now();
@@ -119,21 +124,21 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 
     // Invalid changes are refused. A whole port or target can only be masked, but not unmasked.
     constexpr int UNKNOWN_LEVEL = 7, UNKNOWN_LUN = 255;
-    EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, false), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, false), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(setMask(STORED, UNKNOWN_LEVEL, ANY_LUN, true), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(setMask(STORED, ONE_LUN, UNKNOWN_LUN, true), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, UNMASK), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, UNMASK), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setMask(STORED, UNKNOWN_LEVEL, ANY_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setMask(STORED, ONE_LUN, UNKNOWN_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
 
     // Mask the whole port.
-    EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, true), RM_STATUS_OK);
+    EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, MASK), RM_STATUS_OK);
     EXPECT_EQ(isPortUnmasked(LEVEL_2, SELECT_STORED), 0);
 
     // The agent refuses a change. The native must report this.
     agent->refuse(opcodes::SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);
-    EXPECT_NE(setMask(IN_EFFECT, ONE_LUN, 2, true), RM_STATUS_OK);
+    EXPECT_NE(setMask(IN_EFFECT, ONE_LUN, 2, MASK), RM_STATUS_OK);
 
     agent->replyNormally();
-    testWithJavaExceptions([&] { return setMask(IN_EFFECT, ONE_LUN, 2, true); });
+    testWithJavaExceptions([&] { return setMask(IN_EFFECT, ONE_LUN, 2, MASK); });
 }
 
 TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)

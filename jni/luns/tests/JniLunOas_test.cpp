@@ -13,6 +13,7 @@ namespace {
 constexpr int OFF = 0, ON = 1;
 constexpr int PRIORITY = 77, NO_PRIORITY = 0;
 constexpr int ALL_LUNS = -1;
+constexpr int TRACES_ON = 1, TRACES_OFF = 0;  // arguments of JniSetJniDebugMode()
 
 class LunPriorities : public LunTest {
 protected:
@@ -83,14 +84,14 @@ TEST_F(LunPriorities, RequestsForVirtualPortContainItsName)
 
     // Change the settings of a LUN. The traces must contain the name of the virtual port.
     constexpr int LUN = 2, NEW_PRIORITY = 9;
-    callNative("JniSetJniDebugMode", {1});
+    callNative("JniSetJniDebugMode", {TRACES_ON});
     testing::internal::CaptureStdout();
     EXPECT_EQ(callNative("JniSetLunOASInfo", {host, portName, VIRTUAL_PORT, largeTarget, LUN, ON, NEW_PRIORITY}),
               RM_STATUS_OK);
     EXPECT_THAT(testing::internal::GetCapturedStdout(),
                 HasSubstr("\ninitiatorHbaWwpn = 2F:00:00:00:00:00:00:01\nSCSI target = 50:2A:5A:50:00:00:01:01, "
                           "oslun=2, state=1, priority=9, option=2\n  RM_SetOASLunInfo() returned status=0\n"));
-    callNative("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {TRACES_OFF});
     EXPECT_EQ(readVirtualPortLunList(largeTarget)[LUN]["framePriority"], NEW_PRIORITY);
 
     // Read a list of LUNs. The fourth request reads their OAS settings, and must contain the name of the virtual port.

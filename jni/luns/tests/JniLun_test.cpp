@@ -13,18 +13,24 @@ protected:
     // Lets the third INQUIRY command fail. Commands before and after this one succeed.
     void failThirdInquiry() const
     {
+        constexpr uint32_t SUCCESSES_BEFORE = 2, FAILURES = 1;
         if (isLocal()) {
-            sim::injectFault({.call = "HBA_SendScsiInquiry", .skip = 2, .times = 1, .result = HBA_STATUS_ERROR});
+            sim::injectFault({.call = "HBA_SendScsiInquiry",
+                              .skip = SUCCESSES_BEFORE,
+                              .times = FAILURES,
+                              .result = HBA_STATUS_ERROR});
         } else {
-            agent->refuse(opcodes::SCSI_INQUIRY, RM_STATUS_ERROR);
-            agent->sendOrder(std::string("after ") + opcodes::SCSI_INQUIRY + " 2");
-            agent->sendOrder(std::string("times ") + opcodes::SCSI_INQUIRY + " 1");
+            const std::string opcode = opcodes::SCSI_INQUIRY;
+            agent->refuse(opcode, RM_STATUS_ERROR);
+            agent->sendOrder("after " + opcode + " " + std::to_string(SUCCESSES_BEFORE));
+            agent->sendOrder("times " + opcode + " " + std::to_string(FAILURES));
         }
     }
 
     Java readVirtualPortLun(const HBA_NAME& ofTarget, const Java& lun) const
     {
-        return callNative("JniGetVpLunAttributes", {host, portName, VIRTUAL_PORT, ofTarget, lun, false});
+        constexpr bool UNUSED = false;
+        return callNative("JniGetVpLunAttributes", {host, portName, VIRTUAL_PORT, ofTarget, lun, UNUSED});
     }
 };
 ON_BOTH_HOSTS(LunsOfBothHosts);

@@ -28,8 +28,9 @@ protected:
 
     // These functions select a port on this host or on a remote host. `deviceId` identifies the adapter of the port. At
     // first, adapterctl runs on the host of the port, once for each element of `changes`.
-    void selectLocalPort() { selectPort(true); }
-    void selectRemotePort(const std::vector<std::string>& changes = {}) { selectPort(false, changes); }
+    static constexpr bool LOCAL = true, REMOTE = false;
+    void selectLocalPort() { selectPort(LOCAL); }
+    void selectRemotePort(const std::vector<std::string>& changes = {}) { selectPort(REMOTE, changes); }
     void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t deviceId = DIREZOV_G5)
     {
         std::string setup;
@@ -73,7 +74,8 @@ protected:
     }
     Java readLunAttributes(const Java& lun) const
     {
-        return callNative("JniGetLunAttributes", {host, portName, target, lun, false});
+        constexpr bool UNUSED = false;
+        return callNative("JniGetLunAttributes", {host, portName, target, lun, UNUSED});
     }
 
     // Returns the value with this name of each LUN.
@@ -92,8 +94,8 @@ private:
     const std::string m_remoteHost;
 };
 
-// Runs each test of the suite for a port of this host, and for a port of a remote host. The parameter is true for the
-// local port.
+// Runs each test of the suite for a port of this host, and for a port of a remote host. The parameter is true
+// for the local port.
 #define ON_BOTH_HOSTS(Suite)                           \
     INSTANTIATE_TEST_SUITE_P(, Suite, testing::Bool(), \
                              [](const auto& test) { return test.param ? "LocalHost" : "RemoteHost"; })

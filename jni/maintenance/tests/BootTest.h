@@ -40,11 +40,11 @@ protected:
             .set("lun", device.lun);
     }
 
-    Java write(const Java& params, int kind) const
+    Java writeParams(const Java& params, int kind) const
     {
         return callNative("JniSetBootParams", {LOCAL_HOST, name, params, kind});
     }
-    Java read(int kind, const char* native = "JniGetBootParams") const
+    Java readParams(int kind, const char* native = "JniGetBootParams") const
     {
         const Java params = createObject("BootParams");
         EXPECT_EQ(callNative(native, {LOCAL_HOST, name, params, kind}), RM_STATUS_OK);
@@ -105,7 +105,7 @@ protected:
         EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
         return v2;
     }
-    Java readNvme() const { return read(EFI, "JniGetBootParamsV2"); }
+    Java readNvme() const { return readParams(EFI, "JniGetBootParamsV2"); }
     Java writeNvme(const Java& params) const
     {
         constexpr int UNUSED = 0;

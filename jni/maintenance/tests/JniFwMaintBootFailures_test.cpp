@@ -35,11 +35,11 @@ TEST_F(BootFailures, FailedChangeIsReportedAndCanBeRepeated)
     for (const auto& [title, kind] : kinds) {
         SCOPED_TRACE(title);
         store().reset();
-        const Java params = read(kind);
+        const Java params = readParams(kind);
         params["plogiRetryTimer"].set("value", NEW_VALUE);
         // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
         // `isDone` returns whether the change was made.
-        sim::testWriteFailures({.write = [&, kind = kind] { return write(params, kind); },
+        sim::testWriteFailures({.write = [&, kind = kind] { return writeParams(params, kind); },
                                 .isDone = [&, kind = kind] { return readPlogiRetryTimer(kind) == NEW_VALUE; }});
     }
 }

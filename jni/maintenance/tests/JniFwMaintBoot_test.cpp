@@ -35,11 +35,11 @@ TEST_F(Boot, WritesAndReadsX86Settings)
         const Java params = createParams(rows);
         setDevice(params, FIRST_DEVICE, first);
         setDevice(params, LAST_DEVICE, last);
-        ASSERT_EQ(write(params, X86), RM_STATUS_OK);
+        ASSERT_EQ(writeParams(params, X86), RM_STATUS_OK);
 
         // The management API and the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), RM_STATUS_OK);
-        const Java reported = read(X86);
+        const Java reported = readParams(X86);
         expectStored(reported, rows);
         const RM_BOOT_DEVICE_X86& stored = x86.BootDevices[LAST_DEVICE];
         EXPECT_EQ((JavaList{stored.TargetWwpn, stored.TargetDid, stored.Lun}),
@@ -58,7 +58,7 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
 
     // Before the port is configured, Java receives the default value of maxLunsPerTarget.
     constexpr int DEFAULT_MAX_LUNS = 256;
-    const Java unconfigured = read(EFI)["maxLunsPerTarget"];
+    const Java unconfigured = readParams(EFI)["maxLunsPerTarget"];
     EXPECT_EQ(unconfigured["value"], DEFAULT_MAX_LUNS);
     EXPECT_EQ(unconfigured["defaultValue"], DEFAULT_MAX_LUNS);
 
@@ -81,12 +81,12 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
         };
         const Java params = createParams(rows);
         setDevice(params, LAST_DEVICE, last);
-        ASSERT_EQ(write(params, EFI), RM_STATUS_OK);
+        ASSERT_EQ(writeParams(params, EFI), RM_STATUS_OK);
 
         // The management API and both versions of the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), RM_STATUS_OK);
         efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;  // the natives always report this default
-        for (const Java& reported : {read(EFI), readNvme()}) {
+        for (const Java& reported : {readParams(EFI), readNvme()}) {
             expectStored(reported, rows);
             EXPECT_EQ(reported["bootDevices"][LAST_DEVICE].lastArguments("setBootDeviceParamsEfi"),
                       (JavaList{last.targetWwpn, last.targetDid, last.lun}));
@@ -99,11 +99,11 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
 
 TEST_F(Boot, NewerAdaptersCanBootFromLunOfFabric)
 {
-    const Java params = read(EFI);
+    const Java params = readParams(EFI);
     for (const int enabled : {1, 0}) {
         params["fablEnabled"].set("value", enabled);
-        ASSERT_EQ(write(params, EFI), RM_STATUS_OK);
-        expectStored(read(EFI), {{"fablEnabled", enabled, readNvmeParams().Efi.FABLEnabled}});
+        ASSERT_EQ(writeParams(params, EFI), RM_STATUS_OK);
+        expectStored(readParams(EFI), {{"fablEnabled", enabled, readNvmeParams().Efi.FABLEnabled}});
     }
 }
 
@@ -131,13 +131,13 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
         setDevice(params, FIRST_DEVICE, device);
         params["bootDevices"][FIRST_DEVICE].set("eightByteLun", eightByteLun);
         params["bootDevices"][FIRST_DEVICE].set("targetId", 0x10000 + TARGET_ID);  // only 16 bits are stored
-        ASSERT_EQ(write(params, OPEN_BOOT), RM_STATUS_OK);
+        ASSERT_EQ(writeParams(params, OPEN_BOOT), RM_STATUS_OK);
 
         // The management API and the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
                   (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun[7], TARGET_ID}));
-        const Java reported = read(OPEN_BOOT);
+        const Java reported = readParams(OPEN_BOOT);
         expectStored(reported, rows);
         EXPECT_EQ(reported["bootDevices"][FIRST_DEVICE].lastArguments("setBootDeviceParamsOpenBoot"),
                   (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun, TARGET_ID}));
@@ -151,12 +151,12 @@ TEST_F(Boot, DoesNotAccessAdapterForUnknownKind)
     // The read succeeds. Java receives zeros for the settings that all kinds have, such as the link speed. It receives
     // no values for other settings.
     constexpr int UNKNOWN_KIND = 3;
-    const Java reported = read(UNKNOWN_KIND);
+    const Java reported = readParams(UNKNOWN_KIND);
     EXPECT_EQ(reported["linkSpeed"].lastArguments("setBootParam"), (JavaList{0, 0, 0, 0}));
     EXPECT_EQ(reported["defaultAlpa"].lastArguments("setBootParam"), nullptr);
     EXPECT_EQ(reported.lastArguments("setConfigured"), nullptr);
 
-    EXPECT_EQ(write(reported, UNKNOWN_KIND), RM_STATUS_OK);
+    EXPECT_EQ(writeParams(reported, UNKNOWN_KIND), RM_STATUS_OK);
     EXPECT_EQ(isConfigured(UNKNOWN_KIND), false);
 
     constexpr int ANY_BOARD = -1;

@@ -43,8 +43,9 @@ TEST_F(ChipDownloads, ChipRunsDownloadedFirmware)
     // After the download, the chip reports the new version.
     ASSERT_EQ(callNative("JniVerifyZozoviFirmwareFile", {path}), RM_STATUS_OK);
     ASSERT_EQ(download(), RM_STATUS_OK);
+    constexpr bool THREAD_FLAG = false;
     const Java chipInfo = createObject("CeeInfo");
-    ASSERT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(adapter), chipInfo, false}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(adapter), chipInfo, THREAD_FLAG}), RM_STATUS_OK);
     EXPECT_EQ(chipInfo["versionByte3"], NEW_VERSION >> 24);
     EXPECT_EQ(chipInfo["versionByte2"], NEW_VERSION >> 16 & 0xFF);
     EXPECT_EQ(chipInfo["versionByte0"], NEW_VERSION & 0xFF);
@@ -75,8 +76,8 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(ChipDownloads, SignalDoesNotInterruptDownload)
 {
-    // The signal arrives during a command that sends a part of the firmware. The process must end only after the
-    // download.
+    // The signal arrives during a command that sends a part of the firmware. The process must end
+    // only after the download.
     constexpr uint32_t DOWNLOAD = 2;
     sim::expectCleanExitOnSigterm({.call = sim::CHIP_CALL, .command = sim::chipCommand(DOWNLOAD), .delayMs = 20'000},
                                   [&] { download(); });

@@ -13,21 +13,22 @@ const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, BANDWIDTHS = {50, 30, 
 
 // FIP settings: the names of the switch and its fabric, and other values
 const Bytes SWITCH = {1, 2, 3, 4, 5, 6, 7, 8}, FABRIC = {9, 8, 7, 6, 5, 4, 3, 2}, NO_NAME(8);
+constexpr bool THREAD_FLAG = true;      // lets the native call RM_NewThread() and RM_ThreadExit()
 constexpr int FIP_OFF = 0, FIP_ON = 1;  // FIP modes
 constexpr int FC_MAP = 0x0EFC77, VLAN = 0x345, SUPPORTED_ADDRESSING = 3, PREFERRED_ADDRESSING = 1;
 
 class Chip : public LoadedJavaTest {
 protected:
     // Calls the native with a new Java object of this type, and returns the object.
-    Java read(const char* native, const char* type) const
+    Java readWithNative(const char* native, const char* type) const
     {
         const Java info = createObject(type);
-        EXPECT_EQ(callNative(native, {LOCAL_HOST, name, info, true}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {LOCAL_HOST, name, info, THREAD_FLAG}), RM_STATUS_OK);
         return info;
     }
-    Java readParams() const { return read("JniGetZozoviParams", "CeeInfo"); }
-    Java readGroups() const { return read("JniGetEtsPgParams", "FcoePgGetInfo"); }
-    Java readFip() const { return read("JniGetFcoeFipsParams", "FcoeFipInfo"); }
+    Java readParams() const { return readWithNative("JniGetZozoviParams", "CeeInfo"); }
+    Java readGroups() const { return readWithNative("JniGetEtsPgParams", "FcoePgGetInfo"); }
+    Java readFip() const { return readWithNative("JniGetFcoeFipsParams", "FcoeFipInfo"); }
 
     Java setParam(int param, int value) const
     {
@@ -87,12 +88,13 @@ TEST_F(Chip, SetsAndReadsParameters)
     // The flag for PFC belongs to the additional parameters.
     constexpr int RECORD_VERSION = 1;
     constexpr uint32_t DCBX_MODE = 0x80000000;
-    EXPECT_EQ(read("JniGetZozoviAddnlParams", "CeeAddnlInfo").lastArguments("SetAddnlCeeInfo"),
+    EXPECT_EQ(readWithNative("JniGetZozoviAddnlParams", "CeeAddnlInfo").lastArguments("SetAddnlCeeInfo"),
               (JavaList{RECORD_VERSION, PFC_FLAG, DCBX_MODE}));
 
     // Other adapters do not have the chip.
-    EXPECT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(PELLIX)), createObject("CeeInfo"), false}),
-              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(
+        callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(PELLIX)), createObject("CeeInfo"), !THREAD_FLAG}),
+        RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
 TEST_F(Chip, WritesAndReadsPriorityGroups)
@@ -100,9 +102,9 @@ TEST_F(Chip, WritesAndReadsPriorityGroups)
     ASSERT_EQ(setGroups(BANDWIDTHS), RM_STATUS_OK);
     EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), RM_STATUS_ERROR_INVALID_ARG) << "the sum must be 100 percent";
 
-    // Java receives the number of groups that the chip supports, whether both ends of the link agree, the number of
-    // current groups, and the number of new groups. The simulated chip only changes the last number and the last two
-    // arrays.
+    // Java receives the number of groups that the chip supports, whether both ends of the link agree, the
+    // number of current groups, and the number of new groups. The simulated chip only changes the last number
+    // and the last two arrays.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
               (JavaList{8, 1, 2, 3,                                             // the numbers
                         Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // one value for each priority

@@ -51,7 +51,7 @@ protected:
             }
             // The change has succeeded, now or at the second attempt.
             EXPECT_EQ(readNextNames(adapter), changed);
-            EXPECT_EQ(read(adapter, WWN_READ_PENDING)[0], WWPN);
+            EXPECT_EQ(readNames(adapter, WWN_READ_PENDING)[0], WWPN);
         };
         sim::testWithEachCallFailing({.prepare = restoreFactoryNames,
                                       .operation = operation,

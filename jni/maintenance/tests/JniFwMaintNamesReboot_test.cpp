@@ -26,7 +26,7 @@ TEST_F(NamesAfterReboot, SignalDoesNotInterruptChange)
     // The change must be complete.
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     ASSERT_EQ(getRunningNames(adapter), changed);
-    EXPECT_EQ(read(adapter, ALL_NAMES),
+    EXPECT_EQ(readNames(adapter, ALL_NAMES),
               getExpectedInfo({.current = changed, .pending = NO_NAMES, .nonVolatile = changed, .factory = factory},
                               NOTHING_PENDING));
 }

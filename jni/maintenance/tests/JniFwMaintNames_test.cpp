@@ -17,21 +17,21 @@ TEST_F(Names, ChangeTakesEffectAfterRestart)
 {
     sim::Port& adapter = port(DIREZOV_G5);
     const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN};
-    EXPECT_EQ(read(adapter, ALL_NAMES),
+    EXPECT_EQ(readNames(adapter, ALL_NAMES),
               getExpectedInfo({.current = factory, .pending = NO_NAMES, .nonVolatile = factory, .factory = factory},
                               NOTHING_PENDING));
 
     // After the change, the new names are pending, and the port still uses its old names.
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_NON_VOLATILE),
               (JavaList{RM_STATUS_OK, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT}));
-    EXPECT_EQ(read(adapter, ALL_NAMES),
+    EXPECT_EQ(readNames(adapter, ALL_NAMES),
               getExpectedInfo({.current = factory, .pending = changed, .nonVolatile = factory, .factory = factory},
                               {.isChangePending = true, .needsReboot = true}));
-    EXPECT_EQ(read(adapter, WWN_READ_PENDING),
+    EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),
               getExpectedInfo(
                   changed,
                   {.isChangePending = true, .needsReboot = true, .status = RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT}));
-    EXPECT_EQ(read(adapter, WWN_READ_CURRENT),
+    EXPECT_EQ(readNames(adapter, WWN_READ_CURRENT),
               getExpectedInfo(factory, {.status = RM_WWN_STATUS_CURRENT_NON_VOLATILE}));
 
     sim::reboot(COLD);
@@ -44,7 +44,7 @@ TEST_F(Names, ReportsVolatileChange)
     const NamePair changed{OTHER_WWPN, OTHER_WWNN};
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_VOLATILE),
               (JavaList{RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT}));
-    EXPECT_EQ(read(adapter, WWN_READ_PENDING),
+    EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),
               getExpectedInfo(changed, {.isChangePending = true,
                                         .isPendingVolatile = true,
                                         .needsReboot = true,
@@ -55,14 +55,14 @@ TEST_F(Names, FailedChangeKeepsNames)
 {
     sim::Port& adapter = port(DIREZOV_G6);
     const NamePair factory = getRunningNames(adapter);
-    const Java info = createObject("WWNMgmtInfo"), before = read(adapter, ALL_NAMES);
+    const Java info = createObject("WWNMgmtInfo"), before = readNames(adapter, ALL_NAMES);
 
     // The names of an unknown kind or of an unknown port cannot be read.
     constexpr int UNKNOWN_KIND = 5;
     constexpr HBA_NAME UNKNOWN_PORT = WWNN;
-    EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(adapter), info, UNKNOWN_KIND, false}),
+    EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(adapter), info, UNKNOWN_KIND, !THREAD_FLAG}),
               RM_STATUS_ERROR_WWN_NOT_SUPPORTED);
-    EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, UNKNOWN_PORT, info, ALL_NAMES, false}), RM_STATUS_OK);
+    EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, UNKNOWN_PORT, info, ALL_NAMES, !THREAD_FLAG}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"), nullptr);
 
     // The new WWPN is invalid.
@@ -73,8 +73,8 @@ TEST_F(Names, FailedChangeKeepsNames)
     // The Java object for the status is null.
     const HBA_NAME wwpn = {{0x10, 0, 9, 9, 9, 9, 9, 9}};
     const auto change = [&](const Java& statusObject) {
-        return callNative("JniChangeWWN",
-                          {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, statusObject, WWN_CHANGE_NON_VOLATILE, false});
+        return callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, statusObject,
+                                           WWN_CHANGE_NON_VOLATILE, !THREAD_FLAG});
     };
     EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
 
@@ -83,11 +83,11 @@ TEST_F(Names, FailedChangeKeepsNames)
         failCall(call);
         EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;
     }
-    EXPECT_EQ(read(adapter, ALL_NAMES), before);
+    EXPECT_EQ(readNames(adapter, ALL_NAMES), before);
 
     // All commands to the adapter fail. After a reboot, the port must still have its old names.
-    constexpr uint32_t EACH_CALL = 0;
-    sim::injectFault({.times = EACH_CALL, .result = 1, .status = 1, .responseStatus = 1});
+    constexpr uint32_t EACH_CALL = 0, FAILURE = 1;
+    sim::injectFault({.times = EACH_CALL, .result = FAILURE, .status = FAILURE, .responseStatus = FAILURE});
     EXPECT_NE(changeNames(adapter, {wwpn, WWNN}, WWN_CHANGE_NON_VOLATILE)[0], RM_STATUS_OK);
     sim::removeAllFaults();
     sim::reboot(COLD);
@@ -100,13 +100,14 @@ TEST_F(Names, UnloadWaitsForRunningChange)
     sim::Port& adapter = port(PELLIX);
     const NamePair factory = getRunningNames(adapter),
                    changed{{{0x10, 0, 7, 7, 7, 7, 7, 7}}, {{0x20, 0, 7, 7, 7, 7, 7, 7}}};
-    read(adapter, ALL_NAMES);
+    readNames(adapter, ALL_NAMES);
 
     // Start a change. Each command to the adapter now takes 20 ms, so the change is still running after the call.
     constexpr uint32_t EACH_CALL = 0;
     sim::injectFault({.board = adapter->board, .times = EACH_CALL, .delayMs = 20, .takesEffect = true});
-    ASSERT_EQ(callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), changed.first, changed.second,
-                                          createObject("WWNMgmtInfo"), WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, false}),
+    ASSERT_EQ(callNative("JniChangeWWN",
+                         {LOCAL_HOST, wwpnOf(adapter), changed.first, changed.second, createObject("WWNMgmtInfo"),
+                          WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, !THREAD_FLAG}),
               RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
 
     // After the unload, the library must not send any more commands.
@@ -128,7 +129,7 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     // The request for a change contains the new names and the kind of the change.
     constexpr uint32_t CHANGE_KIND = WWN_UNCHECKED | WWN_CHANGE_NON_VOLATILE;
     const std::string request = formatHex(sim::testRequestFailures(agent, opcodes::CHANGE_NAMES, [&] {
-        return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, true});
+        return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, THREAD_FLAG});
     }));
     EXPECT_THAT(request, testing::HasSubstr(formatHex(OTHER_WWPN) + formatHex(OTHER_WWNN)));
     EXPECT_THAT(request, testing::HasSubstr("80000001")) << "this is CHANGE_KIND in hexadecimal digits";
@@ -175,9 +176,9 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
             opcodes::PORT_NAMES,
             std::string("000000c9 0000000") + row.status + formatHex(agentNames.first) + formatHex(agentNames.second)));
 
-        // The native returns the status of its last request. If it only reads the current names, this is the refused
-        // request.
-        const Java status = callNative("JniReadWWN", {agent.host(), WWPN, info, row.which, false});
+        // The native returns the status of its last request. If it only reads the current names, this
+        // is the refused request.
+        const Java status = callNative("JniReadWWN", {agent.host(), WWPN, info, row.which, !THREAD_FLAG});
         if (row.which == WWN_READ_CURRENT)
             EXPECT_NE(status, RM_STATUS_OK);
         else

@@ -17,6 +17,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr char NEW_VERSION[] = "14.2.1.7";
+constexpr int TRACES_ON = 1, TRACES_OFF = 0;  // arguments of JniSetJniDebugMode()
 
 // The tests update the firmware of a port. `name` is the WWPN of this port, and `host` is the address of its host.
 class Downloads : public LoadedJavaTest {
@@ -109,8 +110,8 @@ TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(Downloads, SignalDoesNotInterruptDownload)
 {
-    // The signal arrives during a command that writes a part of the firmware. The process must end only after the
-    // download.
+    // The signal arrives during a command that writes a part of the firmware. The process must end
+    // only after the download.
     constexpr int WRITE_OBJECT = 0x01AC;
     const std::string path = importImage(DIREZOV_G5);
     sim::expectCleanExitOnSigterm({.command = WRITE_OBJECT, .delayMs = 20'000}, [&] {
@@ -128,9 +129,9 @@ TEST_F(Downloads, FailedDownloadWaitsAndIsTraced)
     // Download a file that does not exist. Meanwhile the natives print traces.
     const auto begin = std::chrono::steady_clock::now();
     testing::internal::CaptureStdout();
-    callNative("JniSetJniDebugMode", {1});
+    callNative("JniSetJniDebugMode", {TRACES_ON});
     EXPECT_NE(callNative("JniDownloadFirmware", {host, name, "nowhere.grp"}), RM_STATUS_OK);
-    callNative("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {TRACES_OFF});
     EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(" JNI: Java_RmApiJni_JniDownloadFirmware\n"));
     EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1)) << "the native must wait";
 }

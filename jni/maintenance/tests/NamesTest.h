@@ -14,7 +14,8 @@ constexpr int ALL_NAMES = 99;  // reads the names of all kinds
 using NamePair = std::pair<HBA_NAME, HBA_NAME>;  // WWPN and WWNN
 constexpr NamePair NO_NAMES = {};
 
-constexpr bool COLD = true;  // the host is switched off during the reboot
+constexpr bool COLD = true;         // the host is switched off during the reboot
+constexpr bool THREAD_FLAG = true;  // lets the native call RM_NewThread() and RM_ThreadExit()
 
 // What Java receives about the names of a port, in addition to the names
 struct NameState {
@@ -49,18 +50,18 @@ protected:
                        state.needsDriverRestart, state.supportsVolatileNames, state.status});
         return values;
     }
-    // Like the function above, but for a test that reads only the names of one kind. Then Java receives these names for
-    // all kinds.
+    // Like the function above, but for a test that reads only the names of one kind. Then Java receives these
+    // names for all kinds.
     static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
     {
         return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);
     }
 
     // Returns what Java receives. `which` is ALL_NAMES or a value of RM_WwnReadKind.
-    static Java read(const sim::Port& port, int which)
+    static Java readNames(const sim::Port& port, int which)
     {
         const Java info = createObject("WWNMgmtInfo");
-        EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(port), info, which, true}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(port), info, which, THREAD_FLAG}), RM_STATUS_OK);
         return info.lastArguments("setWWNMgmtReadInfo");
     }
     // Changes the names of a port. Repeats this while the management library is still processing an earlier change.
@@ -71,7 +72,7 @@ protected:
         const Java info = createObject("WWNMgmtInfo");
         Java result;
         while ((result = callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(port), to.first, to.second, info, kind,
-                                                     false})) == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
+                                                     !THREAD_FLAG})) == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
             std::this_thread::sleep_for(std::chrono::milliseconds(25));
         return {result, info["status"]};
     }

@@ -35,9 +35,9 @@ class Changes : public MultipathTest {
 protected:
     Changes() : MultipathTest("jni-multipath-changes=10.163.0.2") {}
 
-    // Says where the twelve paths to the shared disk are. For example, "primary 0, route 1 2, exported 3" means: path 0
-    // is the primary path of a route, paths 1 and 2 also belong to a route, path 3 is exported, and all others are
-    // free.
+    // Says where the twelve paths to the shared disk are. For example, "primary 0, route 1 2, exported 3"
+    // means: path 0 is the primary path of a route, paths 1 and 2 also belong to a route, path 3 is exported,
+    // and all others are free.
     std::string describePaths() const
     {
         std::vector<std::string> places(allPaths.size(), "lost");
@@ -278,9 +278,9 @@ TEST_F(Changes, InvalidPathsDoNotChange)
 
 TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 {
-    // An option is switched on by an odd value, and switched off by an even value. The options 3, 4 and 5 have an
-    // additional rule: if one of them is set to 1, the other two are switched off. Other odd values do not have this
-    // effect.
+    // An option is switched on by an odd value, and switched off by an even value. The options 3, 4 and 5
+    // have an additional rule: if one of them is set to 1, the other two are switched off. Other odd values
+    // do not have this effect.
 
     // These steps follow one another: each step changes one option.
     const struct {
@@ -429,8 +429,8 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
 
 TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 {
-    // SCSI addresses contain the number of a target. So this number must not change: the target has to be bound to its
-    // WWPN.
+    // SCSI addresses contain the number of a target. So this number must not change: the target has to be
+    // bound to its WWPN.
     constexpr int SLOTS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
     prepareHost(SCSI_ADDRESSES);
     exportPaths({0, 1, 12});

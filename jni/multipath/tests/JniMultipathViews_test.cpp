@@ -6,8 +6,8 @@
 
 namespace {
 
-// Identifiers of the two disks behind target 1. Paths 12 and 26 lead to the first disk, and paths 13 and 27 to the
-// second one.
+// Identifiers of the two disks behind target 1. Paths 12 and 26 lead to the first disk, and paths 13 and 27
+// to the second one.
 constexpr char FIRST_DISK[] = "50000000000000BB00", SECOND_DISK[] = "50000000000000BB01";
 
 // Natives return this code if they do not find the disk of a path.
@@ -149,9 +149,9 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 
 TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
 {
-    // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier of a disk.
-    // The native recognises such a text by its length, 47 to 50 characters, and shows the disk that is already
-    // selected.
+    // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier
+    // of a disk. The native recognises such a text by its length, 47 to 50 characters, and shows the disk
+    // that is already selected.
     constexpr char NO_ROUTE[] = ",";
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});

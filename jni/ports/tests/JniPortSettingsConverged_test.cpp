@@ -49,6 +49,9 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
     std::string speedField = "1Gb";
     speedField.resize(SPEED_FIELD_SIZE);
 
+    constexpr int LINK_CONFIGURATION = 5;
+    constexpr bool FACTORY_DEFAULTS = true;
+
     const struct {
         const char *native, *opcode;
         JavaList arguments;
@@ -67,7 +70,10 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
          opcodes::SET_SPEED,
          {"1Gb", PHY_SPEED_FORCE, 5},
          formatHex(speedField) + "00000003" + "00000005"},
-        {"JniSetLinkReConfigInfo", opcodes::SET_LINK_CONFIGURATION, {5, true}, std::string("00000005") + "00000001"},
+        {"JniSetLinkReConfigInfo",
+         opcodes::SET_LINK_CONFIGURATION,
+         {LINK_CONFIGURATION, FACTORY_DEFAULTS},
+         std::string("00000005") + "00000001"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.native);
@@ -119,8 +125,9 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
 
     // The attributes of the ports contain the new settings.
     const auto readAttributes = [&](HBA_NAME port) {
+        constexpr bool THREAD_FLAG = false;
         const Java attributes = createObject("HbaPortAttributes");
-        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {host, port, attributes, false}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {host, port, attributes, THREAD_FLAG}), RM_STATUS_OK);
         return attributes;
     };
     EXPECT_EQ(readAttributes(FCOE_FUNCTION)["pfcThrottleState"], 37);

@@ -7,7 +7,7 @@ namespace {
 
 class Trunks : public LoadedJavaTest {
 protected:
-    Java read() const
+    Java readTrunkInfo() const
     {
         const Java info = createObject("TrunkInfo");
         EXPECT_EQ(callNative("JniGetTrunkInfo", {LOCAL_HOST, name, info}), RM_STATUS_OK);
@@ -27,7 +27,7 @@ TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
     // The new mode is configured. Before a reset, there are no trunks, so Java does not receive the links of the ports.
     ASSERT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_OK);
     EXPECT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
-    const Java pending = read();
+    const Java pending = readTrunkInfo();
     EXPECT_EQ(pending["portCount"], 2);
     EXPECT_EQ(pending["linkCount"], 4);
     EXPECT_EQ(pending["mode"], TRUNK_TWO_LINKS);
@@ -37,7 +37,7 @@ TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
 
     // After a reset, the mode is in force. The second port consists of the links 2 and 3.
     ASSERT_EQ(callNative("JniResetHBA", {LOCAL_HOST, name}), RM_STATUS_OK);
-    const Java active = read();
+    const Java active = readTrunkInfo();
     EXPECT_EQ(active["mode"], TRUNK_TWO_LINKS);
     EXPECT_EQ(active["modesAgree"], true);
     EXPECT_EQ(active["trunked"], true);
@@ -58,5 +58,5 @@ TEST_F(Trunks, FailedChangeIsReportedAndCanBeRepeated)
     // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
     // returns whether the change was made.
     sim::testWriteFailures({.write = [&] { return setMode(TRUNK_FOUR_LINKS); },
-                            .isDone = [&] { return read()["mode"] == TRUNK_FOUR_LINKS; }});
+                            .isDone = [&] { return readTrunkInfo()["mode"] == TRUNK_FOUR_LINKS; }});
 }

@@ -37,8 +37,9 @@ protected:
     }
     Java readForcedSpeed() const
     {
+        constexpr bool THREAD_FLAG = false;
         const Java attributes = createObject("HbaPortAttributes");
-        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {LOCAL_HOST, name, attributes, false}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {LOCAL_HOST, name, attributes, THREAD_FLAG}), RM_STATUS_OK);
         return attributes["forcedLinkSpeed"];
     }
 

@@ -39,8 +39,9 @@ protected:
     }
     Java readList(const char* native) const
     {
+        constexpr bool THREAD_FLAG = true;  // lets the native call RM_NewThread() and RM_ThreadExit()
         const Java list = createObject("ArrayList");
-        EXPECT_EQ(callNative(native, {host, name, list, true}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {host, name, list, THREAD_FLAG}), RM_STATUS_OK);
         return list;
     }
     Java readTargets() const { return readList("JniGetAllNodes"); }
@@ -93,8 +94,8 @@ TEST_F(Bindings, SetsListsAndRemovesBindings)
     ASSERT_EQ(bind(createBinding(NODE_BY_D_ID, 11), BIND_AT_ONCE), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 1);
 
-    // Java receives both bindings. The five values before the status are the bits of a state, which is the same for all
-    // bindings.
+    // Java receives both bindings. The five values before the status are the bits of a state, which is the
+    // same for all bindings.
     constexpr int BUS = 0, OS_LUN = 0, FCP_LUN = 0;
     const Java list = readStoredBindings();
     ASSERT_EQ(list.size(), 2);
@@ -178,9 +179,9 @@ TEST_F(Bindings, ListsTargetsWithState)
 
 TEST_F(Bindings, ReadsBindingMethodsAndRanges)
 {
-    // Java receives the method that the port uses: whether the port binds targets by their WWPN, by their WWNN or by
-    // their Fibre Channel address, whether it also maps targets without a binding, and whether bindings can be
-    // configured.
+    // Java receives the method that the port uses: whether the port binds targets by their WWPN, by their
+    // WWNN or by their Fibre Channel address, whether it also maps targets without a binding, and whether
+    // bindings can be configured.
     const Java holder = createObject("BindingCapability");
     constexpr int BY_WWPN = 1, BY_WWNN = 0, BY_DID = 0, MAPS_AUTOMATICALLY = 1, IS_CONFIGURED = 0;
     ASSERT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CURRENT, holder}), RM_STATUS_OK);
@@ -252,9 +253,9 @@ TEST_F(RemoteBindings, ReportsFailedImmediateBinding)
     ASSERT_EQ(bind(createBinding(NODE_BY_WWPN, 99), STORE_ONLY), RM_STATUS_OK);
     ASSERT_EQ(unbindAll(), RM_STATUS_OK);
 
-    // For a binding at once, the native sends two requests with the same opcode. The first one stores the binding, and
-    // the second one puts the binding into effect. The agent refuses the second request. The binding must remain
-    // stored.
+    // For a binding at once, the native sends two requests with the same opcode. The first one stores the
+    // binding, and the second one puts the binding into effect. The agent refuses the second request. The
+    // binding must remain stored.
     agent.refuse(opcodes::SET_BINDINGS, RM_STATUS_ERROR);
     agent.sendOrder(std::string("after ") + opcodes::SET_BINDINGS + " 1");
     EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 99), BIND_AT_ONCE), RM_STATUS_ERROR_BIND_IMMEDIATE);

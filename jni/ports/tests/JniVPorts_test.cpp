@@ -12,13 +12,14 @@ namespace {
 constexpr HBA_NAME WWPN = {{0x28, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x29, 1, 2, 3, 4, 5, 6, 8}};
 
 constexpr bool GIVEN_NAMES = false, GENERATED_NAMES = true;
+constexpr bool ALL_MET = true, NONE_MET = false;  // the conditions for a virtual port
 
 class Vports : public LoadedJavaTest {
 protected:
     static constexpr int BRIDGE_NO_OBJECT = 1003;  // the result of a native if an object is null
 
-    // Creates the Java object for a new virtual port. The port gets the names above, or names that the driver
-    // generates.
+    // Creates the Java object for a new virtual port. The port gets the names above, or names
+    // that the driver generates.
     static Java createOrder(bool hasGeneratedNames, const std::string& text = "guest")
     {
         return createObject("VportCreateInfo")
@@ -28,8 +29,8 @@ protected:
             .set("vportName", text);
     }
     Java create(const Java& order) const { return callNative("JniCreateVport", {LOCAL_HOST, name, order}); }
-    // After create(), the Java object must contain the names of the port, and the result of a check of eight
-    // conditions.
+    // After create(), the Java object must contain the names of the port, and the result of a
+    // check of eight conditions.
     static JavaList getExpectedResult(HBA_NAME wwpn, HBA_NAME wwnn, bool areAllConditionsMet)
     {
         const Java isMet = areAllConditionsMet;
@@ -67,8 +68,8 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     const Java withGeneratedNames = createOrder(GENERATED_NAMES);
     ASSERT_EQ(create(withGivenNames), RM_STATUS_OK);
     ASSERT_EQ(create(withGeneratedNames), RM_STATUS_OK);
-    EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, true));
-    EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, true));
+    EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, ALL_MET));
+    EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, ALL_MET));
     EXPECT_EQ(countVirtualPorts(), 2);
 
     // Read the attributes of the first port. Three characters of its text did not fit, and have been cut off.
@@ -81,7 +82,7 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     // A second port with the same names is refused, before the conditions are checked.
     const Java duplicate = createOrder(GIVEN_NAMES);
     EXPECT_EQ(create(duplicate), RM_STATUS_ERROR_VPORT_EXISTS);
-    EXPECT_EQ(duplicate.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, false));
+    EXPECT_EQ(duplicate.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, NONE_MET));
 
     // Delete the first port. The other port must remain.
     EXPECT_EQ(remove(WWPN), RM_STATUS_OK);

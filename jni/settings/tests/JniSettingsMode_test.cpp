@@ -113,9 +113,9 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
     testChangeWithJavaExceptions("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
-// Secure management begins when the services restart. Without a restart, the running agent would still accept changes
-// without a login. A repeated call would not help, because it would find no difference between the old and the new
-// settings.
+// Secure management begins when the services restart. Without a restart, the running agent would still accept
+// changes without a login. A repeated call would not help, because it would find no difference between the old
+// and the new settings.
 TEST_F(ManagementMode, ServicesRestartEvenIfGroupsGetNoAccess)
 {
     // Replace the program that grants access by a program that fails. This changes only the simulated host.
@@ -231,12 +231,13 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
         return daemon == oldDaemon ? 0 : daemon;
     };
 
-    // An invalid port is replaced by the default port. The agent already uses this port, so nothing restarts.
+    // An invalid TCP port is replaced by the default port. The agent already uses the default
+    // port, so nothing restarts.
     constexpr int INVALID_PORT = 80;
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", INVALID_PORT)), RM_STATUS_OK);
     EXPECT_EQ(takeStartedScripts(), "");
 
-    // A new port restarts all services, and the discovery daemon. The port 0 is also valid.
+    // A new TCP port restarts all services, and the discovery daemon. 0 is also valid as a TCP port.
     pid_t daemon = 0;
     for (const int port : {24000, 0}) {
         SCOPED_TRACE(testing::Message() << "port " << port);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr char ALIASES_FILE[] = "/etc/dovoveHBAalias", CONTEXT_FILE[] = "/etc/direzeContext";
 constexpr char CREDENTIALS_FILE[] = "/opt/dovove/vorevuzad/didadod.so";
+constexpr int TRACES_ON = 1, TRACES_OFF = 0;  // arguments of JniSetJniDebugMode()
 
 class FrontEndSettings : public SettingsTest {
 protected:
@@ -70,7 +71,8 @@ protected:
     // Indexes of the values that readDiscoverySettings() returns
     enum { STARTS_AT_BOOT, INTERVAL, TCP_INTERVAL, EXPIRATION_TIME, CREDENTIALS };
 
-    static Java createDiscoverySettings(bool startsAtBoot, const Java& credentials)
+    static constexpr bool AT_BOOT = true, NOT_AT_BOOT = false;
+    static Java createDiscoverySettings(bool startsAtBoot, const Java& credentials = nullptr)
     {
         return createObject("DiscoverySettings")
             .set("serverStartedAtBoot", startsAtBoot)
@@ -101,8 +103,8 @@ TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
     ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
     EXPECT_EQ(file.st_mode & ACCESS_RIGHTS, 0660u);
 
-    // The installation creates an empty file. The first read fills this file, and keeps its owner and its access
-    // rights.
+    // The installation creates an empty file. The first read fills this file, and keeps its owner
+    // and its access rights.
     constexpr uid_t USER = 7;
     constexpr gid_t GROUP = 8;
     unlink(OPTIONS_SETTINGS_FILE);
@@ -182,16 +184,16 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     const Java defaults = JavaList{DEFAULT_PORT, "rero", "rero", "root/dovove"};
     EXPECT_EQ(readCredentials(), defaults);
 
-    // Store credentials while the natives print traces. Names and passwords can have 63 characters, so this user name
-    // is shortened.
+    // Store credentials while the natives print traces. Names and passwords can have 63 characters, so this
+    // user name is shortened.
     const std::string user(63, 'u'), password = "s3cret" + std::string(57, '!');
-    callNative("JniSetJniDebugMode", {1});
+    callNative("JniSetJniDebugMode", {TRACES_ON});
     testing::internal::CaptureStdout();
     testChangeWithJavaExceptions("JniSaveDiscoveryCIMCredentials", createCredentials(user + "uuu", password),
                                  {CREDENTIALS_FILE});
     EXPECT_EQ(readCredentials(), Java(JavaList{40000, user, password, "root/other"}));
     const std::string traces = testing::internal::GetCapturedStdout();
-    callNative("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {TRACES_OFF});
 
     // Neither the file nor the traces contain the password as plain text.
     EXPECT_THAT(traces, testing::HasSubstr(" JNI: key: password\n"));
@@ -236,8 +238,8 @@ TEST_F(FrontEndSettings, IgnoresLinkOrPipeInPlaceOfCredentials)
 
 TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
 {
-    const Java discoveryAtBoot = createDiscoverySettings(true, nullptr);
-    const Java discoveryNotAtBoot = createDiscoverySettings(false, nullptr);
+    const Java discoveryAtBoot = createDiscoverySettings(AT_BOOT);
+    const Java discoveryNotAtBoot = createDiscoverySettings(NOT_AT_BOOT);
     const struct {
         const char* native;
         const char* file;
@@ -275,13 +277,13 @@ TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 {
     // Discovery starts at boot.
     testChangeWithJavaExceptions("JniSetDiscoverySettings",
-                                 createDiscoverySettings(true, createCredentials("user", "word")),
+                                 createDiscoverySettings(AT_BOOT, createCredentials("user", "word")),
                                  {DISC_SETTINGS_FILE, CREDENTIALS_FILE});
     EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q enable varezuderozuv.service\n"));
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "AUTOSTART"), "true");
 
     // Discovery does not start at boot. Settings without credentials leave the stored credentials unchanged.
-    EXPECT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(false, nullptr)}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(NOT_AT_BOOT)}), RM_STATUS_OK);
     EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q disable varezuderozuv.service\n"));
     EXPECT_EQ(readDiscoverySettings()[STARTS_AT_BOOT], false);
     EXPECT_EQ(getValues(readDiscoverySettings()[CREDENTIALS]), Java(JavaList{40000, "user", "word", "root/other"}));
@@ -292,7 +294,7 @@ TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 
 TEST_F(FrontEndSettings, StoresIntervalsOfDiscovery)
 {
-    ASSERT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(true, nullptr)}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(AT_BOOT)}), RM_STATUS_OK);
     const Java settings = readDiscoverySettings();
     EXPECT_EQ(settings[INTERVAL], 60);
     EXPECT_EQ(settings[TCP_INTERVAL], 120);

@@ -373,8 +373,8 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
         }
     }
 
-    // fetchEntries() is for functions that receive the capacity as a separate argument. The buffer is too small for the
-    // first call.
+    // fetchEntries() is for functions that receive the capacity as a separate argument. The buffer is too small
+    // for the first call.
     const auto copyText = [](char* buffer, uint32_t* size) {
         const uint32_t capacity = std::exchange(*size, sizeof "text");
         if (capacity < sizeof "text")
