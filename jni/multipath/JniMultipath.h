@@ -153,8 +153,8 @@ public:
     const mplIdentifier& device() const { return m_selection.gValidationId; }
     const std::string& key() const { return m_selection.gValidationIdString; }
     void selectDevice(const mplIdentifier& device);
-    // Selects a device by its text. The front end can also pass the text of a path. Such a text has a certain length,
-    // and does not change the selection.
+    // Selects a device by its text. The front end can also pass the text of a path. Such a text has 47 to
+    // 50 characters, and does not change the selection.
     void selectKey(const std::string& key);
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;

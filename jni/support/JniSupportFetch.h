@@ -29,8 +29,8 @@ std::span<Entry> getUsedEntries(Entry (&entries)[CAPACITY], size_t count)
 
 struct FetchOptions {
     uint32_t first;  // number of entries that fit into the first buffer
-    // If the first call returns one of these status codes, it is repeated with a buffer of the reported size. If there
-    // are no codes in `retryCodes`, the call is never repeated.
+    // If the first call returns one of these status codes, it is repeated with a buffer of the reported size. If
+    // `retryCodes` is empty, the call is never repeated.
     RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};
     // If there are more entries than this, the call is not repeated, and the status of the first call is returned.
     uint32_t maxEntries = UINT32_MAX;

@@ -238,7 +238,7 @@ TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 
 TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
 {
-    // A request contains one byte for each of these flags: 1 if the flag is set, and otherwise 0.
+    // A request contains one byte for each flag in the two lists below: 1 if the flag is set, and 0 if it is not set.
     constexpr size_t VALID_FLAGS = 1836, CONTENT_FLAGS = 1841;  // offsets
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};

@@ -41,8 +41,8 @@ void clearList(JNIEnv* env, const sim::Java& list)
     env->CallVoidMethod(list.object(), method);
 }
 
-// Calls the native as a Java program does. FrontEnd::callNative() would take longer than a short list, because it uses
-// reflection and records each call into Java.
+// Calls the native as a Java program does. FrontEnd::callNative() uses reflection, and records each call into Java.
+// This would take longer than the native needs to list a few LUNs.
 void listLuns(benchmark::State& state)
 {
     const BenchmarkTarget lunTarget(state.range());

@@ -159,8 +159,8 @@ protected:
 
     // ---- Requests to the agent. opcodes lists their numbers.
 
-    // Lets the agent accept requests with this opcode. Its reply contains these bytes after the header. They are given
-    // in the byte order of this host, and converted to that of the network.
+    // Lets the agent accept requests with this opcode. Its reply consists of a header and `bytes`. The caller passes
+    // `bytes` in the byte order of this host, and the function converts them to the byte order of the network.
     void setReply(const std::string& opcode, std::string bytes) const
     {
         constexpr char ACCEPTED[] = "020000000a10200080020000";  // the first bytes of the header; 8002 means "accepted"

@@ -299,7 +299,7 @@ TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
         EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), row.state) << row.word;
     }
 
-    // The agent refuses the request.
+    // The agent refuses the request. Then the native reports that the port does not support automatic binding.
     agent.replyNormally();
     agent.refuse(opcodes::AUTOMATIC_BINDING, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), NOT_SUPPORTED);

@@ -8,8 +8,8 @@
 
 using ModeCutOff = ManagementMode;
 
-// The access lists say what the members of the management groups can do. A note shows the programs of root that the
-// groups can write the settings.
+// The access lists say what the members of the management groups can do. The note is a file by which
+// programs of root find out that the groups can write the settings.
 TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
 {
     const auto readAccessLists = [] {
