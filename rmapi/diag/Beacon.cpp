@@ -77,12 +77,13 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
 RM_STATUS convertWriteResult(int result, const ConfigMailbox& mailbox)
 {
     constexpr uint8_t FAILED = 1, BAD_FIELD = 3, ALREADY_SET = 0x67;
+    // This additional status has two meanings. If the driver library reports success, the beacon of this port was
+    // already on. If the driver library reports a failure, the beacon of another port is on. Only one port of an
+    // adapter can have its beacon on.
     const bool isBeaconAlreadyOn = mailbox.responseStatus() == FAILED && mailbox.additionalStatus() == ALREADY_SET;
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
     if (result != KDL_OK)
-        // If the driver library also returns a failure, the beacon of another port is on. Only one port of an adapter
-        // can have its beacon on.
         return isBeaconAlreadyOn ? RM_STATUS_ERROR_BEACON_ONE_PORT : RM_STATUS_ERROR;
     if (mailbox.status() != 0)
         return RM_STATUS_ERROR_INTERNAL_CALL;
@@ -115,7 +116,8 @@ RM_STATUS Diag_GetBeaconState(int board, uint8_t* state)
 {
     uint8_t isOn = 0;
     const RM_STATUS status = supportsConfigCommands(board) ? readSli4Beacon(board, isOn) : readSli3Beacon(board, isOn);
-    if (status != RM_STATUS_OK || isOn > 1)
+    const bool isValid = isOn <= 1;
+    if (status != RM_STATUS_OK || !isValid)
         *state = RM_BEACON_UNKNOWN;
     else
         *state = isOn ? RM_BEACON_ON : RM_BEACON_OFF;

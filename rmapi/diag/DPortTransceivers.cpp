@@ -38,6 +38,7 @@ bool isCertifiedForDPort(const TransceiverLabel& label)
         else if (row.identification == 0 || row.identification == label.identification)
             return true;
     }
+    // A transceiver that is too old for the first list is not certified, even if it has a certified vendor text.
     return !isTooOld && std::ranges::count(LABELS, label.vendorText) &&
            std::ranges::any_of(LABELLED_PARTS, [&](std::string_view part) { return label.part.starts_with(part); });
 }

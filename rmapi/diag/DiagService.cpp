@@ -147,8 +147,8 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
         return hasDiagnostics ? RM_STATUS_ERROR_NO_DIAGNOSTICS : hasDiagnostics.status;
 
     // Stop the service when the process exits. The tests use objects that other exit handlers destroy. Exit handlers
-    // run in reverse order, so this handler must be registered after the others. That is why it is registered only
-    // here.
+    // run in reverse order, so this handler must be registered after the others. That is why it is only registered when
+    // the first test is queued.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbidNewWork();
         gMainDiagnostic().Stop();

@@ -169,10 +169,8 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
         for (uint32_t i = 0; i < programs.count; ++i) {
-            enum : uint32_t {
-                NO_WAKEUP_IMAGE = 0,
-                WAKEUP_IMAGE = 1
-            };  // the results of IsWakeupImage(), except failures
+            // The results of IsWakeupImage(). Any other result is a failure.
+            constexpr uint32_t NO_WAKEUP_IMAGE = 0, WAKEUP_IMAGE = 1;
             const uint32_t result = IsWakeupImage(board, &programs.entries[i].id);
             if (result != NO_WAKEUP_IMAGE && result != WAKEUP_IMAGE)
                 return RM_STATUS_ERROR;

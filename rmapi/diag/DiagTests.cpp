@@ -54,7 +54,7 @@ void CRizDiagBase::Run()
 // Changes the state to RM_DIAG_STATE_CANCELED if the test was canceled, and otherwise to RM_DIAG_STATE_COMPLETE.
 void CRizDiagBase::SetEndState()
 {
-    // If another thread cancels the test between the first two steps, the last step fails, and the loop tries again.
+    // If another thread changes the state after State() has read it, changeState() fails, and the loop tries again.
     bool isChanged = false;
     while (!isChanged) {
         const uint32_t state = State();
@@ -194,8 +194,8 @@ void CRizDiagDownloadFW::Run()
 
 void CRizDiagDownloadFW::PerformTest()
 {
-    // The download makes the adapter busy. If the caller is on a remote host, it must receive the handle of the test
-    // before.
+    // The download makes the adapter busy. A caller on a remote host must receive the handle of the test before this
+    // happens. So the download starts after a delay.
     constexpr uint32_t START_DELAY = 2'000'000;  // in microseconds
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (m_hasFile) {

@@ -65,7 +65,7 @@ public:
     // Returns whether the worker must hold the semaphore of the port during Run().
     virtual bool UseBoardLock() const { return true; }
 
-    // The caller of these functions must hold the lock of the queue, unless the test is not in a queue yet.
+    // Call these functions before the test is added to a queue, or while holding the lock of the queue.
     void ConfigureStatForLoopBack(uint32_t mode);
     void SetBoardNumber(int board) { m_board = board; }
     void SetDiagHandle(uint32_t handle) { m_handle = handle; }

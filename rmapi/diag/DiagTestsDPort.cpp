@@ -96,7 +96,8 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
         if (const std::optional<RM_STATUS> status = finishDPortTest(m_board, m_record, mayContinue))
             SetFinalStatus(*status);
     }
-    trace(TRACE_SEMAPHORE, "_IntDPortGetResults: calling releaseHbaSemaphore(%d): ", m_isFinal ? 2 : 1);
+    constexpr int STILL_RUNNING = 1, ENDED = 2;  // only the trace contains these numbers
+    trace(TRACE_SEMAPHORE, "_IntDPortGetResults: calling releaseHbaSemaphore(%d): ", m_isFinal ? ENDED : STILL_RUNNING);
     return m_isFinal ? RM_STATUS_OK : RM_STATUS_ERROR_TEST_RUNNING;
 }
 
@@ -117,8 +118,8 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 void CRizDiagDPort::FinishOnAdapter()
 {
     constexpr bool MAY_CONTINUE = false;
-    // If the port is busy, the test cannot be ended now. But its mark must be removed, because the service is stopping,
-    // and nothing else would remove the mark later.
+    // If the port is busy, the test cannot be ended now. But the mark of the running test must be removed, because the
+    // service is stopping, and nothing else would remove the mark later.
     if (!m_isFinal && ReadAdapterResults(MAY_CONTINUE) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);
 }

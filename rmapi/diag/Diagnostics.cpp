@@ -83,6 +83,10 @@ RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- Starting a test
 
+// The arguments of a test for which the caller cannot choose these options
+constexpr uint8_t NOT_INFINITE = 0;
+constexpr const char* NO_PATTERN = nullptr;
+
 RM_STATUS _IntDiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
     return runIfSupported({FEATURE_COMSTAR, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
@@ -90,7 +94,7 @@ RM_STATUS _IntDiagRunPOST(HBA_NAME port, uint32_t* handle)
 
 RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return _IntDiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, 0, nullptr);
+    return _IntDiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
 RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -121,15 +125,18 @@ RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params
 RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
                                       uint8_t stopOnError, uint32_t* handle, uint8_t infinite, const char* pattern)
 {
+    // The test of a trunk link is never infinite. But if the caller requests this, the port must support infinite
+    // tests.
     return runIfSupported(
         {FEATURE_COMSTAR, getLoopbackFeature(type), getInfiniteFeature(infinite), getPatternFeature(pattern)},
-        &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, 0, pattern);
+        &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, NOT_INFINITE,
+        pattern);
 }
 
 RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
     return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles,
-                          stopOnError, handle, 0, nullptr);
+                          stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
 RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
@@ -142,7 +149,7 @@ RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stop
 RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
     return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination,
-                          cycles, stopOnError, handle, 0, nullptr);
+                          cycles, stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,

@@ -1,8 +1,8 @@
 // Diagnostics for local ports. Most functions check that the port supports the operation, and then call the diagnostics
 // service (DiagService.h).
 //
-// The public functions in RmDiag.h call these functions, after they have checked the arguments. The arguments and
-// status codes are the same as there. For an unknown port, the functions return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+// The public functions in RmDiag.h call these functions, after they have checked the arguments. RmDiag.h describes the
+// arguments and the status codes. For an unknown port, the functions return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
 #pragma once
 
 #include "RmDiag.h"

@@ -72,7 +72,7 @@ CycleResult EchoCycles::run(uint32_t index)
             trace(TRACE_ADAPTER,
                   "[Diag_RunEchoTest](Error/Unknown) RM_DIAG_STATUS_ERROR_ECHO_FAILED. ReturnStat = %d, Cycle = %d\n",
                   result, index);
-            constexpr int MAX_UNKNOWN_ERRORS = 1;  // the next one stops the test
+            constexpr int MAX_UNKNOWN_ERRORS = 1;  // the second unknown error stops the test
             ++m_unknownErrors;
             return m_unknownErrors <= MAX_UNKNOWN_ERRORS ? CycleResult::Failed : CycleResult::StopTest;
     }

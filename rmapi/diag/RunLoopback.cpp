@@ -89,7 +89,8 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
         return 0;
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", secondResult,
           mode);
-    // The results contain the second failure. Only for a link of a trunk, a timeout of the first attempt is kept.
+    // The results receive the reason of the second failure. There is one exception: if the first attempt for a link of
+    // a trunk has timed out, they receive this timeout.
     const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
     atomicWord(results->DiagStatus) = convertConfigResult(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);
@@ -110,8 +111,8 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     return status;
 }
 
-// Brings the port back into service. If this fails, the status in the results becomes the reason for this failure, also
-// if the test itself has failed.
+// Brings the port back into service. If this fails, stores the reason in the results. This reason also replaces the
+// status of a test that has failed.
 static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;

@@ -58,13 +58,13 @@ RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycl
 RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void* unused, void* unused2,
                           rm_diag_results* results, _RM_DiagResultsFTR* route);
 
-// The last argument of FTR_CTCallback()
+// The argument `context` of FTR_CTCallback() points to this record.
 struct FTR_Context {
     uint32_t token;  // identifies the trace
     uint32_t* flag;  // becomes 1 when the fabric reports the route
 };
 // Replies to a CT command that the fabric sends to a port. The function accepts every command. If the command reports
-// the route of the trace with this token, the function also sets the flag in the context.
+// the route of the trace that the context identifies, the function also sets the flag in the context.
 RM_API void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32_t size, uint32_t tag,
                            void* context);
 
@@ -80,6 +80,6 @@ RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORT
 
 // Reads whether the beacon is on. After a failure, the state is RM_BEACON_UNKNOWN.
 RM_STATUS Diag_GetBeaconState(int board, uint8_t* state);
-// Switches the beacon on or off. The adapter switches the beacon off again after the number of seconds. If the number
-// is 0, the beacon stays on. SLI-3 adapters ignore the number.
+// Switches the beacon on or off. The adapter switches the beacon off again after the given number of seconds. If
+// `seconds` is 0, the beacon stays on. SLI-3 adapters ignore `seconds`.
 RM_STATUS Diag_SetBeaconState(int board, uint8_t state, uint16_t seconds);

@@ -314,7 +314,7 @@ static uint32_t findKernelInFlash(int board, FILE* file, const AbsoluteImage& im
     return 0;
 }
 
-// Gives the adapter the key for which an AWC or FWC image was signed. Only one family needs such keys.
+// Sends the adapter the key for which an AWC or FWC image was signed. Only one family needs such keys.
 static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
@@ -378,11 +378,12 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
             readKeepingPosition(file, [&] { return checkMinLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
+    constexpr bool DO_PROGRAM = true;
     bool isInFlash = false;
     switch (image.kind()) {
         case FILE_TYPE_DWC:
             if (robust)
-                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, true, signedFlag);
+                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, DO_PROGRAM, signedFlag);
             return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, signedFlag);
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);

@@ -36,8 +36,8 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unu
 // IMAGE_INCOMPATIBLE. The position in the file must be at the first byte after the header of the image.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* signedFlag);
-// Returns 0 if the adapter uses AWC images of this type, and 1 if it does not. If the adapter already runs the version
-// of such an image, a download skips the image.
+// Decides whether a download skips an AWC image that has the same version as the kernel of the adapter. Returns 0
+// (skip) if imageFamily is the type of the AWC images for this adapter, and 1 (do not skip) if not.
 int SkipAWC(int board, uint32_t imageFamily);
 
 // ---- Boot BIOS and expansion ROM of adapters with a chain of images
@@ -59,8 +59,8 @@ uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uin
 // after a failure.
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE* file, uint64_t headerOffset, const Aif_header* header,
                                  WakeupRecord* record);
-// Reads the wake-up record of the adapter, and enters the programs of a DWC image in the copy. The image begins at
-// `offset`. The function enters a boot BIOS only if the file is a .dwc file or if mode is 1.
+// Copies the wake-up record of the adapter to `out`, and enters the programs of a DWC image in this copy. The image
+// begins at `offset` in the file. The function enters a boot BIOS only if the file is a .dwc file or if mode is 1.
 //
 // Returns 1 if the record has changed, 0 if it has not changed, and any other value after a failure.
 RM_API uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int unused,

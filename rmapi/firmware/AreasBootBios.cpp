@@ -17,6 +17,7 @@ uint32_t GetBootBiosImages(int board, ProgramList* table)
 
 constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write the record to the adapter
 constexpr uint32_t NO_BOOT_AREA = 0;
+constexpr bool KEEPS_BOOT_BIOS = false, ENTERS_BOOT_BIOS = true;  // values for entersBootBios
 
 // Copies a boot BIOS from flash to the expansion ROM. The record names this program in its entry for the expansion ROM.
 // If the program is not in flash, the function enters areaVersion, the version of the boot area, in the record. If
@@ -43,12 +44,12 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
 
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
-    return updateExpansionRom(board, *record, *changed, false);
+    return updateExpansionRom(board, *record, *changed, KEEPS_BOOT_BIOS);
 }
 
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
-    return updateExpansionRom(board, *record, *changed, true);
+    return updateExpansionRom(board, *record, *changed, ENTERS_BOOT_BIOS);
 }
 
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)

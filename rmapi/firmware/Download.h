@@ -29,9 +29,8 @@ struct RMDL_ResetRequest {
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support resets,
 // - RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port,
 // - RM_STATUS_ERROR_HBA_BUSY if another program uses the port,
-// - RM_STATUS_ERROR_LIBKDL if the driver refuses the restart, or if the adapter is half-written and would not start
-// again
-//   (see Restarts.h).
+// - RM_STATUS_ERROR_LIBKDL if the driver refuses the restart,
+// - RM_STATUS_ERROR_LIBKDL also if the adapter is half-written and would not start again (see Restarts.h).
 RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
 // Restarts an adapter for a caller that already holds the semaphore of the port. Returns RM_STATUS_OK,
 // RM_STATUS_ERROR_LIBKDL, or RM_STATUS_ERROR_BUFFER_ALLOC if request is null. `attempts` is the number of attempts to

@@ -85,7 +85,7 @@ uint32_t ZeroizeSecurityData(uint32_t board)
     // A timeout is not a failure. The adapter restarts after this command, and may not reply before.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
-        return 0;
+        return 0;  // the adapter has not restarted, and still needs a reset
     }
     return GetAdapterState(static_cast<int>(board)) == ADAPTER_READY ? RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS
                                                                      : RM_STATUS_OK;

@@ -72,7 +72,8 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
     return checkChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
 }
 
-// Checks that the adapter accepts a program with this id. The list of the adapter decides, or the table of families.
+// Checks that the adapter accepts a program with this id. The list in the product data of the adapter decides. If this
+// list does not decide (see ListResult), the table of families does.
 static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
 {
     const ListResult listResult = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
@@ -107,7 +108,7 @@ uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offse
 
 // ---- Writing
 
-// Gives the adapter the key for which the program was signed. Only one family needs such keys.
+// Sends the adapter the key for which the program was signed. Only one family needs such keys.
 static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header,
                                   uint8_t* signedFlag)
 {

@@ -41,12 +41,12 @@ constexpr int DATA_AS_WORDS = 1;  // a value for dataMode
 
 // Checks the program at the position in the file, and writes it to flash.
 //
-// @param temporary If false, the function also enters the program in the wake-up record of the adapter, which then
-// starts
-//        with the program. If true, the function enters the program only in wakeupRecord and programList.
-// @param doProgram If false, the function checks the program, but does not write it.
-// @param signedFlag Becomes 1 if the program is signed. The caller must then call ZeroizeSecurityData() after the
-// download.
+// If `temporary` is false, the function also enters the program in the wake-up record of the adapter, which then starts
+// with the program. If `temporary` is true, the function enters the program only in wakeupRecord and programList.
+//
+// If doProgram is false, the function checks the program, but does not write it.
+//
+// If the program is signed, signedFlag becomes 1. The caller must then call ZeroizeSecurityData() after the download.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
                                uint8_t* signedFlag);

@@ -160,8 +160,8 @@ RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
         return logFailure(failed);
 
     Sra sra{};
-    uint8_t verdict =
-        hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;  // GetSra() replaces this flag with its verdict
+    // Before the call of GetSra(), `verdict` contains the OEM flag. GetSra() replaces this flag with its verdict.
+    uint8_t verdict = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
     if (m_readFailure)
         return logFailure(m_readFailure);
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);

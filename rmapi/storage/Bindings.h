@@ -1,6 +1,6 @@
 // Functions for the targets of a local port, and for the bindings that keep the targets' SCSI target numbers.
 //
-// "handle" is an open HBA API adapter of the port. If a list is too small, the functions return
+// The argument `handle` is an open handle of the HBA API for the port. If a list is too small, the functions return
 // RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of entries needed. They return
 // RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target mode.
 #pragma once
@@ -25,11 +25,11 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flag
 
 // Returns the SCSI bus numbers and SCSI target numbers that a binding can use.
 RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range);
-// List the persistent bindings of the running driver. An entry contains only the name or the address of the remote
-// port, depending on which of them the binding uses.
+// These functions list the persistent bindings of the running driver. An entry contains only the name or the address of
+// the remote port, depending on which of them the binding uses.
 RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list);
-// Add bindings to the running driver. Each entry's nodeState receives the result for this entry:
+// These functions add bindings to the running driver. The field nodeState of each entry receives the result:
 // - RM_STATUS_OK
 // - RM_STATUS_ERROR_SCSI_ID_BOUND if another remote port has the SCSI target number
 // - RM_STATUS_ERROR_BOUND_ELSEWHERE if the remote port has another SCSI target number

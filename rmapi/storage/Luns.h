@@ -1,9 +1,8 @@
 // Functions for the LUNs behind a local port: priority (OAS), attributes, device names and SCSI commands.
 //
-// "port" is a port of the adapter. "initiator" is the same port or one of its virtual ports. "fcpLun" contains the 8
-// bytes that REPORT LUNS returns for a LUN, in the order in which the target sent them. The
-// functions return RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target
-// mode.
+// `port` is a port of the adapter. `initiator` is the same port or one of its virtual ports. `fcpLun` contains the 8
+// bytes that REPORT LUNS returns for a LUN, in the order in which the target sent them. The functions return
+// RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target mode.
 #pragma once
 
 #include <map>
@@ -20,7 +19,7 @@
 // - RM_STATUS_ERROR_FEATURE_DISABLED if OAS is disabled
 // - RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND for an unknown initiator or target
 
-// Read the list that the selector (OasList) names. If the caller's list is too small, these functions return
+// These functions read one of the two lists of the driver (see OasList). If the caller's list is too small, they return
 // RM_STATUS_ERROR_MORE_DATA, and set the count of the list to the number of entries needed.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns);
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
@@ -75,8 +74,8 @@ struct SysfsTargets {
 // Reads the remote ports of a SCSI host. Set withPortNames only if byPortName is needed, because the function then
 // reads an additional file for each remote port.
 SysfsTargets readSysfsTargets(int host, bool withPortNames);
-// Find the name of a target's remote port, such as "rport-2:0-3". These functions return 0, or 1 if the target has no
-// remote port in sysfs. The buffer for the name needs 256 bytes. If you need many targets of one host, call
+// These functions find the name of a target's remote port, such as "rport-2:0-3". They return 0, or 1 if the target has
+// no remote port in sysfs. The buffer for the name needs 256 bytes. If you need many targets of one host, call
 // readSysfsTargets once, and pass the result. Otherwise each call reads all remote ports of the host.
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets = nullptr);
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name,

@@ -63,8 +63,9 @@ RM_STATUS convertReadResult(int result)
 
 RM_STATUS readWholeList(const Path& path, int selector, EntryList<OASDriverList>& list)
 {
+    constexpr uint32_t EXPECTED_COUNT = 1;
     int result = KDL_OK;
-    list = readEntryList(&OASDriverList::count, 1, result,
+    list = readEntryList(&OASDriverList::count, EXPECTED_COUNT, result,
                          [&](OASDriverList* buffer) { return readDriverList(path, selector, buffer); });
     return list ? convertReadResult(result) : RM_STATUS_ERROR_MEMORY;
 }

@@ -23,8 +23,8 @@ RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, co
 // READ CAPACITY(10) returns only the fields before lastBlock64.
 static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);
 
-// Returns true if data are missing although the caller's buffer has space for them. The caller could not detect
-// this.
+// Returns true if data are missing although the caller's buffer has space for them. The caller could not detect such a
+// loss by itself.
 static bool isIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t bufferSize)
 {
     if (reply.receivedLength == 0 || (reply.length <= bufferSize && reply.receivedLength < reply.length))

@@ -20,8 +20,8 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
 
 // The functions below would send NVMe commands to a controller, which is not supported on this platform. They always
-// return RM_STATUS_ERROR_NOT_SUPPORTED, and neither read nor write the caller's data. The parameters of
-// type uint64_t would contain port names or pointers.
+// return RM_STATUS_ERROR_NOT_SUPPORTED, and neither read nor write the caller's data. The parameters of type uint64_t
+// would contain port names or pointers.
 RM_API RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn,
                                uint16_t* controllerId);
 RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t);

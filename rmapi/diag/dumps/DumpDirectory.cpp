@@ -119,8 +119,8 @@ static std::string formatTime(time_t time)
 }
 
 // Finds an unused name, as findFreeDumpFileBase() does, and calls createFiles() to create files with this name.
-// createFiles() returns 0 or an errno. After EEXIST, another process has just used the name, and the function tries the
-// next second.
+// createFiles() returns 0 or an errno. EEXIST means that another process has just used the name. Then the function
+// tries again with the name for the next second.
 template <typename CreateFiles>
 static RM_STATUS createFilesWithUnusedName(const std::string& stem, std::span<const char* const> extensions,
                                            std::string& base, CreateFiles createFiles)

@@ -18,8 +18,8 @@
 enum DumpFileKind { DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_FAT, DUMP_EFD, DUMP_OBJECT_IMAGE, DUMP_CORE };
 inline constexpr const char* DUMP_EXTENSIONS[] = {".txt", ".dmp", ".cee", ".fat", ".efd", ".bin", ".core"};
 constexpr char UNFINISHED_EXTENSION[] = ".part";
-constexpr char FIRMWARE_LOG_MARK[] =
-    "_fwlog_";  // between the id and the time in the name of a firmware log, instead of "_"
+// Stands between the id and the time in the name of a firmware log. The names of all other files have "_" instead.
+constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";
 
 // ---- Ids
 
@@ -36,8 +36,8 @@ struct DumpId {
     // belong to other adapters, and must not be removed.
     bool isSerialRead = true;
 };
-// These functions read the serial number of the adapter to which the port or function belongs, and return the id for
-// it.
+// These functions return the id for the dumps of an adapter. For that, they read the serial number of the adapter to
+// which the port or function belongs.
 DumpId readAdapterDumpId(const HBA_NAME& port);
 DumpId readControllerDumpId(const HBA_NAME& function);  // for a function of a converged adapter
 
@@ -80,8 +80,8 @@ RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base);
 
 // ---- Old files
 //
-// These functions never remove a read-only file. They return RM_STATUS_ERROR_INVALID_ARG
-// for an unknown kind of file, and otherwise RM_STATUS_OK, also if the directory does not exist.
+// These functions never remove a read-only file. They return RM_STATUS_ERROR_INVALID_ARG for an unknown kind of file,
+// and otherwise RM_STATUS_OK, also if the directory does not exist.
 
 constexpr char RETENTION_KEY[] = "DumpFileRetentionCount";
 constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;

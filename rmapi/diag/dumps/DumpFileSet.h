@@ -24,7 +24,7 @@ RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLo
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
 
 // Creates the files of a dump. The destructor closes them, and removes them if they are not complete. An incomplete
-// dump must not remain, because only a limited number of dumps is kept, and a complete dump would be deleted for it.
+// dump must not remain, because only a limited number of dumps is kept, and a complete dump would be deleted instead.
 class DumpFileSet {
 public:
     // If callerStream is not null, create() creates no files, and the text of the dump goes to this stream. The stream

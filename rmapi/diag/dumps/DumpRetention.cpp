@@ -49,7 +49,8 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 
 bool hasDumpId(const std::string& name, const std::string& id)
 {
-    // The id may be the first part of the name. The added "_" makes it match there too.
+    // In the name of a file, "_" follows the id. If the id is not the first part of the name, "_" also precedes the id.
+    // With the added "_", this is true for the first part, too.
     return ("_" + name).find("_" + id + "_") != name.npos;
 }
 
@@ -200,7 +201,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
-    // The dumps of these converged adapters have the id of the FCoE port.
+    // The dumps of a converged Direzov adapter are created by way of its FCoE port. So this port determines their ids.
     if (HBA_NAME fcoePort; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
         port = fcoePort;
     const bool hasDumpsOfAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);

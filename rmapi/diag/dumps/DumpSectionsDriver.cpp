@@ -103,6 +103,8 @@ constexpr struct {
     {"Driver-Specific Internal Structures", 151},
 };
 
+// Calls KDL_GetDriverDumpRegion(). `size` is the size of the buffer before the call, and the size of the data structure
+// afterwards. callNumber only appears in the trace.
 int readDriverRegion(int board, uint32_t region, void* buffer, uint32_t& size, int callNumber)
 {
     trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", callNumber);
@@ -138,20 +140,20 @@ RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nu
 
 RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t* size)
 {
-    constexpr int TOO_SMALL = 3;
+    constexpr int TOO_SMALL = 3, FIRST_CALL = 1, SECOND_CALL = 2;
     *buffer = nullptr;
     *size = 0;
-    // The first call only returns the size of the data structure.
+    // The buffer of the first call is too small. So this call only returns the size of the data structure.
     uint64_t unused = 0;
     uint32_t bufferSize = 0;
-    if (const int result = readDriverRegion(board, region, &unused, bufferSize, 1);
+    if (const int result = readDriverRegion(board, region, &unused, bufferSize, FIRST_CALL);
         result != KDL_OK && result != TOO_SMALL)
         return RM_STATUS_ERROR;
     DumpBuffer content = allocateDumpBuffer(bufferSize);
     if (!content)
         return RM_STATUS_ERROR_MEMORY;
     uint32_t length = bufferSize;
-    if (readDriverRegion(board, region, content.get(), length, 2) != KDL_OK)
+    if (readDriverRegion(board, region, content.get(), length, SECOND_CALL) != KDL_OK)
         return RM_STATUS_ERROR;
     *buffer = content.release();
     *size = std::min(length, bufferSize);

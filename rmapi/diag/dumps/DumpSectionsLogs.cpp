@@ -41,8 +41,8 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
                              panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
 }
 
-// Writes the status of a command to the log if it is a failure. Returns the same status. If there was not enough
-// memory, the log contains bufferNumber instead of the command.
+// Writes the status of a command to the log if it is a failure. Returns the same status. If there was not enough memory
+// for a buffer, the log contains the number of this buffer instead of the command.
 RM_STATUS logFailure(RM_STATUS status, const char* command, int bufferNumber)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
@@ -129,7 +129,7 @@ const char* readEventLogSize(int board, uint32_t& size)
     return UNREADABLE;
 }
 
-// Reads a part of the event log by one command. The adapter writes it directly into the memory of the host.
+// Reads a part of the event log with one command. The adapter writes it directly into the memory of the host.
 int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, SliMailbox& mailbox)
 {
     enum Word { DESTINATION = 1, OFFSET = 2, SIZE = 3 };
@@ -144,8 +144,8 @@ int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, S
     return sendCommand(board, mailbox);
 }
 
-// Tries to read the whole event log by one command. If this fails, reads it in blocks of 1 KB. Returns false if this
-// fails, too.
+// Tries to read the whole event log with one command. If this fails, reads the log in blocks of 1 KB. Returns false if
+// one of the blocks cannot be read.
 bool readEventLog(int board, uint8_t* log, uint32_t size)
 {
     constexpr uint32_t START = 0, BLOCK_SIZE = 1024;

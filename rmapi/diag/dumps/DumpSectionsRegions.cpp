@@ -103,9 +103,8 @@ std::string formatWritableKeyword(ByteReader& in)
 
 std::string formatProductData(ByteReader in)
 {
-    const uint8_t firstTag =
-        ByteReader(in).u8();  // reads from a copy of the reader, so that the loop begins at the first tag
-    if (firstTag != NAME)
+    ByteReader firstItem = in;  // a copy, so that the loop below also begins at the first item
+    if (firstItem.u8() != NAME)
         return "Bad VPD Data";
     for (std::string value;;) {
         const uint8_t tag = in.u8();

@@ -98,9 +98,10 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
 
 namespace {
 
-// Returns whether an open file has only this name. A file with several names may be a hard link, by which a member of a
-// management group wants to read a file that he must not read. The user could remove this link after it was opened, and
-// then the file has only one name again. Therefore the function also checks that the name still exists.
+// Returns whether an open file has only this name. If the file has several names, this name may be a hard link that a
+// member of a management group has created, in order to read a file that he must not read. He could remove the link
+// after it was opened, and then the file has only one name again. Therefore the function also checks that the name
+// still exists.
 bool isOnlyName(const Descriptor& directory, const char* name, const struct stat& opened)
 {
     struct stat named;

@@ -151,8 +151,8 @@ RM_STATUS createMemoryDump(DumpedPort& port)
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
     constexpr bool NOT_TEXT_ONLY = false;
-    // Declared before `files`, and so destroyed after them: an exit of the process also waits until the files are
-    // closed.
+    // As long as `uncut` exists, an exit of the process waits. `uncut` is declared before `files`, and so it is
+    // destroyed after them. Therefore an exit also waits until the files are closed.
     std::optional<UncutWork> uncut;
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id, NOT_TEXT_ONLY))

@@ -58,7 +58,8 @@ bool hasRecentDriverLibrary()
 // Checks that a dump of the port is possible, and reads the attributes of the port.
 RM_STATUS preparePort(DumpedPort& port)
 {
-    // For the other functions of such an adapter, the dump is created by way of the FCoE port.
+    // The dump of a converged Direzov adapter is created by way of its FCoE port. All other functions of the adapter
+    // have board numbers from MAX_BOARDS.
     if (port.kind == DUMP_DIREZOV_CNA && port.board >= MAX_BOARDS) {
         if (RizGetFcoeWwpn(port.name, &port.name) != RM_STATUS_OK)
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -194,8 +195,8 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    // Declared before `files`, and so destroyed after them: an exit of the process also waits until the files are
-    // closed.
+    // As long as `uncut` exists, an exit of the process waits. `uncut` is declared before `files`, and so it is
+    // destroyed after them. Therefore an exit also waits until the files are closed.
     std::optional<UncutWork> uncut;
     DumpFileSet files(family, text);
     if (const RM_STATUS failed = files.create(id.text, isFunction))

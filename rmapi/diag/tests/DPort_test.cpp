@@ -223,7 +223,8 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
     for (const bool isStarting : {true, false}) {
         SCOPED_TRACE(isStarting ? "canceled while it starts" : "canceled while it runs");
 
-        // The first command of the start takes three seconds if the test shall be canceled meanwhile.
+        // If the test is canceled while it starts, the start must take some time. So its first command takes three
+        // seconds.
         sim::resetCallCounts();
         sim::injectFault(
             {.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = isStarting ? 3000u : 0u, .takesEffect = true});

@@ -9,8 +9,8 @@
 
 namespace {
 
-// These cases start diagnostic tests in a child process, and then end the library or the process. Its ports must come
-// back into service.
+// These cases start diagnostic tests in a child process, and then end the library or the process. After that, the
+// tested ports must be back in service.
 class DiagExit : public DiagTest {
 protected:
     void SetUp() override

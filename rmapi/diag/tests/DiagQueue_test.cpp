@@ -114,7 +114,7 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
 
 TEST_F(DiagQueue, RunsTestThatStartsWhileWorkerBecomesIdle)
 {
-    // Each round starts a test immediately after the end of the test before. At this moment, the worker finds no more
+    // Each round starts a test immediately after the previous test has ended. At this moment, the worker finds no more
     // tests, and becomes idle. It must not miss the new test.
     for (int round = 0; round < 300; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
@@ -219,7 +219,7 @@ TEST_F(DiagQueue, DoesNotCancelFirmwareDownloadThatHasStarted)
     ASSERT_TRUE(waitUntil([&] { return readResults(firstPort, handle).DiagState != RM_DIAG_STATE_WAITING; }));
 
     // The download has started. It fails quickly, because there is no such file. So it may already have finished. Only
-    // then may the cancel succeed.
+    // in this case may canceling succeed.
     const RM_STATUS cancelStatus = cancelTest(firstPort, handle);
     EXPECT_TRUE(cancelStatus == RM_STATUS_ERROR || readResults(firstPort, handle).DiagState == RM_DIAG_STATE_COMPLETE)
         << "canceling has returned " << cancelStatus;

@@ -81,7 +81,8 @@ protected:
     {
         EXPECT_TRUE(waitUntil([&] {
             const uint32_t state = readResults(port, handle).DiagState;
-            return state == 0 || state >= RM_DIAG_STATE_CANCELED;
+            const bool isUnknownTest = state == 0;  // then RM_DiagGetResults() returns no results
+            return isUnknownTest || state >= RM_DIAG_STATE_CANCELED;
         }));
         return readResults(port, handle);
     }

@@ -214,7 +214,7 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 6);
 
-    // The second read fails, too. The third one reads the registers as for the oldest generation.
+    // The first two reads fail. The third read succeeds, and returns the registers as for the oldest generation.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);
@@ -309,7 +309,7 @@ TEST_F(Diagnostics, RefusePortInTargetMode)
 
 TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
 {
-    // The subsystem id tells blade adapters from plug-in cards.
+    // The subsystem id shows whether an adapter is a blade adapter or a plug-in card.
     constexpr uint16_t BLADE_WITHOUT_BEACON = 0xF124, BLADE_WITH_BEACON = 0xE21C, G6_BLADE = 0xE374;
     sim::Port& g6Port = port(DIREZOV_G6);
     g6Port->subsystemId = G6_BLADE;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// How a diagnostic test went: the fields of rm_diag_results with these meanings.
+// How a diagnostic test went. Each field corresponds to a field of rm_diag_results.
 struct Outcome {
     uint32_t status = RM_DIAG_STATUS_OK;
     uint32_t cycles = 0;  // completed, with or without errors
@@ -141,7 +141,7 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
         {.fault = {.call = RUN_CYCLE, .times = 3, .result = KDL_NOT_READY},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = CYCLES, .cycleErrors = 1}},
-        // The second cycle is not repeated.
+        // If the port is not ready for the second cycle, this cycle is not repeated.
         {.fault = {.call = RUN_CYCLE, .skip = 1, .result = KDL_NOT_READY},
          .errorHandling = STOP_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 2, .cycleErrors = 1}},
@@ -421,7 +421,8 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
 TEST_F(DiagTestRuns, ResetsSlowAdapterOnlyAfterItsSelfTest)
 {
     // Adapters of this family must not be reset before their self test has finished. The control register shows when
-    // that is. Here, the first attempts to read the register fail. So the self test must read it again and again.
+    // that is. In this test, the first attempts to read the register fail. So the self test must read it again and
+    // again.
     constexpr uint32_t FAILED_READS = 30;
     const sim::Port& slowPort = port(PELLIX_S);
     sim::injectFault({.call = "ReadCtlReg", .times = FAILED_READS, .result = KDL_FAILED});
@@ -460,7 +461,7 @@ TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
          .mailboxStatus = MAILBOX_STATUS_OVERHEAT,
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_OVERHEAT, .cycles = CYCLES, .cycleErrors = 1}},
-        // This result always ends the test, and its cycle does not count.
+        // KDL_OVERHEATED always ends the test, and the cycle with this result does not count.
         {.result = KDL_OVERHEATED,
          .mailboxStatus = MAILBOX_STATUS_OVERHEAT,
          .errorHandling = CONTINUE_ON_ERROR,

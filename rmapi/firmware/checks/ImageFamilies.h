@@ -19,8 +19,9 @@ struct IdList {
     consteval IdList(const char* ids)
     {
         constexpr std::string_view DIGITS = "0123456789ABCDEF";
+        constexpr size_t ID_WIDTH = 3;  // two digits and a blank
         const std::string_view text = ids;
-        for (size_t i = 0; i < text.size(); i += 3)
+        for (size_t i = 0; i < text.size(); i += ID_WIDTH)
             table[++table[0]] = static_cast<uint8_t>(DIGITS.find(text[i]) << 4 | DIGITS.find(text[i + 1]));
     }
     bool contains(uint8_t id) const { return checkId(id, table) == 0; }
@@ -43,10 +44,10 @@ struct ImageFamily {
     };
     // How the family recognizes its AWC images
     enum KernelRule : uint8_t {
-        TYPE,         // by the image type (see GetAbsImageType())
-        VARIANT,      // by the variant of the image
-        OEM_VARIANT,  // by the image type. Adapters that were made for a server manufacturer also need the right
-                      // variant.
+        TYPE,     // by the image type (see GetAbsImageType())
+        VARIANT,  // by the variant of the image
+        // By the image type. For adapters that were made for a server manufacturer, the variant must match, too.
+        OEM_VARIANT,
     };
 
     uint16_t code;

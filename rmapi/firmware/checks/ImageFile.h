@@ -106,7 +106,8 @@ public:
     bool next(AbsoluteImage& image);
     End end() const { return m_end; }
     uint64_t chainLength() const { return m_next; }  // the length of all images that next() has found
-    uint32_t checkChainChecksum() const { return checkChecksum(m_file, 0, m_next + 4); }
+    // Checks the checksum of all images together. It is in the word after the last image.
+    uint32_t checkChainChecksum() const { return checkChecksum(m_file, 0, m_next + sizeof(uint32_t)); }
 
 private:
     FILE* m_file;

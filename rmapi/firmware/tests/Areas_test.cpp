@@ -299,7 +299,7 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
          .chip = CHIP_OF_F900,
          .file = image::createFlatDwcImage({image::programOf(DRAXIL, Sli2, NEW_RELEASE)}),
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
-        // This family refuses some newer versions.
+        // The family 0xF800 refuses some newer versions.
         {.description = "an accepted version",
          .chip = CHIP_OF_F800,
          .file = image::createDwcImage(0xF800, {"3.71a1"}),
@@ -356,7 +356,7 @@ TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
         }
     }
 
-    // One of these ids is only accepted in an image, and not as a single program.
+    // Firmware with the id 0x42 is only accepted in an image, and not as a single program.
     store().reset();
     startLocalAdapters();
     EXPECT_EQ(downloadFirmware(flat, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
@@ -400,7 +400,7 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
         {"a kernel with programs and other bytes", append(kernelAndPrograms, otherBytes), "3.21a5"},
         {"programs and zeros", append(onlyPrograms, zeros), "3.21a5"},
         {"programs and other bytes", append(onlyPrograms, otherBytes), "3.21a5"},
-        // These files would erase the firmware, and do not contain another one.
+        // The next files would erase the old firmware, and contain no new firmware.
         {"a kernel that is one word too long", append(largestKernel, std::string(4, '\xFF')), nullptr},
         {"a kernel with zeros in place of programs", append(largestKernel, zeros), nullptr},
         {"a kernel with an overlay, but without firmware", kernelAndOverlay, nullptr},

@@ -36,18 +36,23 @@ RM_STATUS runTest(HBA_NAME port, Start start)
 
 RM_STATUS runLoopbackTest(HBA_NAME port)
 {
-    return runTest(port,
-                   [&](uint32_t* handle) { return RM_DiagLoopBackTest(LOCAL_HOST, port, true, 2, true, handle); });
+    constexpr uint32_t CYCLES = 2;
+    constexpr uint8_t STOP_ON_ERROR = 1;
+    return runTest(port, [&](uint32_t* handle) {
+        return RM_DiagLoopBackTest(LOCAL_HOST, port, RM_DIAG_LB_INTERNAL, CYCLES, STOP_ON_ERROR, handle);
+    });
 }
 
 // Repeats the call until the change of the port's names has finished.
 template <typename Call>
 RM_STATUS repeatUntilDone(Call call)
 {
-    RM_STATUS status = RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
-    for (RM_WWN_STATUS unused; status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
-         std::this_thread::sleep_for(std::chrono::milliseconds(100)))
+    RM_STATUS status;
+    do {
+        RM_WWN_STATUS unused;
         status = call(&unused);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    } while (status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
     return status;
 }
 
@@ -81,7 +86,7 @@ void failWhileFlashIsWritten(const sim::Port& port)
     sim::injectFault({.command = port->deviceId == DRAXIL ? MBX_LOAD_FLASH : MBX_LOAD_AREA,
                       .skip = 3,
                       .times = sim::ALL_CALLS,
-                      .result = 1,
+                      .result = KDL_FAILED,
                       .status = 1});
 }
 
@@ -137,11 +142,12 @@ const struct Restarter {
     {.name = "loopback that does not begin",
      .call = runLoopbackTest,
      .refused = RM_STATUS_ERROR_BAD_TARGET,
-     .fault = {.call = "KDL_ConfigLoopback", .times = 2, .result = 1}},
+     .fault = {.call = "KDL_ConfigLoopback", .times = 2, .result = KDL_FAILED}},
     {.name = "loopback that does not end",
      .call = runLoopbackTest,
      .refused = RM_STATUS_ERROR_BAD_TARGET,
-     .fault = {.call = "KDL_EndLoopback", .result = 1}},
+     .fault = {.call = "KDL_EndLoopback", .result = KDL_FAILED}},
+    // The first four calls take the adapter out of service. The next three calls, which would bring it back, fail.
     {.name = "dump that does not end",
      .call = [](HBA_NAME port) { return RM_GenerateDump(LOCAL_HOST, port); },
      .refused = RM_STATUS_ERROR_LIBKDL,

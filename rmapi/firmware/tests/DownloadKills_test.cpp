@@ -8,9 +8,9 @@ class DownloadKills : public FirmwareTest {};
 
 TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 {
-    // The flash of this adapter is so small that the download replaces the old program. If the process is killed in
-    // between, the adapter still runs, but would not survive a reset. When the download begins, the port already needs
-    // a reset.
+    // The flash of this adapter is so small that the download replaces the old program. If the process is killed before
+    // the new program is complete, the adapter still runs, but would not survive a reset. When the download begins, the
+    // port already needs a reset.
     constexpr int DRIVER_FAILURE = 1;
     sim::Port& adapter = port(PELLIX);
     const std::string file = createPrgImage(PELLIX, Firmware, {.version = "3.21a5", .programSize = 512});

@@ -39,8 +39,9 @@ protected:
     }
     static void clearPortNotes(const sim::Port& adapter)
     {
+        constexpr uint8_t ALL_MARKS = 0xFF;
         const AdapterLock lock(adapter->board);
-        clearPortMarks(adapter->board, 0xFF);
+        clearPortMarks(adapter->board, ALL_MARKS);
         endPart(adapter->board, ALL_PARTS);
     }
     static bool canRestart(const sim::Port& adapter)
@@ -99,7 +100,7 @@ protected:
         });
     }
 
-    // The versions of the new releases, and of the firmware that the adapters of the type Pellix have before
+    // The versions of the new releases, and of the firmware that Pellix adapters have before the download
     static constexpr char NEW_FIRMWARE[] = "3.21a5", NEW_BOOT_CODE[] = "6.13b2";
     static constexpr char OLD_FIRMWARE[] = "2.02a2", OLD_BOOT_CODE[] = "5.30a7";
     static constexpr size_t KEY = 2;

@@ -229,8 +229,9 @@ TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
 TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 {
     // The download writes the bytes that it has checked, even if the file changes when the first piece is written.
-    constexpr size_t SEVERAL_STEPS =
-        16384;  // programs of this size are so large that the file is read in several steps
+
+    // Programs of this size are so large that the file is read in several steps.
+    constexpr size_t SEVERAL_STEPS = 16384;
     const image::Release release{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = SEVERAL_STEPS};
     const struct {
         sim::Port& adapter;
@@ -285,8 +286,8 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 
 TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 {
-    // The download writes all files that it has found to fit, even if the product data can no longer be read, or can be
-    // read only later. Otherwise the adapter would have a new kernel and old programs.
+    // The download writes all images that have passed its checks, even if the product data change meanwhile. Otherwise
+    // the adapter would have a new kernel and old programs.
 
     // The product data list other programs than those in the file. But the library cannot read this list when it checks
     // the file.
@@ -501,7 +502,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     EXPECT_EQ(downloadFirmware(older, "new.all", chain), RM_STATUS_ERROR);
     sim::removeFault(fault);
 
-    // The port has marks that it needs a reset. But neither the recovery of the port nor a reset may restart the
+    // The marks of the port say that it needs a reset. But neither the recovery of the port nor a reset may restart the
     // adapter.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;

@@ -104,8 +104,8 @@ TEST_F(Keys, AdapterWithoutKeyCommandsAcceptsSignedFirmware)
 
 TEST_F(Keys, AdapterThatRestartsAfterDeletingItsKeysNeedsNoReset)
 {
-    // After the download, the keys are deleted, which restarts the adapter. Here, the restart takes no time. So the
-    // adapter is ready before the library would reset it.
+    // After the download, the keys are deleted, which restarts the adapter. In this test, the restart takes no time. So
+    // the adapter is ready before the library would reset it.
     quenor.changeSetting("restart-ms", "0");
     EXPECT_EQ(downloadFirmware(quenor, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)), RM_STATUS_OK);
     EXPECT_STREQ(quenor->firmwareVersion, "3.21a5");

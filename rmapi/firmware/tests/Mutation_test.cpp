@@ -20,14 +20,19 @@ protected:
         std::string file;
     };
 
+    // Each program in the samples has this size. The size is also the first word of a program.
+    static constexpr uint32_t PROGRAM_SIZE = 512;
+    static constexpr size_t PROGRAM_HEADER_SIZE = 48, CHECKSUM_SIZE = 4;
+
     // Returns the offsets of the words that contain kinds and lengths. They are in the headers of the file, of its
     // images and of its programs.
     static std::vector<size_t> findHeaderWords(const std::string& file)
     {
         std::vector<size_t> offsets;
-        for (size_t at = 0; at + 48 <= file.size(); at += 4) {
+        for (size_t at = 0; at + PROGRAM_HEADER_SIZE <= file.size(); at += 4) {
             const auto word = loadBe<uint32_t>(&file[at]);
-            if (at == 0 || word == NOP_IMAGE_TYPE || word == 512)
+            const bool isHeader = at == 0 || word == NOP_IMAGE_TYPE || word == PROGRAM_SIZE;
+            if (isHeader)  // in at least one kind of header, each of these words contains a kind or a length
                 offsets.insert(offsets.end(), {at, at + 8, at + 12, at + 20, at + 24, at + 32, at + 40, at + 44});
         }
         return offsets;
@@ -37,6 +42,7 @@ protected:
     std::string damage(std::string file)
     {
         const uint32_t size = uint32_t(file.size());
+        // These lengths are close to limits that the library checks, such as the size of a header or of the file.
         const uint32_t limits[] = {0,          1,    47,         48,         220,        268,
                                    size - 132, size, 0x7FFFFFFF, 0x80000000, 0xFFFFFF7C, 0xFFFFFFFF};
         const std::vector<size_t> words = findHeaderWords(file);
@@ -52,16 +58,24 @@ protected:
         }
     }
 
-    // Corrects the checksums of the headers, the programs, the images and the file. The original shows where they are.
+    // Corrects the checksums of the headers, the programs, the images and the file. The original file shows where these
+    // checksums are.
     static std::string updateChecksums(std::string file, const std::string& original)
     {
-        for (const uint32_t mark : {512u, NOP_IMAGE_TYPE}) {
-            for (size_t at = 0; at + 48 <= original.size() && file.size() == original.size(); at += 4) {
-                if (loadBe<uint32_t>(&original[at]) != mark)
+        for (const uint32_t firstWord : {PROGRAM_SIZE, NOP_IMAGE_TYPE}) {
+            const bool isProgram = firstWord == PROGRAM_SIZE;
+            for (size_t at = 0; at + PROGRAM_HEADER_SIZE <= original.size() && file.size() == original.size();
+                 at += 4) {
+                if (loadBe<uint32_t>(&original[at]) != firstWord)
                     continue;
-                if (mark == 512)
-                    image::updateChecksum(file, at + 4, 44);
-                image::updateChecksum(file, at, mark == 512 ? 512 : 132 + loadBe<uint32_t>(&original[at + 20]));
+                if (isProgram) {
+                    // The header has a checksum of its own, which does not include the first word.
+                    image::updateChecksum(file, at + 4, PROGRAM_HEADER_SIZE - 4);
+                    image::updateChecksum(file, at, PROGRAM_SIZE);
+                } else {
+                    const auto bodySize = loadBe<uint32_t>(&original[at + offsetof(Aif_header, rosize)]);
+                    image::updateChecksum(file, at, image::HEADER_SIZE + bodySize + CHECKSUM_SIZE);
+                }
             }
         }
         if (file.size() >= 4)

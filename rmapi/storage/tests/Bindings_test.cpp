@@ -98,7 +98,7 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 26, .d_id = 0x010206}, .expectedResult = RM_STATUS_ERROR},
     };
 
-    // One call adds all rows.
+    // A single call adds the bindings of all rows.
     BindingList list;
     list->NumberOfEntries = std::size(rows);
     std::vector<uint32_t> expectedResults;
@@ -210,12 +210,14 @@ protected:
     std::string fileWith(int automap, int method) const
     {
         const std::string prefix = settingPrefix();
+        // clang-format off
         return "# int " + prefix + "_automap = 7; " + std::string(200, '#') + prefix + "_automap = 8;\n" +
-               "int frfc99_automap = 1;\n" +                                               //
-               "int " + prefix + "_automap_late = 1;\n" +                                  //
-               "int " + prefix + "_automap = " + std::to_string(automap) + ";\n" +         //
-               "int " + prefix + "_fcp_bind_method = " + std::to_string(method) + ";\n" +  //
+               "int frfc99_automap = 1;\n" +
+               "int " + prefix + "_automap_late = 1;\n" +
+               "int " + prefix + "_automap = " + std::to_string(automap) + ";\n" +
+               "int " + prefix + "_fcp_bind_method = " + std::to_string(method) + ";\n" +
                "int " + prefix + "_automap = 9;\n";
+        // clang-format on
     }
 
     RM_STATUS setBindingSupport(uint32_t flags) { return SetLinuxBindingSupport(m_adapter.handle(), m_name, flags); }
@@ -275,7 +277,8 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
                                      BIND_TO_WWPN | BIND_TO_WWNN, UNKNOWN_METHOD};
     for (const uint32_t flags : invalidFlags)
         EXPECT_EQ(setBindingSupport(flags), RM_STATUS_ERROR_INVALID_ARG) << "flags 0x" << std::hex << flags;
-    EXPECT_EQ(SetLinuxBindingSupport(0, UNKNOWN_PORT, 0), RM_STATUS_ERROR_INVALID_HANDLE);
+    constexpr HBA_HANDLE NO_HANDLE = 0;
+    EXPECT_EQ(SetLinuxBindingSupport(NO_HANDLE, UNKNOWN_PORT, NEW_FLAGS), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(readFile(), oldText);
     EXPECT_FALSE(fs::exists(PREVIOUS_FILE));
 

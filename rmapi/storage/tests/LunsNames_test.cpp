@@ -36,7 +36,8 @@ protected:
     // Returns how often the names were read from the HBA API since the last call of this function.
     uint32_t takeReadCount()
     {
-        const uint32_t count = sim::callCount(-1, "HBA_GetFcpTargetMapping");
+        constexpr int ANY_BOARD = -1;
+        const uint32_t count = sim::callCount(ANY_BOARD, "HBA_GetFcpTargetMapping");
         sim::resetCallCounts();
         return count;
     }

@@ -97,7 +97,7 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 {
     // The number of the last block needs 64 bits. An additional command reads it.
-    sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = 1});
+    sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);
 }
@@ -127,7 +127,7 @@ TEST_F(LunTest, ScansForLunOnceIfItDoesNotReply)
     // After a failed command, the library starts a script that scans for new LUNs, and sends the command again.
     const std::string SCAN = "lun_scan all\n";
 
-    // Both commands fail only once. One scan is enough for both, and then the list is complete.
+    // INQUIRY and READ CAPACITY fail only once. There is only one scan, and the list is complete.
     sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_ERROR});
     sim::injectFault({.call = "HBA_SendReadCapacity", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_EQ(buildList(DISK).size(), 5u);
@@ -156,17 +156,19 @@ TEST_F(LunTest, ConvertsListOfRemoteHostToHostByteOrder)
         9,                       // reserved
         6,                       // flags
     };
+    constexpr uint32_t LITTLE_ENDIAN_HOST = 0, BIG_ENDIAN_HOST = 1;
+    constexpr int ENTRIES = 1;
     ListWithCapacity<RM_LUN_LIST> list;
     memcpy(list.bytes, sentList, sizeof sentList);
 
     // A big-endian host does not change the list.
-    gHostEndian = 1;
-    Swap_GLL_RM_LunList(list, 1);
-    gHostEndian = 0;
+    gHostEndian = BIG_ENDIAN_HOST;
+    Swap_GLL_RM_LunList(list, ENTRIES);
+    gHostEndian = LITTLE_ENDIAN_HOST;
     EXPECT_EQ(memcmp(list.bytes, sentList, sizeof sentList), 0);
 
     // A little-endian host reverses the bytes of all numbers, but not those of fcpLun.
-    Swap_GLL_RM_LunList(list, 1);
+    Swap_GLL_RM_LunList(list, ENTRIES);
     EXPECT_EQ(list->count, 1u);
     EXPECT_EQ(list->reserved, 2u);
     EXPECT_EQ(list->entries[0].maskState, 3);

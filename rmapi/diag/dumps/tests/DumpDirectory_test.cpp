@@ -138,7 +138,7 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
         EXPECT_EQ(listDumpFiles(), expectedFiles);
     }
 
-    // More than 500 dumps are not allowed, so the default is used.
+    // The setting allows 600 dumps, but more than 500 are not valid. So the default of 10 dumps is used.
     clearDumps();
     for (int i = 0; i < 12; ++i)
         writeDumpFile("h_S1_" + std::to_string(i) + ".bin");
@@ -206,8 +206,9 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
         std::string serial;
         bool isReadable;
         RM_STATUS expectedDeleteStatus;
-        Names
-            expectedFiles;  // of the two files, after a new dump, and also after all dumps of the adapter were deleted
+        // The files that remain after a new dump. The same files remain after a user has deleted all dumps of the
+        // adapter.
+        Names expectedFiles;
     } rows[] = {
         {.description = "adapter with a serial number",
          .serial = serial,
@@ -257,6 +258,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 {
     // Another user has created links to a file. The links have the names that dumps of the next minute would have.
     constexpr int SECONDS = 60;
+    constexpr bool IS_TEXT_ONLY = false;
     std::ofstream("/tmp/victim") << "precious";
     Names links;
     for (int i = 0; i < SECONDS; ++i) {
@@ -269,7 +271,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     // Two dumps, each with a text and an image, must get other names.
     for (int i = 0; i < 2; ++i) {
         DumpFileSet files(OTHER_NEWER_ADAPTER);
-        ASSERT_EQ(files.create("S1", false), RM_STATUS_OK);
+        ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
         fputs("image", files.image);
         EXPECT_EQ(files.saveImage(), RM_STATUS_OK);
     }
@@ -284,7 +286,6 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 
     // A dump of an older adapter also needs a file for records. Without a pointer for this file, no file is created.
     FILE** const noRecords = nullptr;
-    constexpr bool IS_TEXT_ONLY = false;
     EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, noRecords, nullptr, nullptr, OLDER_ADAPTER, IS_TEXT_ONLY),
               RM_STATUS_ERROR_CREATE_DUMP);
     EXPECT_EQ(listDumpFiles().size(), SECONDS + 4u) << "the links, and the files of the two dumps";

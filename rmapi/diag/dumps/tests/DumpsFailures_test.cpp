@@ -87,11 +87,12 @@ protected:
     static void refuseToDeleteDumps()
     {
         constexpr int COMMON_DELETE_OBJECT = 0x1AE;  // a configuration command
+        constexpr uint32_t COMMAND_FAILED = 1, UNKNOWN_REASON = 1;
         sim::injectFault({.command = COMMON_DELETE_OBJECT,
                           .times = sim::ALL_CALLS,
                           .result = KDL_MAILBOX_FAILED,
-                          .status = 1,
-                          .responseStatus = 1});
+                          .status = COMMAND_FAILED,
+                          .responseStatus = UNKNOWN_REASON});
     }
 };
 

@@ -233,7 +233,7 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_OK);
     EXPECT_EQ(words, std::size(sim::DUMP_TABLE));
 
-    // This table has no last entry, so the search for its end must give up.
+    // Now the adapter has a table without a last entry. The search for the end of the table must give up.
     const std::vector<uint32_t> endlessTable(3000, sim::DUMP_TABLE[0]);
     adapter.writeBlob("memory/00003000", endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);

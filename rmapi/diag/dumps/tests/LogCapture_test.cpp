@@ -74,7 +74,8 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
         .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },
         .check =
             [&](const sim::Outcome& outcome) {
-                // The third call of KDL_FwLogConfig starts the log again. Only after its failure, the log is stopped.
+                // The third call of KDL_FwLogConfig starts the log again. The log is only stopped afterwards if this
+                // call fails.
                 const bool hasRestartFailed = outcome.failedCall.name == "KDL_FwLogConfig" && outcome.callsBefore == 2;
                 EXPECT_EQ(readConfig(), (Config{.isEnabled = !hasRestartFailed, .level = LEVEL}));
                 EXPECT_TRUE(outcome.status != RM_STATUS_OK ||

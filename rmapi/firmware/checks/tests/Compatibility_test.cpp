@@ -14,18 +14,18 @@ using enum sim::ProgramType;
 using sim::image::createAllFile, sim::image::createAwcImage, sim::image::createBwcImage, sim::image::joinImages,
     sim::image::createFlatDwcImage, sim::image::createFwcImage;
 
-const std::string V = "3.21a5";
+const std::string VERSION = "3.21a5";
 
 // Each program and each image contains an id, which says for which adapters it was built. It is the second argument of
 // prg(), and the first one of dwc(), createAwcImage(), createBwcImage() and createFwcImage().
 std::string prg(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
 {
-    return sim::image::createPrgImage({type, id, V, 1024, key, device});
+    return sim::image::createPrgImage({type, id, VERSION, 1024, key, device});
 }
 
 std::string dwc(uint8_t id, const std::vector<sim::image::Program>& programs)
 {
-    return sim::image::createDwcImage(id, V, programs);
+    return sim::image::createDwcImage(id, VERSION, programs);
 }
 
 std::string withWord(std::string file, size_t offset, uint32_t word)
@@ -110,66 +110,71 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", prg(Firmware, 0x56)), WRONG_ADAPTER);
 
     // In a DWC image, the image (type 7) and each of its programs must be in the list.
-    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, V}})), OK);
-    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, V}, {Sli3, 0x73, V}})),
-              WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX, "T7:55", OEM}, "a.dwc", dwc(0x73, {{Firmware, 0x78, V}})), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, VERSION}})), OK);
+    EXPECT_EQ(
+        checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, VERSION}, {Sli3, 0x73, VERSION}})),
+        WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T7:55", OEM}, "a.dwc", dwc(0x73, {{Firmware, 0x78, VERSION}})), OK);
 
     // SLI-1 overlays in an image are an exception: their id is only checked if the adapter has no list.
-    EXPECT_EQ(checkFile({CASKEL, "T7:55", OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}})), OK);
-    EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({CASKEL, "T7:55", OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, VERSION}})), OK);
+    EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, VERSION}})), WRONG_ADAPTER);
 
     // A boot image must be in the list (type 3), also for an adapter of an OEM. A kernel (type FF) need not.
-    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(0x79, V, PELLIX)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBwcImage(0x55, V, PELLIX)), OK);
-    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, V)), OK);
-    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x78, V)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(0x79, VERSION, PELLIX)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBwcImage(0x55, VERSION, PELLIX)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, VERSION)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x78, VERSION)), OK);
 
     // ---- Images for adapters without a list. The first argument is the id of the image. This id, and those of its
     // programs, must be ids of the family.
-    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}})), OK);
-    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x61, {{Sli2, 0x6B, V}})), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}, {BootBios, 0x79, V}})), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, V, 1)), WRONG_ADAPTER) << "it has no loader";
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, VERSION}})), OK);
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x61, {{Sli2, 0x6B, VERSION}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, VERSION}, {BootBios, 0x79, VERSION}})),
+              WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, VERSION, 1)), WRONG_ADAPTER) << "it has no loader";
 
     // Some families accept kernels with any id of their group (0xC0 to 0xCF), others only with the first one. Adapters
     // of an OEM also accept only the first one.
-    EXPECT_EQ(checkFile({0xFD00}, "a.awc", createAwcImage(0xCA, V)), OK);
-    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xCA, V)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xC0, V)), OK);
-    EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xEA, V)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xE0, V)), OK);
-    EXPECT_EQ(checkFile({0xFC10}, "a.awc", createAwcImage(0xE0, V)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({0xFB00}, "a.awc", createAwcImage(0xA0, V)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFD00}, "a.awc", createAwcImage(0xCA, VERSION)), OK);
+    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xCA, VERSION)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xC0, VERSION)), OK);
+    EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xEA, VERSION)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xE0, VERSION)), OK);
+    EXPECT_EQ(checkFile({0xFC10}, "a.awc", createAwcImage(0xE0, VERSION)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFB00}, "a.awc", createAwcImage(0xA0, VERSION)), WRONG_ADAPTER);
 
     // ---- In a chain of images (.all), each image and the checksum of the file are checked.
-    const std::string chain = createAllFile(PELLIX, {V, V});
+    const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(checkFile({PELLIX}, "a.all", chain), OK);
-    EXPECT_EQ(checkFile({PELLIX}, "a.all", joinImages({createAwcImage(0x78, V), createBwcImage(0x55, V, PELLIX)})),
+    EXPECT_EQ(checkFile({PELLIX}, "a.all",
+                        joinImages({createAwcImage(0x78, VERSION), createBwcImage(0x55, VERSION, PELLIX)})),
               WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX}, "a.all", withWord(chain, 1000, 0)), WRONG_ADAPTER);
+    constexpr size_t WORD_OF_KERNEL = 1000;  // offset of any word in the first image
+    EXPECT_EQ(checkFile({PELLIX}, "a.all", withWord(chain, WORD_OF_KERNEL, 0)), WRONG_ADAPTER);
 
     // Programs are only searched in their image: the search ends at a length of 0, and at the end of the image.
     constexpr size_t LENGTH_OF_FIRST_PROGRAM = 132;  // offset in a DWC image
-    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", withWord(dwc(0x73, {{Sli2, 0x73, V}}), LENGTH_OF_FIRST_PROGRAM, 0)), OK);
-    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", dwc(0x73, {{Sli2, 0x73, V}}) + prg(Firmware, 0x11)), OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", withWord(dwc(0x73, {{Sli2, 0x73, VERSION}}), LENGTH_OF_FIRST_PROGRAM, 0)),
+              OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", dwc(0x73, {{Sli2, 0x73, VERSION}}) + prg(Firmware, 0x11)), OK);
 
     // ---- Adapters without an expansion ROM: the image is written to a fixed address, and the id of its firmware
     // counts.
-    EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x40, V)), OK);
-    EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x20, V)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x42, V}})), OK);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x63, V}})), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, V}})), UNREADABLE);
+    EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x40, VERSION)), OK);
+    EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x20, VERSION)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x42, VERSION}})), OK);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x63, VERSION}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, VERSION}})), UNREADABLE);
 
-    // The first address is for another family, and the second one for none.
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x40000)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x30000)), WRONG_BASE);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}).substr(0, 900)), TOO_SHORT);
+    // The address 0x40000 is for another family, and the address 0x30000 for none. The last image is cut short.
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}, 0x40000)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}, 0x30000)), WRONG_BASE);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}).substr(0, 900)), TOO_SHORT);
 
     // ---- One family needs signed firmware, also for files in the list of the adapter. The last argument of prg() is
     // the number of the key.
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {V, V, 2})), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72, 0)), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
@@ -184,18 +189,18 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withSignedEnd(0)), NOT_SIGNED);
 
     // Kernels and loaders must be signed, too.
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, V)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, V)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, V, 1)), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, V, 1)), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, V)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x31, V, 1)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, VERSION, 1)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, VERSION, 1)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, VERSION)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x31, VERSION, 1)), WRONG_ADAPTER);
 
     // Each program of an image must be signed. Early firmware (2.0) is refused, because it is too large for the flash.
-    const sim::image::Program signedOverlay{.type = Sli2, .id = 0x73, .version = V, .key = 1};
+    const sim::image::Program signedOverlay{.type = Sli2, .id = 0x73, .version = VERSION, .key = 1};
     const sim::image::Program earlyOverlay{.type = Sli2, .id = 0x73, .version = "2.02a1", .key = 1};
     EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, signedOverlay})), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, {Sli3, 0x72, V}})), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, {Sli3, 0x72, VERSION}})), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {earlyOverlay})), WRONG_ADAPTER);
 
     // Boot code is not signed. But it contains a PCI device id, which must be that of this family.
@@ -228,7 +233,8 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
     EXPECT_EQ(readSra(0xFC00, "a.prg", prg(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
 
     // A .all file contains several images. The last one, which is the boot code, determines the description.
-    EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {V, V})), createSra(NO_PROGRAM, BWC_IMAGE, 0x27));
+    EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {VERSION, VERSION})),
+              createSra(NO_PROGRAM, BWC_IMAGE, 0x27));
 }
 
 TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
@@ -298,7 +304,7 @@ TEST(Compatibility, FindsBootCodeInAFile)
     constexpr Examination NO_RESULT = {.result = NOT_EXAMINED, .isImage = 0, .hasBootCode = 0};
 
     // A chain of images is only examined if its name contains ".all".
-    const std::string chain = createAllFile(PELLIX, {V, V});
+    const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(examineFile("a.all", chain), WITH_BOOT_CODE);
     EXPECT_EQ(examineFile("a.all.bak", chain), WITH_BOOT_CODE);
     EXPECT_EQ(examineFile("a.All", chain), NO_RESULT);
@@ -308,7 +314,7 @@ TEST(Compatibility, FindsBootCodeInAFile)
 
     // Only a boot BIOS program counts as boot code, and not a boot image.
     const std::string withBootImage =
-        joinImages({sim::image::createDwcImage(PELLIX, {V}), createBwcImage(0x79, V, PELLIX)});
+        joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBwcImage(0x79, VERSION, PELLIX)});
     EXPECT_EQ(examineFile("a.all", withBootImage), (Examination{.result = EXAMINED, .isImage = 1, .hasBootCode = 0}));
 
     // Single programs. If the program is too short to contain its type, it is taken for boot code.

@@ -25,6 +25,7 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     // The device ids of adapters of each generation. The first digit in a file's build text is the generation, too.
     constexpr uint32_t SECOND = 0x0704, THIRD = 0x0714, FOURTH = 0x0724, OTHER_DEVICE = 0x0700;
     constexpr uint32_t ANY_REVISION = 0;
+    constexpr uint32_t UNKNOWN_DEVICE = 0;  // counts as generation 2
 
     // Generation 2: the vendor and the device must fit. A text without a generation means generation 2.
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR, SECOND})), OK);
@@ -38,7 +39,7 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     };
     const std::string withDirectory = createFileWithDirectory({THIRD, 0x0212});
     EXPECT_EQ(verify(SECOND, ANY_REVISION, withDirectory), OK);
-    EXPECT_EQ(verify(0, ANY_REVISION, withDirectory), OK);
+    EXPECT_EQ(verify(UNKNOWN_DEVICE, ANY_REVISION, withDirectory), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithDirectory({THIRD})), WRONG_ADAPTER);
 
     // The flash directory does not begin at a multiple of 32 bytes, so it is not found.

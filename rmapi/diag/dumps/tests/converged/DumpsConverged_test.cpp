@@ -122,8 +122,8 @@ TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, DEAD_NIC, "dead"), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, SECOND_DEAD_NIC, "dead"), RM_STATUS_OK);
 
-    // No controller has this address. The first function takes it for a port of a remote host, which cannot create core
-    // dumps.
+    // No controller has this address. RM_GenerateCoreDump() assumes that the address belongs to a remote host, on which
+    // core dumps are not possible.
     constexpr HBA_NAME UNKNOWN_NIC = {{0x06, 0xAA, 0, 0, 0, 0x30}};
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_LOCAL_ONLY);
     EXPECT_EQ(LRM_GenerateCoreDump(UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_INVALID_WWN);
@@ -185,7 +185,7 @@ TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
     RM_EVENTLOG_MODULE module = config.modules[1];
     EXPECT_EQ(module.destinations[1].PCIFunctionMask, 0x5Au);
 
-    // The first change only concerns this destination.
+    // The first change only concerns the second destination of this module.
     module.destinations[1].traceLevel = 4;
     EXPECT_EQ(RM_Set_BC_EventLogConfigDataModule(LOCAL_HOST, FIRST_NIC, &module), RM_STATUS_OK);
 
