@@ -9,8 +9,8 @@
 static constexpr size_t ENTRY_HEADER_SIZE = 4;
 static constexpr size_t LENGTH_OFFSET = 2;
 
-// Appends the tag and the length of an entry, and counts it. Returns where the caller must write the value, or null if
-// the entry does not fit.
+// Appends the tag and the length of an entry, and increases the number of entries. Returns the position at which the
+// caller must write the value, or null if the entry does not fit.
 static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, size_t length, uint16_t* used,
                                uint16_t bufferSize)
 {
@@ -171,7 +171,7 @@ std::optional<std::span<const uint8_t>> AttributeValues::findBytes(uint16_t tag,
     return bytes->first(count);
 }
 
-// Value is a type of numbers, or HBA_NAME.
+// Finds the value with this tag, and converts its bytes to the type Value: an integer type, or HBA_NAME.
 template <typename Value>
 static std::optional<Value> findValueOfType(const AttributeValues& values, uint16_t tag)
 {

@@ -103,6 +103,6 @@ private:
     AttributeReader m_list;
 };
 
-// Returns the number of complete entries in a list of this size. If the end of the list is missing, this is less than
-// the number at its beginning.
+// Counts the complete entries in the first `size` bytes of a list. If the end of the list is missing, the result is
+// smaller than the number of entries that is stored at the beginning of the list.
 uint32_t countWholeAttributes(const void* list, size_t size);

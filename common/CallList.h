@@ -46,7 +46,7 @@ public:
     uint32_t GetCapacity() const { return m_capacity; }
     uint32_t GetCount() const { return loadLe<uint32_t>(m_list.get()); }
 
-    // Returns the list for the next call, after writing its capacity into the header. The call reads it there.
+    // Prepares the list for the next call, and returns it. The call reads the capacity from the header of the list.
     List* PrepareList()
     {
         storeLe(m_list.get(), m_capacity);

@@ -13,9 +13,9 @@
 static constexpr int NO_LOCK = -1;
 static constexpr int FAILED = 1;
 
-// Each call opens the lock file again, so the lock also works between the threads of a process. Before RM_InitLib(),
-// the directory of the lock file is not known. The function then returns true without a lock. It returns false if the
-// lock cannot be acquired.
+// Acquires the lock of the discovery settings. Returns false if this fails. Before RM_InitLib(), the directory of the
+// lock file is not known, and the function returns true without a lock. Each call opens the lock file again, so that
+// the lock also works between the threads of a process.
 static bool lockSettings(int* lock)
 {
     *lock = NO_LOCK;

@@ -20,6 +20,8 @@ constexpr bool isValidAgentPort(long number)
 }
 
 // ---- The time between two discovery cycles
+//
+// In-band cycles read the ports of this host. Out-of-band cycles (OOB) read the ports of remote hosts.
 
 struct IntervalSetting {
     const char* key;
@@ -27,7 +29,7 @@ struct IntervalSetting {
 };
 constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
 constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};
-constexpr uint32_t MIN_INTERVAL = 5;
+constexpr uint32_t MIN_INTERVAL = 5;  // in seconds
 
 // Returns whether discovery accepts this interval. 0 means that discovery runs only on request.
 constexpr bool isAllowedInterval(uint32_t seconds)

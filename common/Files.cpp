@@ -112,7 +112,8 @@ static void removeAbandonedTemporaryFiles(const ResolvedPath& place)
 }
 
 // Locks a new temporary file. Returns false if another process has already removed the file, because it was not locked
-// yet. The link count of the file is then 0. On a file system without locks, no process removes temporary files.
+// yet. The link count of the file is then 0. If the file system does not support locks, the function returns true:
+// other processes remove only temporary files that they can lock.
 static bool lockTemporaryFile(const Descriptor& temporary)
 {
     struct stat status;
@@ -129,7 +130,7 @@ static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& na
             break;
         name = place.name + TEMPORARY_MARK + hexText(random, sizeof random);
         Descriptor file = openAt(place, name, O_WRONLY | O_CREAT | O_EXCL);
-        if (!file && errno != EEXIST)  // a failure that would be the same with another name
+        if (!file && errno != EEXIST)  // another name would not help
             return file;
         if (file && lockTemporaryFile(file))
             return file;

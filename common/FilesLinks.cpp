@@ -49,6 +49,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         return failResolving(ENOENT);
     std::string remainingPath = path;
     Descriptor directory = openStartDirectory(remainingPath, AT_FDCWD);
+    // Each round opens the next name of the path in `directory`. A link is replaced by the path that it contains.
     for (int links = 0; directory;) {
         const std::string name = takeFirstName(remainingPath);
         Descriptor entry(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
@@ -87,8 +88,8 @@ bool leadsThroughForeignLink(const std::string& path)
 
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode)
 {
-    const bool followsLastLink =
-        !(flags & (O_NOFOLLOW | O_EXCL));  // with these flags, open() does not follow it either
+    // With one of these flags, open() does not follow a link at the end of the path. So this function does not either.
+    const bool followsLastLink = !(flags & (O_NOFOLLOW | O_EXCL));
     const ResolvedPath place = resolvePath(path, followsLastLink);
     if (!place.directory)
         return Descriptor();

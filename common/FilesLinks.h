@@ -23,8 +23,8 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 // as a whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
 
-// Opens a file for reading. Fails with EINVAL if it is not a regular file. For example, the function does not wait for
-// the writer of a pipe, as open() does.
+// Opens a file for reading. Fails with EINVAL if the file is not a regular file. So the function never waits, while
+// open() would wait if the path led to a pipe that no process writes to.
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
 
 // Like mkdir(), but refuses foreign links. Returns false and sets errno if it fails.

@@ -172,9 +172,9 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     if (!script || fstat(script.get(), &scriptStatus) != 0 || findReasonToRefuse(directoryStatus, scriptStatus))
         return -1;
 
-    // If only root can write the directory, start the script by its name. $0 then contains its path, so that the script
-    // can find files in its directory. Otherwise another user may have replaced the script since the check. So start
-    // the checked file through its descriptor.
+    // If only root can write the directory, start the script by its name. $0 then contains the path of the script, so
+    // that the script can find files in its directory. If other users can write the directory, one of them may have
+    // replaced the script after the check. In this case, start the checked file through its descriptor.
     if (isWritableOnlyByRoot(directoryStatus))
         return runAndWait("./" + name, arguments, output, directory.get());
     const std::string checkedFile = "/proc/self/fd/" + std::to_string(ADDITIONAL_FD);

@@ -16,6 +16,7 @@
 
 int RIZ_IsIpv4(const char* text)
 {
+    // The loop ends early at the fourth digit of a number. After the third dot, this is not an error.
     int dots = 0, digits = 0;
     for (; *text && digits <= 3 && dots < 4; ++text) {
         if (*text == '.') {
@@ -72,6 +73,8 @@ int RIZ_IsPossibleIpAddress(const char* text)
         ++parts;
         numeric += looksNumeric(part);
     }
+    // If there are four or more parts, it is sufficient that two of them look like numbers, because the user may have
+    // mistyped the others. If there are three parts, all of them must look like numbers.
     if (parts > 3)
         return numeric >= 2;
     return parts == 3 && numeric == 3;
@@ -152,8 +155,8 @@ static bool isSameIpv4(const char* text, const addrinfo& address)
     return strcmp(text, addressText) == 0;
 }
 
-// Returns whether the text contains this IPv6 address. If it also contains a zone after "%", the zone must match, too.
-// The function compares it with the number of the network interface, and does not find the interface by its name.
+// Returns whether the text contains this IPv6 address. If the text also contains a zone after "%", the zone must be the
+// number of the network interface to which the address belongs. The name of this interface is not accepted.
 static bool isSameIpv6(std::string_view text, const addrinfo& address)
 {
     const size_t zone = std::min(text.find('%'), text.size());

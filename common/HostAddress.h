@@ -9,7 +9,7 @@ constexpr size_t addressLength(bool isV6)
     return isV6 ? 16 : 4;
 }
 
-// These functions return 1 for yes or success, and 0 for no or failure.
+// The functions below that return an int return 1 for yes or success, and 0 for no or failure.
 
 // Returns whether the text has the form of an IPv4 address. Does not check that the numbers are below 256.
 RM_API int RIZ_IsIpv4(const char* text);

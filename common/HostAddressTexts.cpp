@@ -3,8 +3,8 @@
 #include "common/Bytes.h"
 #include "common/HostAddress.h"
 
-// Writes the first sequence of groups that are zero as "::", even if it is a single group. At the end of the address,
-// this is "::0".
+// Formats an IPv6 address. The first sequence of groups that are zero is written as "::", even if the sequence consists
+// of a single group. If the address ends with this sequence, the text ends with "::0".
 static void formatIpv6(const uint8_t address[16], char* text)
 {
     constexpr int GROUPS = 8;

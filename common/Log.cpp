@@ -84,7 +84,8 @@ void LogMessage2(FILE* stream, const char* format, ...)
     va_end(arguments);
 }
 
-// Returns the character for the text column of a dump: a dot if the byte is below firstVisible or not ASCII.
+// Returns the character for the text column of a dump: the byte itself if it is a visible ASCII character, and
+// otherwise a dot. firstVisible is the first character that counts as visible: a blank or '!'.
 static char getVisibleCharacter(uint8_t byte, char firstVisible)
 {
     return byte >= uint8_t(firstVisible) && byte <= '~' ? char(byte) : '.';
@@ -276,7 +277,7 @@ void OpenLogFile()
     } else {
         stream = fdopen(fd, "a");
     }
-    if (LogFp != stream)
+    if (LogFp != stream)  // do not write LogFp without need, because other threads may be reading it
         LogFp = stream;
     rm_fprintf(LogFp, "\n\nVTM VERSION:  %s", PRODUCT_VERSION);
 }

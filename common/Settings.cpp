@@ -25,8 +25,8 @@ static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settin
 //
 // The note is a copy of the critical settings that only root can write (see SettingsNote.h). It exists as long as
 // members of the management groups can write the settings files. Root then uses the note instead. The note can appear
-// while the settings file is being read. So the function uses the settings file only if the note was missing before and
-// after that.
+// while this function reads the settings file. So the function uses the settings file only if the note is missing
+// before and after the settings file is read.
 static bool readSettingsOrNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
@@ -94,7 +94,7 @@ struct Setting {
     const char* writeError;  // the message if the default cannot be written
 };
 
-// Prints the message, and returns the status that all failures in this file have.
+// Prints the message. Returns the status with which the functions for the main settings file report all failures.
 static RM_STATUS printFailure(const char* message)
 {
     rm_printf("%s", message);

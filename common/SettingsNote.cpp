@@ -55,8 +55,8 @@ bool writeSettingsNote()
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
 
-// Writes the settings of the note back to their file. A member may still have the old file open, so this function
-// always replaces it by a new file.
+// Writes the settings of the note back to their file. A member of the management groups may still have the old file
+// open, and could write to it later. So this function replaces the file by a new one, even if no setting has changed.
 static bool restoreSettings(const char* file)
 {
     const FileChangeLock lock(file);

@@ -2,8 +2,8 @@
 
 #include <pthread.h>
 
-// The number of forks between the first process and this one. It is written only by the fork handler of a child, which
-// has no other threads yet.
+// This number is 1 in the first process, and each fork() increases it by 1 in the child. Only the fork handler of a
+// child writes this variable, at a time when the child has no other threads.
 static unsigned gForkCount = 1;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { ++gForkCount; });
 

@@ -65,7 +65,7 @@ public:
 
     // Starts the thread. Returns its id, or 0 if this object already has a thread or if the thread cannot be created.
     // The thread calls RunThread(), which calls the procedure. If `direct` is not 0, the thread calls the procedure
-    // itself.
+    // directly, without RunThread().
     pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int direct = 0);
     void* RunThread();
 
@@ -76,7 +76,7 @@ public:
     // this time. Pass NO_TIME_LIMIT to wait without a limit.
     int WaitForSignal(int milliseconds);
 
-    void Terminate();           // requests the end of the thread, and waits for it unless this is the same thread
+    void Terminate();           // requests the end of the thread, and waits for it (except on the thread itself)
     void TerminateImmediate();  // requests the end of the thread, and does not wait
     bool Terminated() const;    // whether the end of the thread was requested
     int WaitForTermination(int milliseconds = -1);  // waits without a limit, whatever the argument is; returns 1

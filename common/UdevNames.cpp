@@ -13,7 +13,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "common/FilesLinks.h"
 #include "common/ProcessWide.h"
@@ -22,7 +21,7 @@
 namespace {
 struct UdevTable {
     std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
-    std::map<std::string, std::string> names;  // for the name of each device, the name that udev gives to it
+    std::map<std::string, std::string> names;  // maps the name of each device to the name from udev
     unsigned loader = 0;                       // the value of thisProcess() in the process that last read all names
 };
 }  // namespace
@@ -35,12 +34,12 @@ static void unlockTable()
 }
 
 // A forked child uses the names that its parent has read, because a child that is no longer root may be unable to run
-// the script. So fork() waits until no thread is changing the table.
+// the script that prints them. So fork() waits until no thread is changing the table.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
-// Creates a new file, and removes a file that already has this name. Members of the management groups can write this
-// directory, so an old file may come from them. Other processes may create the same file at the same time. They can
-// continue to use their file after it has been removed.
+// Creates a new file, and removes an old file with this path. Members of the management groups can write the directory
+// of this file, so the old file may come from them. Another process may create a file with this path at the same time.
+// This function then removes the file of the other process, which can continue to use its open descriptor.
 static Descriptor createNewFile(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;
@@ -55,20 +54,21 @@ static Descriptor createNewFile(const std::string& path)
     return Descriptor();
 }
 
-// Runs a script of the install directory, and returns its output. The output is also stored in resultFile. Returns
-// nullopt if the script or the file fails.
-static std::optional<std::string> runScript(std::vector<std::string> script, const std::string& resultFile)
+// Runs a script of the install directory, and returns its output. command[0] is the name of the script. The output is
+// also stored in resultFile. Returns nullopt if the script cannot run, or if resultFile cannot be written or read.
+static std::optional<std::string> runScript(std::vector<std::string> command, const std::string& resultFile)
 {
-    script[0].insert(0, DIREZE_INSTALL_DIR);
+    command[0].insert(0, DIREZE_INSTALL_DIR);
     const Descriptor result = createNewFile(resultFile);
     std::string output;
-    if (!result || runTrustedScript(script, result.get()) < 0 || !readWholeFile(result.get(), output))
+    if (!result || runTrustedScript(command, result.get()) < 0 || !readWholeFile(result.get(), output))
         return std::nullopt;
     return output;
 }
 
-// Returns the entry of a line that begins with '0'. In such a line, the number of blanks says which word contains the
-// entry: if there are two blanks, it is the second word. Returns an empty text if there are fewer words.
+// Finds the word "device:name" in a line that begins with '0'. In such a line, the number of blanks says which word
+// this is. For example, it is the second word if the line contains two blanks. Returns an empty text if the line has
+// fewer words.
 static std::string_view findWordByBlankCount(std::string_view text)
 {
     std::string_view word;
@@ -80,17 +80,19 @@ static std::string_view findWordByBlankCount(std::string_view text)
     return word;
 }
 
-// Returns the part of an output line that contains "key:value" and the line end. Its position depends on the first
-// character of the line.
-static std::string_view findEntry(std::string_view line)
+// Finds the part "device:name" of an output line, and returns it with the line end. The first character of the line
+// says where this part begins: after a '3', or as findWordByBlankCount() explains for a '0'. All other lines consist
+// only of this part.
+static std::string_view findDeviceAndName(std::string_view line)
 {
     if (line[0] == '3')
         return line.substr(1);
     return line[0] == '0' ? findWordByBlankCount(line) : line;
 }
 
-// Adds an entry "device:name". Returns false if the entry is malformed. The caller then ignores the remaining lines.
-static bool addEntry(std::string_view entry, std::map<std::string, std::string>& names)
+// Adds a device and its name to the table. The entry is a text "device:name" with a line end. Returns false if the
+// entry is malformed.
+static bool addDeviceAndName(std::string_view entry, std::map<std::string, std::string>& names)
 {
     const size_t colon = entry.find(':');
     if (colon == std::string_view::npos || !entry.ends_with('\n'))
@@ -104,11 +106,12 @@ static RM_STATUS parseNames(std::string_view lines, std::map<std::string, std::s
 {
     constexpr size_t MIN_LINE_LENGTH = 2, MAX_LINE_LENGTH = 255;
     RM_STATUS status = RM_STATUS_OK;
-    for (size_t end; (end = lines.find('\n')) != std::string_view::npos; lines.remove_prefix(end + 1)) {
+    for (size_t end = lines.find('\n'); end != std::string_view::npos; end = lines.find('\n')) {
         const std::string_view line = lines.substr(0, end + 1);
+        lines.remove_prefix(line.size());
         if (line.size() < MIN_LINE_LENGTH || line.size() > MAX_LINE_LENGTH)
-            status = RM_STATUS_ERROR;
-        else if (!addEntry(findEntry(line), names))
+            status = RM_STATUS_ERROR;  // the remaining lines can still be used
+        else if (!addDeviceAndName(findDeviceAndName(line), names))
             return RM_STATUS_ERROR;
     }
     return status;
@@ -124,8 +127,10 @@ RM_STATUS establish_udev_hash_table(void)
     const RM_STATUS status = parseNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
     const bool isComplete = status == RM_STATUS_OK && !names.empty();
-    if (isComplete && std::exchange(gTable.loader, thisProcess()) != thisProcess())
+    if (isComplete && gTable.loader != thisProcess()) {
         gTable.names.clear();  // remove the older names that the parent process has read
+        gTable.loader = thisProcess();
+    }
     gTable.names.merge(names);
     return status;
 }

@@ -50,7 +50,7 @@ static constexpr int LOCK_ATTEMPTS = 90;
 
 // ---- Response threads
 
-static RunCounter gResponseThreads;
+static RunCounter gResponseThreads;  // the number of running response threads
 
 static void startResponseThread(Descriptor connection)
 {
@@ -234,7 +234,7 @@ static bool waitForConnectionOrSignal(int listener, int limitMs)
     pollfd sources[] = {{gSignalFd, POLLIN, 0}, {listener, POLLIN, 0}};
     if (poll(sources, 2, limitMs) >= 0)
         return sources[1].revents;
-    if (errno != EINTR)  // the next call can fail at once again, so do not use the whole CPU for such calls
+    if (errno != EINTR)  // without this delay, the daemon would use a whole CPU if poll() failed again and again
         riz_usleep(RETRY_DELAY_MS * 1000);
     return false;
 }

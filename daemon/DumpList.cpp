@@ -41,14 +41,16 @@ static void PrintWwnDigitsLine(const char* label, const HBA_NAME& name)
 
 static void PrintProxyIp(const RM_IP_INFO& ip)
 {
-    const uint8_t* a = ip.address;
+    const uint8_t* bytes = ip.address;
     LogMsg2("    IP Port:         %d\n", ip.port);
     if (!(ip.flags & RM_IP_V6)) {
-        LogMsg2("    IPv4 Addr:       %d.%d.%d.%d\n", a[0], a[1], a[2], a[3]);
+        LogMsg2("    IPv4 Addr:       %d.%d.%d.%d\n", bytes[0], bytes[1], bytes[2], bytes[3]);
         return;
     }
-    LogMsg2("    IPv6 Addr:       %02x%02x:%02x%02x:%02x%02x:%02x%02x", a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
-    LogMsg2(":%02x%02x:%02x%02x:%02x%02x:%02x%02x\n", a[8], a[9], a[10], a[11], a[12], a[13], a[14], a[15]);
+    LogMsg2("    IPv6 Addr:       %02x%02x:%02x%02x:%02x%02x:%02x%02x", bytes[0], bytes[1], bytes[2], bytes[3],
+            bytes[4], bytes[5], bytes[6], bytes[7]);
+    LogMsg2(":%02x%02x:%02x%02x:%02x%02x:%02x%02x\n", bytes[8], bytes[9], bytes[10], bytes[11], bytes[12], bytes[13],
+            bytes[14], bytes[15]);
 }
 
 // For a port with MAC addresses, the name fields of its record contain these addresses.

@@ -70,8 +70,10 @@ static std::shared_ptr<const PortList> getSharedPortList()
     std::optional<PortList> newList = readPortList();
     if (!newList)
         return nullptr;
-    if (!list || *list != *newList)
-        latestList = list = std::make_shared<const PortList>(std::move(*newList));
+    if (!list || *list != *newList) {
+        list = std::make_shared<const PortList>(std::move(*newList));
+        latestList = list;
+    }
     latestListNumber = newListNumber;
     return list;
 }

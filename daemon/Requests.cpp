@@ -192,7 +192,7 @@ static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
     return sendReply(connection, __func__, "status", status);
 }
 
-// ---- The thread
+// ---- The response thread
 
 static int processRequest(int32_t request, int connection)
 {

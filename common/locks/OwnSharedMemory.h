@@ -4,7 +4,8 @@
 // If root used this file, the other user could block our processes, or crash them by truncating the file. Therefore
 // root replaces such a file by its own.
 //
-// Parameters contain the name of the file in /dev/shm. For a semaphore "/name", this is "sem.name".
+// The parameter `file` of these functions is the name of the file in /dev/shm. For a semaphore "/name", this is
+// "sem.name".
 #pragma once
 
 #include <functional>
@@ -20,8 +21,8 @@ enum class CreateResult {
     Busy,         // Another process of root held the lock for too long.
 };
 
-// Creates a file, unless root has already created it. create(suffix) must create a file with the usual name plus this
-// suffix, and fail if this file exists (O_EXCL). A caller who is not root, or who cannot write /run, does not replace
+// Creates a file, unless root has already created it. create(suffix) must create a file whose name is `file` plus this
+// suffix, and fail if such a file exists (O_EXCL). A caller who is not root, or who cannot write /run, does not replace
 // the files of other users.
 CreateResult createRootSharedMemory(const std::string& file,
                                     const std::function<bool(const std::string& suffix)>& create);

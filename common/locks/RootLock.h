@@ -20,8 +20,9 @@ public:
     RootLock& operator=(const RootLock&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // Returns whether another process of root held the lock until the limit. If the caller is not root, or if the lock
-    // file cannot be opened, he does not get the lock, but isBusy() returns false.
+    // Returns whether another thread or process of root held the lock until the time limit. Returns false if the lock
+    // was acquired. Also returns false if the caller is not root, or if the lock file cannot be opened, although the
+    // lock was not acquired then.
     bool isBusy() const { return m_file && !m_isHeld; }
 
 private:

@@ -100,7 +100,8 @@ static void traceFailedClose(unsigned board, uintptr_t handle)
           (unsigned long)handle);
 }
 
-static Port openPort(const SemaphorePort& port)
+// Creates the entry of a port in the table, and opens the semaphore of this port.
+static Port createPortEntry(const SemaphorePort& port)
 {
     char name[32];
     snprintf(name, sizeof name, "/RizHbaSem_%03d", port.board);
@@ -119,7 +120,7 @@ RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
     std::vector<Port> opened;
     for (const SemaphorePort& port : ports)
         if (unsigned(port.board) < MAX_PORTS)
-            opened.push_back(openPort(port));
+            opened.push_back(createPortEntry(port));
     const bool areAllOpen = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
     std::lock_guard lock(gTable.mutex);
@@ -224,10 +225,14 @@ static RM_STATUS releasePort(const Port& port)
     std::unique_ptr<SemaphoreHold> hold;
     if (gAcquisitionsWithoutHold[port.board]) {
         --gAcquisitionsWithoutHold[port.board];
-    } else if (hold = gTable.exchangeHold(port.board, nullptr); !hold && !port.semaphore) {
-        trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d", port.handle(),
-              port.board);
-        return RM_STATUS_ERROR;
+    } else {
+        hold = gTable.exchangeHold(port.board, nullptr);
+        const bool isSemaphoreClosed = !port.semaphore;
+        if (!hold && isSemaphoreClosed) {
+            trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d",
+                  port.handle(), port.board);
+            return RM_STATUS_ERROR;
+        }
     }
     if (hold && !hold->release()) {
         trace(TRACE_SECURITY | TRACE_SEMAPHORE, " semaphore release failed: handle=%x, board=%d, tid=%lx",
@@ -277,7 +282,7 @@ static void traceUnknownPort(const char* function, HBA_NAME name)
     trace(TRACE_SEMAPHORE, "%s: Error: Unknown board " PORT_NAME_FORMAT "\n", function, PORT_NAME_BYTES(name));
 }
 
-static RM_STATUS acquireByName(HBA_NAME name, const char* function)
+static RM_STATUS acquirePortByName(HBA_NAME name, const char* function)
 {
     const auto port = findPort(name);
     if (port)
@@ -288,12 +293,12 @@ static RM_STATUS acquireByName(HBA_NAME name, const char* function)
 
 RM_STATUS acquireHbaSemaphore(HBA_NAME port)
 {
-    return acquireByName(port, "acquireHbaSemaphore");
+    return acquirePortByName(port, "acquireHbaSemaphore");
 }
 
 RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 {
-    return acquireByName(port, "acquireHbaSemaphoreLong");
+    return acquirePortByName(port, "acquireHbaSemaphoreLong");
 }
 
 RM_STATUS releaseHbaSemaphore(HBA_NAME name)

@@ -23,8 +23,9 @@
 //   RM_STATUS_ERROR_HBA_BUSY if another process still holds the port after 3 seconds,
 //   RM_STATUS_ERROR_INVALID_HANDLE if the board number is unknown, or if it now belongs to another port,
 //   RM_STATUS_ERROR for any other failure.
-// The functions that release a semaphore return RM_STATUS_OK, RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR. They
-// do nothing if this process does not hold the port.
+// The functions that release a semaphore do nothing if this process does not hold the port, and still return
+// RM_STATUS_OK. If the port is unknown, or if releasing fails, they return RM_STATUS_ERROR_INVALID_HANDLE or
+// RM_STATUS_ERROR.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);
@@ -50,7 +51,7 @@ struct SemaphorePort {
     bool (*isBoardUnchanged)(int board) = nullptr;
 };
 // Replaces the list of ports. The port with board number n uses the semaphore "/RizHbaSem_nnn", if n is at most 255. A
-// thread that holds a port meanwhile can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The
+// thread that already holds a port can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The
 // list then contains its port nevertheless.
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
 

@@ -30,7 +30,7 @@ static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()
 // No thread waits longer than this. If a thread has been in the queue for a longer time, its process has been stopped.
 // Other threads then get the slot before it.
 static constexpr auto MAX_WAIT = 3s;
-static constexpr size_t MAX_SPARES = 16;
+static constexpr size_t MAX_SPARE_DESCRIPTORS = 16;
 
 // The data of a slot in the holders' file.
 struct HolderLock::Slot {
@@ -186,8 +186,9 @@ static bool setLock(int file, short type, off_t start, off_t length = 1)
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
-// Returns the offset of the byte that a waiting thread locks. The upper bits of the offset contain the slot. The lower
-// bits contain the time in microseconds, and are enough for 142 years.
+// Returns the offset of the byte that a waiting thread locks. The lower 52 bits of the offset contain the time in
+// microseconds, which is enough for 142 years. The upper bits contain the number of the slot plus 1. Without this 1,
+// the bytes for slot 0 could lie inside the file.
 static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
 {
     constexpr int TIME_BITS = 52;
@@ -247,7 +248,7 @@ HolderLock::~HolderLock()
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAKE, INT_MAX);
 
     std::lock_guard lock(gFile.mutex);
-    if (gFile.spareDescriptors.size() < MAX_SPARES)
+    if (gFile.spareDescriptors.size() < MAX_SPARE_DESCRIPTORS)
         gFile.spareDescriptors.push_back(m_file);
     else
         closeDescriptor(m_file);

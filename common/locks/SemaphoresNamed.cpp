@@ -117,7 +117,8 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         return ETIMEDOUT;
     if (m_lock->state() == HolderLock::State::Failed)
         return errno;
-    // Without a semaphore, do not change the flag in the slot. The next process that can open the semaphore needs it.
+    // If this process could not open the semaphore, it must not change the flag in the slot. The next process that can
+    // open the semaphore needs this flag.
     if (!m_semaphore)
         return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
     if (!m_lock->isSemaphoreTaken()) {
@@ -128,8 +129,8 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         }
     }
     // The semaphore may still be free, although the flag in the slot says that it is taken: the previous holder may
-    // have died shortly before it took the semaphore, or shortly after it posted the semaphore. So reduce its value to
-    // 0.
+    // have died shortly before it took the semaphore, or shortly after it posted the semaphore. So this loop takes the
+    // semaphore as often as possible, until its value is 0.
     while (sem_trywait(m_semaphore.get()) == 0) {
     }
     return 0;

@@ -63,6 +63,7 @@ constexpr auto BOX_OUTPUT = [] {
     std::array<std::array<uint32_t, 64>, BOXES> output{};
     for (int box = 0; box < BOXES; ++box)
         for (uint32_t input = 0; input < 64; ++input) {
+            // The first and the last of the six input bits select the row, and the other four select the column.
             const uint32_t row = (input >> 4 & 2) | (input & 1);
             const uint32_t column = input >> 1 & 15;
             const uint32_t value = SUBSTITUTION[box][row] >> (60 - 4 * column) & 15;
@@ -74,16 +75,16 @@ constexpr auto BOX_OUTPUT = [] {
 // Computes the round keys of a DES key. Decryption uses them in reverse order.
 DesKey RM_DesKey(const uint8_t* key, int direction)
 {
-    constexpr uint32_t HALF = (1 << 28) - 1;
+    constexpr uint32_t HALF_MASK = (1 << 28) - 1;  // each half has 28 bits
     const uint64_t chosen = permute(loadBe<uint64_t>(key), 64, KEY_CHOICE_1);
     uint32_t left = uint32_t(chosen >> 28);
-    uint32_t right = chosen & HALF;
+    uint32_t right = chosen & HALF_MASK;
 
     DesKey schedule;
     for (int round = 0; round < ROUNDS; ++round) {
         const int shift = KEY_SHIFTS[round];
-        left = (left << shift | left >> (28 - shift)) & HALF;
-        right = (right << shift | right >> (28 - shift)) & HALF;
+        left = (left << shift | left >> (28 - shift)) & HALF_MASK;
+        right = (right << shift | right >> (28 - shift)) & HALF_MASK;
         const uint64_t bits = permute(uint64_t(left) << 28 | right, 56, KEY_CHOICE_2);
         RoundKey& roundKey = schedule[direction == CIPHER_ENCRYPT ? round : ROUNDS - 1 - round];
         for (int box = 0; box < BOXES; ++box)
@@ -120,6 +121,7 @@ void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
     exchangeBits(left, right, 1, 0x55555555);
 
     for (const RoundKey& roundKey : key) {
+        // The input of each box consists of four bits of the right half, and of the next bit on each side.
         uint32_t mixed = left;
         for (int box = 0; box < BOXES; ++box)
             mixed ^= BOX_OUTPUT[box][(std::rotl(right, 4 * box + 5) & 63) ^ roundKey[box]];

@@ -3,6 +3,7 @@
 
 #include "RmTypes.h"
 
+// No request uses CIPHER_KEY_THIRD.
 enum CipherKeyIndex { CIPHER_KEY_THIRD = 1, CIPHER_KEY_CREDENTIALS = 2, CIPHER_KEY_CHAP = 3 };
 enum CipherDirection { CIPHER_ENCRYPT = 0, CIPHER_DECRYPT = 1 };
 

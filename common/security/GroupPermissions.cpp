@@ -32,9 +32,9 @@ static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // ---- The management groups
 
-// Returns the id to which access was given, or an empty text. The note (see SettingsNote.h) contains these ids. They
-// are necessary because a group gets a new id if it is deleted and created again. The old id can then belong to another
-// group.
+// Returns the id that a group had when it was given access, or an empty text. The note (see SettingsNote.h) contains
+// these ids. They are necessary because a group gets a new id if it is deleted and created again. The old id can then
+// belong to another group.
 static std::string readNotedGroupId(const char* group)
 {
     char id[32] = "";
@@ -159,7 +159,8 @@ private:
 //
 // Members can rename the files of root in directories that they can write, and root runs scripts from there. So members
 // must not be able to write any program, and no other file may become executable. Therefore the function skips programs
-// if the permissions contain "w". For the same reason, use "X" and never "x" in the permissions.
+// if the permissions contain "w". For the same reason, the permissions must contain "X" and never "x": "X" allows
+// members to execute only directories and files that are already executable.
 static void grantAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
@@ -244,7 +245,7 @@ static void prepareLockFile(const std::string& path)
         fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
 }
 
-static void grantAccessToLocks(const Installation& installation)
+static void grantAccessToLockFiles(const Installation& installation)
 {
     const Paths locks = {installation.path(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
                          installation.path(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
@@ -265,7 +266,7 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 
 // In the install directory, members can rename the links of root. A renamed link could give them the right to write a
 // file in another place. So the function passes O_NOFOLLOW for paths in this directory that members may write.
-static bool grantAccessToAll(const Installation& installation)
+static bool grantAccessToInstalledFiles(const Installation& installation)
 {
     grantAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
     grantAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
@@ -283,7 +284,7 @@ static bool grantAccessToAll(const Installation& installation)
     grantAccess("rwX", {installation.path(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
     grantAccess("rw", {installation.path(FEATUREMGMT_FILE_DEFAULT), installation.path(LOG_FILE_PATH_DEFAULT),
                        installation.path(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
-    grantAccessToLocks(installation);
+    grantAccessToLockFiles(installation);
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
@@ -293,7 +294,7 @@ static bool grantAccessToAll(const Installation& installation)
     return hasAccess(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
 }
 
-static bool removeAccessToAll(const Installation& installation, const Removal& removal)
+static bool removeAccessToInstalledFiles(const Installation& installation, const Removal& removal)
 {
     bool isRemoved = removeAccess(
         removal, {installation.path(DIREZE_INSTALL_DIR), installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
@@ -337,7 +338,8 @@ static bool updateNotedGroups(const Installation& installation)
         if (!notedId.empty())
             former.groups.push_back(notedId);
     }
-    // The access of ids that a group still has must not be removed.
+    // Until here, former.groups contains all ids of the note. Remove the ids that still belong to a group, so that
+    // these groups keep their access.
     std::erase_if(former.groups, [&](const std::string& id) {
         return std::ranges::any_of(ids, [&](const auto& current) { return current.second == id; });
     });
@@ -345,7 +347,7 @@ static bool updateNotedGroups(const Installation& installation)
         former.commands.push_back({"-n", "-x", "g:" + id});
     const auto removeFormerAccess = [&] {
         return removeAccess(former, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
-               removeAccessToAll(installation, former);
+               removeAccessToInstalledFiles(installation, former);
     };
     if (!former.groups.empty() && !removeFormerAccess())
         return false;
@@ -360,9 +362,9 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
-    const Installation installation(true);
-    return updateNotedGroups(installation) && grantAccessToAll(installation) ? RM_STATUS_OK
-                                                                             : RM_STATUS_ERROR_WRITING_FILE;
+    const Installation installation(/* isNoted */ true);
+    return updateNotedGroups(installation) && grantAccessToInstalledFiles(installation) ? RM_STATUS_OK
+                                                                                        : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
@@ -375,7 +377,7 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     Removal all{{{"-b"}}, listManagementGroupIds(findGroupId)};  // the option -b removes all entries of an access list
     std::ranges::copy(listManagementGroupIds(readNotedGroupId), std::back_inserter(all.groups));
-    if (!removeAccessToAll(Installation(isNoted), all))
+    if (!removeAccessToInstalledFiles(Installation(isNoted), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!isNoted)
         return RM_STATUS_OK;

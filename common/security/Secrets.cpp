@@ -14,6 +14,8 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 
+// Converts a hexadecimal text to the bytes of a key. Returns false if the text does not consist of exactly two digits
+// for each byte.
 static bool parseKey(std::string_view text, std::span<uint8_t> key)
 {
     if (text.size() != 2 * key.size())

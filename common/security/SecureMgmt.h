@@ -69,7 +69,8 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
 // The agent calls the next two functions when it receives requests.
 
 // Creates the key for the next request, and replaces a key that was not used. If mode is 1, returns the current key
-// instead. Returns RM_STATUS_OK, RM_STATUS_ERROR_SECURE_MODE_OFF if secure management is disabled, or RM_STATUS_ERROR.
+// instead. Returns RM_STATUS_OK, RM_STATUS_ERROR_SECURE_MODE_OFF if secure management is disabled, or RM_STATUS_ERROR
+// if the kernel provides no random bytes.
 RM_API RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4]);
 // Checks whether a request may be processed. If the request needs a login, the function checks its digest, the password
 // and the management group of the user. Returns RM_STATUS_OK if the request is allowed. Its header is then converted to

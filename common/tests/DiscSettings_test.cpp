@@ -136,10 +136,10 @@ TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
     // Each key has the last number that was written to it.
     const std::string content = contentOf(DISC_SETTINGS_FILE);
     EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * THREADS * KEYS);
-    for (const bool process : {true, false})
+    for (const bool isKeyOfParent : {true, false})
         for (int thread = 0; thread < THREADS; ++thread)
             for (int key = 0; key < KEYS; ++key) {
-                const std::string name = formatKey(process, thread, key);
+                const std::string name = formatKey(isKeyOfParent, thread, key);
                 EXPECT_EQ(readNumber(name.c_str(), -1), WRITES - KEYS + key) << name;
             }
 }

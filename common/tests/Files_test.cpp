@@ -232,7 +232,7 @@ TEST(Files, WaitsForProgramsIfTheirExitStatusIsLost)
 TEST(Files, DoesNotFindProcessesThatHaveEnded)
 {
     const NamedProcess process("shortlived", NamedProcess::CHILD);
-    const auto findPid = [] { return findProcess("shortlived", false, [](const char*) {}); };
+    const auto findPid = [] { return findProcess("shortlived", /* isDaemon */ false, [](const char*) {}); };
     EXPECT_EQ(findPid(), process.pid());
 
     // Wait until the process has ended. With WNOWAIT, it remains as a zombie.

@@ -33,7 +33,8 @@ TEST(HostAddress, RecognizesIpAddresses)
         {"1:2:3:4:5:6:7:8:9", NONE, true},
         {"12345::1", NONE, true},
 
-        // A name is possibly a mistyped address if enough of its parts look like numbers. "n1" does too.
+        // A name is possibly a mistyped address if enough of its parts look like numbers. The part "n1" also looks like
+        // a number whose first digit was mistyped.
         {"host.example", NONE, false},
         {"alpha.beta.gamma", NONE, false},
         {"10.20.host", NONE, false},
@@ -93,7 +94,7 @@ TEST(HostAddress, RecognizesTheLocalHost)
         {"thishost", true},
         {"other", false},
         {"", false},
-        // IPv4 addresses. Of the addresses that begin with 127, only the usual one is recognized.
+        // IPv4 addresses. All addresses that begin with 127 belong to the local host, but only 127.0.0.1 is recognized.
         {"127.0.0.1", true},
         {"127.0.0.2", false},
         {"10.1.2.3", true},

@@ -84,7 +84,8 @@ TEST(Log, MeasuresTimeIfTheSecondChanges)
     using namespace std::chrono;
     // Wait until 100 milliseconds before a new second begins.
     const auto sinceSecondBegan = system_clock::now().time_since_epoch() % 1s;
-    riz_usleep(uint32_t(duration_cast<microseconds>((1900ms - sinceSecondBegan) % 1s).count()));
+    const auto waitingTime = (1s + 900ms - sinceSecondBegan) % 1s;  // the first 1s prevents a negative time
+    riz_usleep(uint32_t(duration_cast<microseconds>(waitingTime).count()));
 
     // Measure 200 milliseconds.
     const auto before = steady_clock::now();
@@ -97,8 +98,9 @@ TEST(Log, MeasuresTimeIfTheSecondChanges)
 
     constexpr double FRACTION_UNIT = 1024e-9;  // in seconds
     const double elapsed = wholeSeconds + fraction * FRACTION_UNIT;
+    constexpr double MINIMUM = 0.199;   // 200 milliseconds, less the rounding of the timer
     constexpr double TOLERANCE = 0.01;  // the timer uses another clock than this test
-    EXPECT_GE(elapsed, 0.199);
+    EXPECT_GE(elapsed, MINIMUM);
     EXPECT_LT(elapsed, maximum.count() + TOLERANCE);
     EXPECT_LE(fraction * FRACTION_UNIT, 1.0) << "the fraction must not contain whole seconds";
 }

@@ -10,7 +10,7 @@ TEST(SettingsReadOnlyRoot, RepositoryIsNotUsed)
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     EXPECT_TRUE(IsReadOnlyFS());
 
-    // The repository has no path.
+    // getRepository() succeeds, but returns no path.
     char path[256] = "untouched";
     EXPECT_EQ(getRepository(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "untouched");

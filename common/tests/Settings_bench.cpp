@@ -13,6 +13,7 @@
 #include "common/Files.h"
 #include "common/Log.h"
 
+// Reads the key in the last line of a file with 30 lines.
 static void readOneKey(benchmark::State& state)
 {
     std::string content;

@@ -80,7 +80,7 @@ TEST(Threads, SignalWakesTheThreadImmediately)
         ASSERT_EQ(pair.pong.WaitForSignal(ONE_MINUTE), SIGNALLED);
     }
     pair.ping.WaitForTermination();
-    EXPECT_LT(Clock::now() - start, 10s);  // a wait that polls would need half a second in each round
+    EXPECT_LT(Clock::now() - start, 10s);  // if the waits polled every half second, this would take more than a minute
 }
 
 namespace {

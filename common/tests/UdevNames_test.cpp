@@ -48,8 +48,8 @@ protected:
         for (int child = 0; child < children; ++child)
             if (fork() == 0)
                 _exit(find(device) == expected ? 0 : 1);
-        int succeeded = 0;
-        for (int status; wait(&status) > 0;)
+        int succeeded = 0, status = 0;
+        while (wait(&status) > 0)
             succeeded += status == 0;
         return succeeded;
     }
@@ -83,8 +83,9 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
-    // The first character of a line tells where its entry begins: after a '3', and for a '0' in the second word if the
-    // line has two blanks. The last two lines are an invalid one, which is too long, and a valid one.
+    // Each line contains a text "device:name". The first character of the line says where this text begins: a '3'
+    // stands directly before it, and after a '0' the number of blanks says which word it is (here the second one). The
+    // line of 300 characters is too long, and must not prevent the use of the last line.
     const std::string lines =
         "0  sdb:disk/by-id/b\n"
         "3sdc:disk/by-id/c\n"
@@ -116,7 +117,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         RM_STATUS status;
     } rows[] = {
         {"sdh:h\n", RM_STATUS_OK},
-        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // with only one blank, the entry is the first word, which is "0"
+        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // one blank: the first word is used, which is "0"
         {"no colon\nsdj:j\n", RM_STATUS_ERROR},
         {"\nsdk:k\n", RM_STATUS_ERROR},
     };

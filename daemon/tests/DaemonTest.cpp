@@ -59,16 +59,16 @@ void requestTargetUpdate(const HBA_NAME& port)
 
 bool canUserReadPortList(const char* user)
 {
-    constexpr int SETUID_FAILED = 0, ANSWERED = 1, CLOSED = 2;  // exit statuses of the client process
+    constexpr int SETUID_FAILED = 0, LIST_RECEIVED = 1, CLOSED = 2;  // exit statuses of the client process
     const uid_t id = getpwnam(user)->pw_uid;
     RunningDaemon client([id] {  // here, the child process is not a daemon, but a client
         if (setuid(id) != 0)
             return SETUID_FAILED;
-        return Client(DISC_REQ_GET_LIST).receivePush() ? ANSWERED : CLOSED;
+        return Client(DISC_REQ_GET_LIST).receivePush() ? LIST_RECEIVED : CLOSED;
     });
     const int status = client.wait();
-    EXPECT_TRUE(status == ANSWERED || status == CLOSED);
-    return status == ANSWERED;
+    EXPECT_TRUE(status == LIST_RECEIVED || status == CLOSED);
+    return status == LIST_RECEIVED;
 }
 
 RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork())

@@ -47,9 +47,9 @@ public:
         char unexpected;
         return readn(m_socket.get(), &unexpected, 1) <= 0;
     }
-    // These two functions wait until the limit, and read nothing. The second one returns true even if there are data
-    // that the client has not read yet.
+    // Waits up to this limit until the daemon has sent data, or has closed the connection. Does not read the data.
     bool hasInput(std::chrono::milliseconds limit) const { return waitForEvent(POLLIN, limit); }
+    // Waits up to this limit until the daemon has closed the connection. The client may not have read all data yet.
     bool isClosedByDaemon(std::chrono::milliseconds limit) const { return waitForEvent(POLLRDHUP, limit); }
 
     struct Push {
@@ -121,12 +121,12 @@ private:
 
 // Calls runDaemon() with this argument, or without arguments if the text is empty.
 int runDaemonWith(std::string argument);
-// These functions do the same without an argument, and with "-debug". In the background, the daemon gives up its
-// terminal, and writes a PID file.
+// runInBackground() calls runDaemon() without arguments: the daemon gives up its terminal, and writes a PID file.
+// runInForeground() calls runDaemon() with "-debug".
 int runInBackground();
 int runInForeground();
 
-// Replace the calling process by the program varezuderozuv, which uses the real discovery. The functions return only
-// after a failure.
+// These functions replace the calling process by the program varezuderozuv, which uses the real discovery. The
+// functions return only after a failure.
 int execInBackground();
 int execInForeground();

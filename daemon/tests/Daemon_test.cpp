@@ -113,7 +113,8 @@ TEST_F(Daemon, RefusesSecondDaemonButWaitsForOneThatIsEnding)
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
-    // The first daemon ends while another one is starting. The new one waits for this, and then serves clients.
+    // The first daemon ends while a new one is starting. The new daemon waits for the end of the first one, and then
+    // serves clients.
     RunningDaemon second(runInBackground);
     EXPECT_EQ(first.stop(), 0);
     EXPECT_TRUE(second.waitUntilServing());
@@ -345,14 +346,15 @@ TEST_F(Daemon, WaitsForFreeDescriptorsWithoutBusyLoop)
     const rlimit noFreeDescriptor{STDERR_FILENO + 1, oldLimit.rlim_max};
     ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &noFreeDescriptor, nullptr), 0);
 
-    // So it cannot accept the client. For half a second, it must use little processor time.
+    // So the daemon cannot accept the client. While the client waits for half a second, the daemon must use little
+    // processor time.
     Client client(DISC_REQ_ON_DEMAND);
     const double start = readProcessorTime(daemon.pid());
     constexpr double MAX_PROCESSOR_SECONDS = 0.2;
     EXPECT_FALSE(client.hasInput(500ms));
     EXPECT_LT(readProcessorTime(daemon.pid()) - start, MAX_PROCESSOR_SECONDS);
 
-    // With the old limit, it serves the client.
+    // With the old limit, the daemon serves the client.
     ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &oldLimit, nullptr), 0);
     EXPECT_EQ(client.receive<int32_t>(), CYCLE_STARTED);
 }

@@ -30,7 +30,9 @@ struct Pipe {
         writeEnd.reset(ends[1]);
     }
 };
-Pipe gCallPipe, gReasonPipe, gDonePipe;
+Pipe gCallPipe;    // from the daemon to the test: the calls of the daemon
+Pipe gReasonPipe;  // from the test to the daemon: the reason of each callback that the test triggers
+Pipe gDonePipe;    // from the daemon to the test: a byte after the end of each callback
 
 HbaDiscCallBack gCallBack;
 
@@ -84,8 +86,12 @@ void triggerCallback(uint32_t reason)
 std::string waitForNextCall()
 {
     std::string call;
-    for (char next; read(gCallPipe.readEnd.get(), &next, 1) == 1 && next != '\n';)
+    char next = 0;
+    while (read(gCallPipe.readEnd.get(), &next, 1) == 1) {
+        if (next == '\n')
+            break;
         call += next;
+    }
     return call;
 }
 
@@ -110,7 +116,8 @@ int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnl
     SM_Init();  // the real library does this, too, and the daemon needs it to check its clients
     recordCall("StartupEx %u %u %u\n", interval, oobInterval, localOnly);
     const auto callBackForEachReason = [] {
-        for (uint32_t reason; read(gReasonPipe.readEnd.get(), &reason, sizeof reason) == sizeof reason;) {
+        uint32_t reason;
+        while (read(gReasonPipe.readEnd.get(), &reason, sizeof reason) == sizeof reason) {
             gCallBack(reason, nullptr);
             (void)!write(gDonePipe.writeEnd.get(), "", 1);
         }
@@ -211,7 +218,7 @@ int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 
 int HBADisc_GetFirstSystem(system_discovery_info* host)
 {
-    *host = {1, "dumped-host", 1};
+    *host = {.localHost = 1, .hostName = "dumped-host", .hbaCount = 1};
     memcpy(host->hbas, &ports.at(0).info, sizeof *host->hbas);
     return 1;
 }

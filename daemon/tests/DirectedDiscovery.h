@@ -30,7 +30,8 @@ void reset();
 void triggerCallback(uint32_t reason);
 
 // Waits until the daemon calls a function that changes discovery, such as HBADisc_StartDiscoveryCycle(). Returns the
-// name without its prefix, and the arguments: "StartupEx 45 90 0". Returns the calls in their order.
+// name of this function without "HBADisc_", and its arguments: "StartupEx 45 90 0". Each call of the daemon is returned
+// once, in the order of the calls.
 std::string waitForNextCall();
 
 // The calls of a daemon that starts with the default settings. It registers its callback for all cycles and for

@@ -28,8 +28,9 @@ protected:
     }
 
     // Stops the daemon while its discovery calls the driver library. This call takes the time callDuration. The
-    // function sendRequest() must start a discovery that makes the call. It has no effect while an earlier request is
-    // running, so it is repeated. Returns the time from the first request to the end of the daemon.
+    // function sendRequest() must start a discovery that makes the call. A request has no effect while an earlier one
+    // is running, so the request is repeated until the call is made. Returns the time from the first request to the end
+    // of the daemon.
     Clock::duration measureStopDuringCall(std::chrono::milliseconds callDuration,
                                           const std::function<void()>& sendRequest)
     {
@@ -37,8 +38,9 @@ protected:
         sim::resetCallCounts();
         sim::injectFault(
             {.board = BOARD, .call = CALL, .delayMs = uint32_t(callDuration.count()), .takesEffect = true});
+        constexpr int ATTEMPTS = 500;
         const auto start = Clock::now();
-        for (int attempt = 0; attempt < 500 && !sim::callCount(BOARD, CALL); ++attempt) {
+        for (int attempt = 0; attempt < ATTEMPTS && !sim::callCount(BOARD, CALL); ++attempt) {
             sendRequest();
             usleep(50'000);
         }

@@ -67,7 +67,7 @@ private:
     std::thread m_thread;
 };
 
-// Returns so many ports that a push does not fit into the buffer of a socket.
+// Returns a list of ports that is so long that a push of it does not fit into the buffer of a socket.
 std::vector<PushedPort> createManyPorts(uint8_t name)
 {
     PushedPort port;

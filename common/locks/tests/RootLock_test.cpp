@@ -18,7 +18,7 @@
 
 using namespace std::chrono_literals;
 
-// Changes the setting KEY. Each of the files below has at most this setting.
+// Changes the setting KEY in a settings file. The files of these tests contain no other setting.
 static RM_STATUS setKey(const std::string& file, const char* value)
 {
     const KeyValue values[] = {{"KEY", value}};
@@ -68,8 +68,8 @@ TEST(RootLocks, OtherUsersCannotPreventRootFromChangingAFile)
     EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
 }
 
-// Adds these keys to a settings file, one after the other. On a slow machine, the wait for the lock can reach its
-// limit. Then the function tries again.
+// Adds `count` keys to a settings file, one after the other. The keys consist of the prefix and a letter. On a slow
+// machine, the wait for the lock can reach its limit. Then the function tries again.
 static void addKeys(const std::string& file, const std::string& prefix, int count)
 {
     for (int i = 0; i < count; ++i) {

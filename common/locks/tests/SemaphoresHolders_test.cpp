@@ -71,15 +71,15 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
         OtherProcess holder([] { return acquire(PORT_0); });
         Waiters waiters;
 
-        // In the first round, the processes already wait when the holder is killed. None of them may get the port
-        // before.
+        // In the first round, the processes already wait for the port when its holder is killed. None of them may get
+        // the port before that. In the other rounds, they begin to wait after the holder has been killed.
         if (round == 0) {
             waiters.shared.start = true;
             std::this_thread::sleep_for(50ms);
             EXPECT_EQ(waiters.shared.succeeded, 0);
         }
 
-        // After that, all of them get the port, but never two at the same time.
+        // After the holder has been killed, all processes get the port, but never two at the same time.
         holder.kill();
         waiters.shared.start = true;
         EXPECT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT);

@@ -46,7 +46,7 @@ static void passPortToWaitingThread(benchmark::State& state)
 }
 BENCHMARK(passPortToWaitingThread)->UseManualTime()->Iterations(1000);
 
-// Measures two wake-ups: of another thread, and of this thread by its reply.
+// Measures the time that is needed to wake another thread, and to be woken by its reply.
 static void wakeThreadAndWaitForReply(benchmark::State& state)
 {
     struct Pair {
@@ -54,14 +54,17 @@ static void wakeThreadAndWaitForReply(benchmark::State& state)
     } pair;
     const auto replyToRequests = [](void* data) -> void* {
         auto& [request, reply] = *static_cast<Pair*>(data);
-        while (request.WaitForSignal(-1), !request.Terminated())
+        for (;;) {
+            request.WaitForSignal(CRizThread::NO_TIME_LIMIT);
+            if (request.Terminated())
+                return nullptr;
             reply.Signal();
-        return nullptr;
+        }
     };
     pair.request.Create(replyToRequests, &pair);
     for (auto _ : state) {
         pair.request.Signal();
-        pair.reply.WaitForSignal(-1);
+        pair.reply.WaitForSignal(CRizThread::NO_TIME_LIMIT);
     }
     pair.request.Terminate();
 }

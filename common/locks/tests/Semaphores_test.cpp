@@ -129,14 +129,15 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 
 TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
-    // A killed process leaves a record that it has taken the semaphore. Then the semaphore is replaced by a new one,
-    // for which this record must not be used.
+    // A killed process leaves a flag in the holders' file, which says that it has taken the semaphore. Then the
+    // semaphore is replaced by a new one. The flag must not be used for the new semaphore.
     OtherProcess([] { return acquire(PORT_0); }).kill();
     sem_unlink(SEMAPHORE_OF_PORT_0);
     fillTable();
 
-    // A program without our library takes the new semaphore, and leaves no record. So the port stays busy, even after
-    // the program has been killed. The first attempt to acquire the port must not leave a record either.
+    // A program without our library takes the new semaphore, and sets no flag. So the port stays busy, even after the
+    // program has been killed. The first failed attempt to acquire the port must not leave a flag either. Otherwise the
+    // second attempt would succeed.
     sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(PORT_0.board), RM_STATUS_ERROR_HBA_BUSY);
@@ -157,7 +158,8 @@ TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
         std::this_thread::sleep_for(1s);
 
         // This thread waits 2 seconds for the lock, until the first thread gives up, and then for the semaphore. Its
-        // limit of 3 seconds must include both waits.
+        // limit of 3 seconds must include both waits. So everything takes 4 seconds. If each wait had its own limit, it
+        // would take 6 seconds.
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }));
     sem_post(semaphore);

@@ -82,7 +82,7 @@ TEST(CipherDeathTest, FailsWithoutItsKey)
 
 TEST(Cipher, SameCredentialsLookDifferentEachTime)
 {
-    // Encrypt the same login twice. The unused bytes of the fields are filled with random data before.
+    // Encrypt the same login twice. Before encryption, the unused bytes are filled with random data.
     char users[2][USER_FIELD_SIZE] = {}, passwords[2][PASSWORD_FIELD_SIZE] = {};
     for (int i = 0; i < 2; ++i) {
         strcpy(users[i], "root");

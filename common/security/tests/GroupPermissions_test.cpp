@@ -74,17 +74,21 @@ static std::string readAccess(gid_t group, const std::string& path)
 {
     constexpr gid_t NOGROUP_OF_SYSTEM = 65534;
     constexpr uid_t USER = 1234;
+    constexpr int SETUP_FAILED = W_OK | X_OK;  // the result "wx", which no test expects
     const pid_t child = fork();
     if (child == 0) {
         if (setgroups(group == NO_GROUP ? 0 : 1, &group) || setgid(NOGROUP_OF_SYSTEM) || setuid(USER))
-            _exit(99);
-        const auto may = [&](int mode) { return access(path.c_str(), mode) == 0; };
-        _exit(may(R_OK) * 4 + may(W_OK) * 2 + may(X_OK));
+            _exit(SETUP_FAILED);
+        int rights = 0;
+        for (const int right : {R_OK, W_OK, X_OK})
+            if (access(path.c_str(), right) == 0)
+                rights |= right;
+        _exit(rights);
     }
     int status = 0;
     waitpid(child, &status, 0);
     const int rights = WEXITSTATUS(status);
-    return std::string(rights & 4 ? "r" : "") + (rights & 2 ? "w" : "") + (rights & 1 ? "x" : "");
+    return std::string(rights & R_OK ? "r" : "") + (rights & W_OK ? "w" : "") + (rights & X_OK ? "x" : "");
 }
 
 static gid_t getGroupId(const char* name)
@@ -228,8 +232,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     EXPECT_EQ(readAccess(oldId, PREF_SETTINGS_FILE), "");
     EXPECT_EQ(readAccess(oldId, SECRET_SETTINGS_FILE), "r");
 
-    // Both groups are created again: vtmuser with its old id, and vtmadmin with another one. If setfacl fails, the old
-    // id still has access, which must be reported.
+    // Both groups are created again: vtmuser with its old id, and vtmadmin with another one (the digit 7 is put before
+    // the old id). If setfacl fails, the old id still has access, which must be reported.
     runShell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
     {
         const OtherSetfacl broken("exit 1");
@@ -308,7 +312,7 @@ TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
     EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem")) << "the lock files of \"misc\" must not be created there";
 }
 
-// In such a program, the exit status of setfacl and of other programs is lost.
+// If a program ignores SIGCHLD, it loses the exit status of setfacl and of all other programs that it starts.
 TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 {
     signal(SIGCHLD, SIG_IGN);
@@ -319,7 +323,8 @@ TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 
 TEST_F(GroupPermissions, DoesNothingIfThereIsNoManagementGroup)
 {
-    // This must also work in programs that ignore SIGCHLD, in which the exit status of the search is lost.
+    // This must also work in programs that ignore SIGCHLD. In these programs, the exit status of the command that
+    // searches for the groups is lost.
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
     for (const auto handler : {SIG_DFL, SIG_IGN}) {
         SCOPED_TRACE(handler == SIG_IGN ? "SIGCHLD is ignored" : "SIGCHLD is not ignored");

@@ -39,6 +39,8 @@ static constexpr uint32_t MAXIMUM_REPLY_SIZE = 0x4000;  // the other half of thi
 static constexpr size_t REVISION = 0, OPTIONS = 6, DIGEST = 40, USER = 120, PASSWORD = 152, REQUEST_KEY = 216,
                         LOGIN_FLAG = 223;  // whether the header contains a login
 static constexpr size_t KEY_SIZE = 4, DIGEST_SIZE = 20;
+static constexpr uint8_t REVISION_OF_GS3 = 2, REVISION_OF_GS4 = 3;
+static constexpr uint8_t OPTIONS_WITHOUT_SECURITY = 0x20;
 
 static ByteString getPart(const ByteString& bytes, size_t from, size_t size)
 {
@@ -123,8 +125,9 @@ public:
         waitpid(m_process, nullptr, 0);
     }
 
-    Reply requestKey() { return sendMessage(CREATE_KEY, {}); }
-    ByteString createKey() { return requestKey().data; }
+    // Returns the status, and the new key if the agent has created one.
+    Reply tryToCreateKey() { return sendMessage(CREATE_KEY, {}); }
+    ByteString createKey() { return tryToCreateKey().data; }
     // Returns the status and the request after the check. Its header is in host byte order.
     Reply check(const ByteString& request) { return sendMessage(CHECK_REQUEST, request); }
 
@@ -151,14 +154,17 @@ private:
     static void serve(int socket)
     {
         SM_Init();
-        for (ByteString message; !(message = receive(socket)).empty();) {
+        for (;;) {
+            const ByteString message = receive(socket);
+            if (message.empty())  // the test has closed the connection
+                return;
             ByteString data(message.begin() + 1, message.end());
             RM_STATUS status;
             if (message[0] == CREATE_KEY) {
                 data.resize(KEY_SIZE);
                 status = SM_GetSecureRequestKey(NEW_KEY, data.data());
             } else {
-                const bool isGs4 = !data.empty() && data[REVISION] == 3;
+                const bool isGs4 = !data.empty() && data[REVISION] == REVISION_OF_GS4;
                 convertWords(data, isGs4 ? GS4_HEADER_SIZE : GS3_HEADER_SIZE);
                 uint32_t size = uint32_t(data.size());
                 status = SM_EnforceSecurityServer(data.data(), &size);
@@ -216,9 +222,15 @@ TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
     EXPECT_EQ(request[LOGIN_FLAG], 1);
 
     // All other bytes of the header are 0.
+    constexpr size_t END_OF_FIRST_WORDS = 12;
     const struct {
         size_t begin, end;
-    } unusedParts[] = {{12, DIGEST}, {DIGEST + DIGEST_SIZE, USER}, {220, LOGIN_FLAG}, {224, GS4_HEADER_SIZE}};
+    } unusedParts[] = {
+        {END_OF_FIRST_WORDS, DIGEST},
+        {DIGEST + DIGEST_SIZE, USER},
+        {REQUEST_KEY + KEY_SIZE, LOGIN_FLAG},
+        {LOGIN_FLAG + 1, GS4_HEADER_SIZE},
+    };
     for (const auto& [begin, end] : unusedParts)
         EXPECT_EQ(getPart(request, begin, end - begin), ByteString(end - begin)) << begin;
 
@@ -299,9 +311,11 @@ TEST_F(SecureRequest, IsRefusedIfItIsIncompleteOrChanged)
         {"only four words", [](ByteString& request) { request.resize(16); }, RM_STATUS_ERROR_CT_FORMAT},
         {"incomplete header", [](ByteString& request) { request.resize(GS4_HEADER_SIZE - 1); },
          RM_STATUS_ERROR_CT_FORMAT},
-        {"GS3 header", [](ByteString& request) { request[REVISION] = 2; }, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
+        {"GS3 header", [](ByteString& request) { request[REVISION] = REVISION_OF_GS3; },
+         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
         {"no login", [](ByteString& request) { request[LOGIN_FLAG] = 0; }, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
-        {"no security option", [](ByteString& request) { request[OPTIONS] = 0x20; }, RM_STATUS_ERROR_CT_FORMAT},
+        {"no security option", [](ByteString& request) { request[OPTIONS] = OPTIONS_WITHOUT_SECURITY; },
+         RM_STATUS_ERROR_CT_FORMAT},
         {"user name without NUL", fillUserField, RM_STATUS_ERROR_CREDENTIALS},
         {"changed digest", [](ByteString& request) { request[DIGEST] ^= 1; }, RM_STATUS_ERROR_REPLAY_DIGEST},
     };
@@ -357,7 +371,7 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
     const Reply reply = agentWithoutSecurity.check(writing);
     EXPECT_EQ(reply.status, RM_STATUS_OK);
     EXPECT_EQ(reply.data, createPlainRequest(SET_DRIVER_PARAMETER));
-    EXPECT_EQ(agentWithoutSecurity.requestKey().status, RM_STATUS_ERROR_SECURE_MODE_OFF);
+    EXPECT_EQ(agentWithoutSecurity.tryToCreateKey().status, RM_STATUS_ERROR_SECURE_MODE_OFF);
 }
 
 TEST_F(SecureRequest, CannotBeCreatedFromInvalidHeaders)

@@ -37,13 +37,13 @@ inline ByteString tripleDes(const SecretKey& key, int direction, const ByteStrin
     return output;
 }
 
-// Encrypts or decrypts with one of the three parts of a key. The function uses triple-DES with the same part in all
-// three stages: the second stage decrypts what the first one has encrypted, so only one stage remains.
-inline ByteString singleDes(const SecretKey& key, int third, int direction, const ByteString& input)
+// Encrypts or decrypts with one of the three parts of a key. `part` is 0, 1 or 2. The function uses triple-DES with the
+// same part in all three stages: the second stage decrypts what the first one has encrypted, so only one stage remains.
+inline ByteString singleDes(const SecretKey& key, int part, int direction, const ByteString& input)
 {
     SecretKey repeated;
     for (size_t i = 0; i < repeated.size(); ++i)
-        repeated[i] = key[size_t(third) * 8 + i % 8];
+        repeated[i] = key[size_t(part) * 8 + i % 8];
     return tripleDes(repeated, direction, input);
 }
 
