@@ -115,7 +115,7 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // Change the note (see SettingsNote.h) first, because root reads its settings from there. If the settings file
+    // Change the note (see SettingsNote.h) first, because root reads its settings from the note. If the settings file
     // cannot be changed after that, restore the old note.
     std::string oldNote;
     if (editNote && !changeNote(path, values, editNote, oldNote))

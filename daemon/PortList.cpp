@@ -47,7 +47,8 @@ static void readVirtualFunctions(PushedPort& port)
     list->count = expectedCount;
     if (HBADisc_GetVirtualFunctionAddrs(port.info.info.wwpn, list) || list->count > expectedCount)
         return;
-    // A push contains virtualFunctionCount addresses, even if the port has fewer by now. The last ones are then zero.
+    // A push contains virtualFunctionCount addresses, even if the port has fewer addresses by now. The missing
+    // addresses are sent as zeros.
     port.addressCount = list->count;
     port.addresses.assign(list->addresses, list->addresses + expectedCount);
 }

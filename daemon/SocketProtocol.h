@@ -30,8 +30,8 @@
 // unknown port. If a client reads slowly, one push combines the reasons of several callbacks. In the reply to
 // DISC_REQ_GET_LIST, the reason is the one that the latest callback reported, or 0 before the first callback.
 //
-// A push of CIM hosts consists of the same reason (uint32_t), the number of hosts (uint32_t), and a CIMCredentials
-// record for each host.
+// A push of CIM hosts consists of the reason (uint32_t, as in the reply to DISC_REQ_GET_LIST), the number of hosts
+// (uint32_t), and a CIMCredentials record for each host.
 #pragma once
 
 #include <sys/socket.h>

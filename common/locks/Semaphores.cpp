@@ -316,8 +316,8 @@ RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
 }
 
 // Returns the ports that have the same serial number as this port, or none if the port is unknown. They are sorted by
-// board number, so that all processes acquire them in the same order. Otherwise two processes could wait for each other
-// forever.
+// board number, so that all processes acquire them in the same order. With different orders, two processes could wait
+// for each other until the time limit.
 static std::vector<Port> findPortsOfAdapter(HBA_NAME name, const char* function)
 {
     const auto requested = findPort(name);

@@ -44,8 +44,8 @@ static sem_t* openOrCreate(const char* name, unsigned slot)
     sem_t* const existing = isRootSharedMemory(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
-    // Lock the slot before createRootSharedMemory() locks "shm". To lock the slot, this process may have to create the
-    // holders' file, and needs "shm" for that itself.
+    // Lock the slot before createRootSharedMemory() acquires RootLock("shm"). Locking the slot can need the same
+    // RootLock, to create the holders' file. In the opposite order, this process would wait for itself.
     HolderLock lock(slot, Clock::now());
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;

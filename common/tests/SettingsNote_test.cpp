@@ -328,7 +328,7 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
 
     // He replaces the whole directory of the lock files by a link, to an existing or to a missing directory. Root must
-    // not create a lock file there, and the groups must not get access to the private directory.
+    // not create a lock file behind this link, and the groups must not get access to the private directory.
     constexpr int FAILURE = 0;  // result of RM_createSemaphore()
     for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
         SCOPED_TRACE("the directory of the lock files is a link to " + target);

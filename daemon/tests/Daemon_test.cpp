@@ -1,8 +1,8 @@
 // run: simhost
 // run: threads
 //
-// These tests run without --speed. Otherwise the daemon could close connections on a busy machine, because it limits
-// the time of a push.
+// These tests run without --speed, because the daemon limits the time of a push. With --speed, a push could reach this
+// limit on a busy machine, and the daemon would close the connection.
 #include "daemon/Daemon.h"
 
 #include <gmock/gmock.h>

@@ -57,7 +57,7 @@ TEST_F(ProgramEnd, WaitsForTheRunningCallOfACycle)
 {
     EXPECT_GE(measureStopDuringCall(2s, requestCycle), 2s);
 
-    // The daemon has released the semaphore of the port. Otherwise its value would be 0.
+    // The daemon must have released the semaphore of the port. The value of a semaphore that is still held is 0.
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     int value = 0;
     sem_getvalue(semaphore, &value);

@@ -96,7 +96,8 @@ TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
     }
     EXPECT_TRUE(first.receivePush());
 
-    // When the daemon stops, it closes the connections of both. Before that, they can receive more pushes.
+    // When the daemon stops, it closes the connections of both clients. Before that, the clients can receive more
+    // pushes.
     EXPECT_EQ(m_daemon->stop(), 0);
     for (RegisteredClient* client : {&first, &second}) {
         while (client->receivePush()) {

@@ -77,8 +77,8 @@ std::vector<PushedPort> createManyPorts(uint8_t name)
 
 TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 {
-    // The same list is sent to ten clients. All of them receive it slowly, so it must stay in memory. With one copy for
-    // each client, there would be ten. Other data also need some memory, so the limit is three.
+    // The same list is sent to ten clients. All of them receive it slowly, so the list must stay in memory. All clients
+    // must share one copy of it. Other data also need some memory, so the test accepts the size of up to three copies.
     constexpr uint32_t CLIENTS = 10;
     constexpr size_t MAX_COPIES = 3;
     const auto oldPorts = createManyPorts(1);

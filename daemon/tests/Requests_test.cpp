@@ -1,8 +1,8 @@
 // run: simhost
 // run: threads
 //
-// These tests run without --speed. Otherwise the daemon could close connections on a busy machine, because it limits
-// the time of a push.
+// These tests run without --speed, because the daemon limits the time of a push. With --speed, a push could reach this
+// limit on a busy machine, and the daemon would close the connection.
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>
@@ -95,14 +95,17 @@ std::string receiveAll(Client&& client)
 // the daemon's own code.
 TEST_F(Requests, ListContainsAllDataOfThePorts)
 {
-    // A Fibre Channel port with two targets, and two virtual ports with one target each. Two of the counts are too
-    // high, as if discovery had just lost a target.
+    // A Fibre Channel port with two targets, and two virtual ports with one target each. Two of the target counts are
+    // too high by one, as if discovery had just lost a target.
     const auto a = createTarget("a"), b = createTarget("b"), c = createTarget("c"), d = createTarget("d");
     PushedPort fc = createPort(1);
     fc.info.targetCount = 3;
     fc.targets = {a, b};
     fc.info.vportCount = 2;
-    fc.vports = {createVport(7, 1, c), createVport(9, 2, d)};
+    fc.vports = {
+        createVport(7, /* targetCount */ 1, c),
+        createVport(9, /* targetCount */ 2, d),
+    };
 
     // Two iSCSI ports. One of them has no initiator name, so its other names are not sent either.
     PushedPort iscsi = createPort(2, ISCSI_FUNCTION), withoutInitiatorName = createPort(3, ISCSI_FUNCTION);
@@ -186,7 +189,8 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
-// Otherwise a client could end the registration of another client, for example after a restart of the daemon.
+// If an id were used again, a client could end the registration of another client, for example after a restart of the
+// daemon.
 TEST_F(Requests, RegistrationIdsAreNeverUsedAgain)
 {
     std::set<RegistrationId> earlierIds;
@@ -318,7 +322,7 @@ TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
 
     // A client requests that discovery reads the targets of a known port again. The push follows the callback.
     RegisteredClient registered;
-    constexpr int32_t TARGETS = 2;
+    constexpr int32_t TARGETS = DISC_UPDATE_TARGETS;  // 2
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, KNOWN_PORT, TARGETS).waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "DirectedDiscoveryUpdate ab 2");
     directed::triggerCallback(DISC_REASON_EVERY);

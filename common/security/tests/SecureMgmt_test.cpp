@@ -56,7 +56,7 @@ static constexpr uint32_t NO_GROUP = 0;
 
 TEST(SecureMgmt, ChecksLoginsAndStoresThem)
 {
-    const std::string longestName(31, 'n'), longestPassword(63, 'p');
+    const std::string longestName(USER_FIELD_SIZE - 1, 'n'), longestPassword(PASSWORD_FIELD_SIZE - 1, 'p');
     addAccount("visitor", "-G vtmlocaluser", "secret");
     addAccount("reader", "-G vtmuser", "secret");
     addAccount("keeper", "-G vtmlocaladmin", "secret");
