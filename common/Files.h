@@ -49,8 +49,8 @@ bool writeAll(int fd, std::string_view content);
 std::vector<std::string> listDirectory(const char* path);
 
 // Tries to lock or unlock a whole file without waiting. The type is F_WRLCK, F_RDLCK or F_UNLCK. The lock belongs to
-// the open file, and not to the process. So it lasts until it is unlocked, or until all copies of the descriptor are
-// closed, including those of forked children.
+// the open file, and not to the process. So the lock lasts until somebody unlocks the file, or until all copies of the
+// descriptor are closed, including those of forked children.
 bool tryLock(int fd, short type);
 // Returns whether somebody has locked the file for writing. This does not include a lock through this descriptor.
 bool isWriteLocked(int fd);

@@ -94,7 +94,7 @@ struct Setting {
     const char* writeError;  // the message if the default cannot be written
 };
 
-// Prints the message. Returns the status with which the functions for the main settings file report all failures.
+// Prints the message. Returns the status that all functions for the main settings file return after a failure.
 static RM_STATUS printFailure(const char* message)
 {
     rm_printf("%s", message);

@@ -44,8 +44,8 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
 // Like editSettingsFile(), with an edit function that replaces the lines of the keys, or appends them.
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
 
-// Like replaceFile(), but also returns false if the content is larger than MAX_FILE_SIZE, because nobody could read it
-// again.
+// Like replaceFile(), but also returns false if the content is larger than MAX_FILE_SIZE, because readWholeFile() could
+// not read such a file.
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode);
 
 // Creates a settings file with this content if the file is missing or empty. Returns whether the file exists

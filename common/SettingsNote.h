@@ -36,6 +36,6 @@ bool isInNote(std::string_view note, std::string_view key);
 bool writeSettingsNote();
 bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 
-// Computes the value of a path variable of Settings.h for another installation. `global` is the variable. The function
-// returns the value that initDirPaths() would give it if gInstallDir and gOptDir had these values.
+// Computes the value that a path variable of Settings.h has in another installation. `global` is this variable.
+// installDir and optDir are the values of gInstallDir and gOptDir in the other installation.
 std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir);

@@ -264,7 +264,7 @@ TEST(ThreadPool, WaitUntilIdleEndsWithTheLastWorker)
     EXPECT_FALSE(pool.WaitUntilIdle(1));
 
     // Now the work can end. Three workers have four units, so one worker needs the time of two units. The wait must
-    // last so long, but not until its limit.
+    // take at least this time, but must end long before its limit.
     work.release();
     EXPECT_TRUE(pool.WaitUntilIdle(ONE_MINUTE));
     EXPECT_GE(Clock::now() - start, 2 * work.timeOfUnit);
