@@ -41,10 +41,11 @@ std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_N
     return update;
 }
 
-// Waits until no cycle is running, and returns the discovery lock. Returns no lock if discovery has ended.
+// Waits until no cycle is running, locks m_discoveryLock, and returns the lock. If discovery has ended, the returned
+// object holds no lock.
 //
-// The function does not hold the lock while it waits. A cycle can wait long for a remote host, and in the meantime
-// other threads need the lock to request a new cycle.
+// The function does not hold m_discoveryLock while it waits. A cycle can wait long for a remote host, and in the
+// meantime other threads need this mutex to request a new cycle.
 std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
 {
     while (m_cycles.WaitUntilIdle()) {
@@ -82,8 +83,8 @@ bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    // A port that can be managed only through a remote host may need minutes to reply. Release the lock, so that cycles
-    // can begin in the meantime. This is safe, because in-band cycles do not read such a port.
+    // If a port can be managed only through a remote host, the reply may take minutes. Release the discovery lock, so
+    // that cycles can begin in the meantime. This is safe, because in-band cycles do not read such a port.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");

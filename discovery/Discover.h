@@ -33,7 +33,7 @@ public:
     bool Startup(uint32_t interval, uint32_t oobInterval, bool localOnly);
     // Ends discovery. After this function has returned, no callback is called any more. The function waits a few
     // seconds for threads that use local adapters. Threads that wait for a remote host can end later, in the
-    // background. Only then does discovery release the management library.
+    // background. Discovery releases the management library after the last thread has ended.
     void Terminate();
     void PauseDiscovery();
     // Requests a cycle. Returns false if a requested cycle is already running, or if discovery has not started.
@@ -51,8 +51,8 @@ public:
     CSystemList GetCurrentSystemList();
     // Returns false if no iSCSI function has this name.
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
-    // Reads a known port again, on another thread. `items` are HbaDiscUpdate flags. Returns false if the port is not
-    // known.
+    // Reads a known port again, on another thread. `items` are HbaDiscUpdate flags; 0 reads all items. Returns
+    // false if the port is not known.
     bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
     // COOBHbaDiscover explains the results of these functions. If out-of-band discovery is off, hosts can be removed,

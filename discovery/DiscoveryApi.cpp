@@ -17,7 +17,7 @@ void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* use
 
 int HBADisc_Startup(uint32_t interval)
 {
-    return HBADisc_StartupEx(interval, DEFAULT_INTERVAL, 0);
+    return HBADisc_StartupEx(interval, DEFAULT_INTERVAL, /* localOnly */ 0);
 }
 
 int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly)
@@ -102,7 +102,7 @@ namespace {
 class PortIteration {
 public:
     // Starts an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If there are
-    // none, no iteration starts.
+    // no ports, no iteration starts.
     template <typename Record, typename Fill>
     int Begin(Record* record, const Fill& fill)
     {

@@ -9,7 +9,7 @@ using std::chrono::steady_clock;
 
 static constexpr uint32_t LOG_CYCLE = DISC_LOG_CYCLES | DISC_LOG_IN_BAND;
 static constexpr uint32_t LOG_IN_BAND_AND_OOB = DISC_LOG_IN_BAND | DISC_LOG_OOB;
-// While a cycle waits, it checks after this time (in milliseconds) whether it must stop or report its progress.
+// While a cycle waits, it checks at this interval (in milliseconds) whether it must stop or report its progress.
 static constexpr int CHECK_INTERVAL = 250;
 
 // Limits how often a cycle reports its progress.
@@ -52,15 +52,15 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
     CPortInfo ports;
     const bool lite = !first && !forced && !m_sharedState->fullDiscovery;
     const std::shared_ptr<CHbaList> results = CollectPorts(ports, lite);
-    ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, forced);
+    ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, /* showProgress */ forced);
 
     if (m_cycles.IsStopRequested()) {
         disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
         m_readers.Stop();
-        // The end of a stopped cycle is not reported. So the next cycle reports these changes.
+        // The end of a stopped cycle is not reported. So the next cycle reports the changes of the stopped cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        const bool wasLite = results == m_mainList;  // false if the lite cycle has become a full cycle
+        const bool wasLite = results == m_mainList;  // false for a full cycle, even if it began as a lite one
         m_hasUnreportedChanges |= wasLite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
             WaitForOutOfBandCycle();
@@ -96,6 +96,7 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite
     constexpr bool LITE = true, FULL = false;
     constexpr uint32_t NO_MARK = 0;
     static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
+        // the index is a DiscoPortsResult
         nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
     const auto logResult = [](int result) {
         disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d",
@@ -204,9 +205,10 @@ bool DiscoveryRun::HasOutOfBandChanges() const
     return m_oobDiscover && m_oobDiscover->DiscoveryListChanged();
 }
 
-// Waits until the out-of-band cycle has ended. A requested in-band cycle calls this function at its end, because
-// programs are notified only once that the requested cycle has ended. In the meantime, the function reports changes at
-// regular intervals.
+// Waits until the out-of-band cycle has ended. In the meantime, the function reports changes at regular intervals.
+//
+// A request starts an in-band cycle and an out-of-band cycle, but programs receive only one notification when both
+// cycles have ended. So the in-band cycle calls this function at its end.
 void DiscoveryRun::WaitForOutOfBandCycle()
 {
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))

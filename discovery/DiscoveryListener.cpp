@@ -19,6 +19,8 @@ void DiscoveryListener::Notify(const DiscoveryNotification& notification, bool c
     uint32_t reason = notification.reason;
     if (changed)
         reason |= DISC_REASON_CHANGED;
+    // hbadisc.h promises that DISC_REASON_EVERY is set in the reason if it is set in the mask. Only intermediate
+    // updates are reported without this flag.
     if (!(reason & DISC_REASON_INTERMEDIATE))
         reason |= m_mask & DISC_REASON_EVERY;
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", notification.logLine);

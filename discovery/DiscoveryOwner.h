@@ -18,13 +18,13 @@ public:
     // Notifies the registered callback of an event, if its mask contains this event:
     // - forced: a requested cycle has ended.
     // - intermediate: a requested cycle has found changes, and is still running.
-    // - Otherwise another cycle has ended.
+    // - Neither of them: a cycle that nobody has requested has ended, or has found changes.
     // `changed` says whether the main list has changed. Two callbacks never run at the same time.
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
     void ReportChange() { DoCallBack(/* changed */ true, /* forced */ false, /* intermediate */ false); }
     void ReportIntermediateChange() { DoCallBack(/* changed */ false, /* forced */ false, /* intermediate */ true); }
-    // Returns how often a running cycle reports changes, in seconds. If the value is 4 or less, out-of-band cycles
-    // report changes only at their end.
+    // Returns the number of seconds after which a running cycle reports its changes, again and again. If the value is 4
+    // or less, out-of-band cycles report changes only at their end.
     virtual uint32_t GetIntermediateCBInterval() const = 0;
     // Returns true if every cycle reads all ports. Slow discovery then has nothing to do.
     virtual bool IsFullDiscovery() const = 0;

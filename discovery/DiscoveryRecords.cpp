@@ -16,7 +16,7 @@ static bool isConvergedFunction(const CHbaEntry& port)
 }
 
 // Creates the id of a port. It consists of numbers if the port is a function of a converged adapter, or if the adapter
-// has an id. Otherwise it is the port number from the vital product data, a text that can have no terminating NUL.
+// has an id. Otherwise the id is the port number from the vital product data. This text does not always end with a NUL.
 static discovery_port_id makePortId(const CHbaEntry& port)
 {
     const HBA_info_v4& info = port.GetHbaInfo();

@@ -61,8 +61,8 @@ DiscoveryRun::~DiscoveryRun()
     m_readers.StopAndWait();
     m_slowDiscover.TerminateAndWait();
     m_sharedState->adapterUsers.Add(-1);
-    // End this thread last, because it may wait long for a remote host. While it uses a local adapter, it increases
-    // adapterUsers itself.
+    // End m_directedThread last, because it may wait long for a remote host. While this thread uses a local adapter,
+    // UpdatePort() counts it in adapterUsers.
     m_directedThread.Terminate();
 }
 
@@ -91,8 +91,9 @@ void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
 {
     constexpr seconds MAX_WAIT(10);
     constexpr seconds NO_WAIT(0);
-    // The in-band cycle may be waiting for the end of the out-of-band cycle. So request its stop first: otherwise it
-    // would not notice that the out-of-band cycle was stopped, and would report a normal end of both.
+    // First request the stop of the in-band cycle, because it may be waiting for the end of the out-of-band cycle.
+    // Without this request, it would not notice that the out-of-band cycle was stopped, and would report that both
+    // cycles have ended normally.
     m_cycles.StopCycle(NO_WAIT);
     if (m_oobDiscover)
         m_oobDiscover->KillDiscoveryCycle(giveUp);

@@ -88,7 +88,7 @@ private:
     // locks of any list.
     std::mutex m_discoveryLock;
     CycleControl m_cycles;
-    // The number of the last lite cycle. The cycle marks each port that it finds with its number.
+    // The number of the last lite cycle. Each lite cycle stores its number in the ports that it finds.
     uint32_t m_discoveryMark = 0;
     bool m_hasUnreportedChanges = false;  // the main list has changed since the last callback
 

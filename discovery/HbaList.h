@@ -80,7 +80,7 @@ private:
 };
 
 // These mutexes guard the lists inside all entries, one mutex for each kind of list. Lock g_VPortLock before
-// g_VPTargetLock. A fork locks all of them, after the lock of the main list (see Discover.cpp).
+// g_VPTargetLock. Before a fork, Discover.cpp locks the main list, and then all of these mutexes.
 extern std::mutex g_TargetLock;
 extern std::mutex g_VPortLock;
 extern std::mutex g_VFListLock;
@@ -136,7 +136,8 @@ private:
 // A target of a Fibre Channel port or of an iSCSI function. In a list, iSCSI targets come first.
 class CTargetEntry {
 public:
-    // For an iSCSI target, the key is 0 and its name. For a Fibre Channel target, it is 1 and the 8 bytes of its WWPN.
+    // The key of an iSCSI target consists of 0 and the name of the target. The key of a Fibre Channel target consists
+    // of 1 and the 8 bytes of the WWPN.
     using Key = std::pair<size_t, std::string>;
 
     explicit CTargetEntry(const RM_NodeInfoEntry& target) : m_target(target) {}

@@ -27,7 +27,7 @@ static uint16_t parseAgentPort(std::string_view text, uint16_t defaultPort)
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
 {
-    constexpr size_t MIN_LENGTH = 6;  // shorter lines are ignored
+    constexpr size_t MIN_LENGTH = 6;  // a shorter line cannot contain an IPv4 address
     if (line.size() < MIN_LENGTH)
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));

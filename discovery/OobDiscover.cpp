@@ -299,7 +299,7 @@ void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
         if (!host || RM_RemoteCimHostAddrV2(host->address, uint16_t(host->port), &address) != RM_STATUS_OK)
             continue;
         addHost(hosts, address);
-        static constexpr const char* CHANGE_NAMES[] = {"Adding", "Updating", "Duplicate"};
+        static constexpr const char* CHANGE_NAMES[] = {"Adding", "Updating", "Duplicate"};  // by CimHostChange
         if (const CimHostChange change = AddOrReplaceCimHost(*host); change != CimHostChange::Refused)
             disco_printf(DISC_LOG_OOB, nullptr, "OOB: %s Cim host %s in RMAPI/CIMAPI List", CHANGE_NAMES[int(change)],
                          host->address);
@@ -317,8 +317,8 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    // If a host is left, no worker could be started. Stop the cycle in this case. Otherwise it would remove the ports
-    // of all remote hosts from the main list.
+    // If a host is left, no worker could be started. Then stop the cycle. If it continued, it would remove the ports of
+    // all remote hosts from the main list.
     if (cycle.TakeNextHost()) {
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;
@@ -341,8 +341,8 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     return discovered;
 }
 
-// Waits until all workers are idle. Meanwhile, the function regularly merges the found ports into the main list.
-// Otherwise a host that does not reply would delay the ports of all other hosts.
+// Waits until all workers are idle. Meanwhile, the function regularly merges the found ports into the main list, so
+// that a host that does not reply does not delay the ports of all other hosts.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
     // DiscoveryRun reports the changes of a running cycle at regular intervals. Merge the found ports 2 s before that
@@ -353,7 +353,8 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
     };
     std::unique_lock lock(m_lock);
-    if (interval <= TIME_BEFORE_REPORT)
+    const bool isTooShort = interval <= TIME_BEFORE_REPORT;  // then changes are reported only at the end of the cycle
+    if (isTooShort)
         return m_change.wait(lock, isFinished);
     while (!m_change.wait_for(lock, interval, isFinished)) {
         lock.unlock();

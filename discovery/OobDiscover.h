@@ -41,8 +41,8 @@ public:
 
     uint32_t GetDiscoveryState() const;  // OobDiscoveryState flags; 0 if the thread is not running
     // The next two functions return true if the main list has changed since the last report to the callback.
-    // ClearListChanged() also clears this flag. Call it immediately before you report the change: if you call it after
-    // the report, a change in the meantime is lost.
+    // ClearListChanged() also marks the change as reported. Call it immediately before you report the change. If you
+    // called it after the report, a change in the meantime would be lost.
     bool DiscoveryListChanged() const;
     bool ClearListChanged();
     uint16_t GetIpPortNumber() const;

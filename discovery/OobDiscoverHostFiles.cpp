@@ -9,6 +9,9 @@
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorkerCalls.h"
 
+// 0 stands for the default TCP port. The calls below use it where only the IP address matters.
+static constexpr uint16_t DEFAULT_PORT = 0;
+
 namespace {
 
 // The text that a user enters for a host: a name or an address, and optionally a TCP port.
@@ -93,15 +96,18 @@ static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnLi
 }
 
 // Reads the name of a remote host through any of its ports. Returns an empty text if this fails. The name is cut at the
-// first blank or control character: otherwise it could add lines to the host list.
+// first blank or control character, because a line end in the name would add a line to the host list.
 static std::string requestHostName(const HBA_NAME& proxy, std::span<const HBA_NAME> ports)
 {
+    constexpr uint32_t BLOCK_SIZE = 4096;
+    constexpr uint8_t DELETE_CHARACTER = 0x7F;
     for (const HBA_NAME& port : ports) {
-        AttributeBlock block(4096);
+        AttributeBlock block(BLOCK_SIZE);
         if (block.read(RM_GetServerAttributes, proxy, port) != RM_STATUS_OK)
             continue;
         const std::string_view name = block.values().text(ServerHostName);
-        const auto end = std::ranges::find_if(name, [](uint8_t byte) { return byte <= ' ' || byte == 0x7F; });
+        const auto end =
+            std::ranges::find_if(name, [](uint8_t byte) { return byte <= ' ' || byte == DELETE_CHARACTER; });
         return {name.begin(), end};
     }
     return "";
@@ -121,7 +127,7 @@ static std::string formatHostLine(const RM_IP_INFO& address, std::optional<uint1
 
 static bool hasAddress(const std::string& line, std::string_view address)
 {
-    const auto entry = ParseHostEntry(line, 0);
+    const auto entry = ParseHostEntry(line, DEFAULT_PORT);
     return entry && entry->address == address;
 }
 
@@ -197,7 +203,7 @@ int COOBHbaDiscover::RemoveOOBHost(const char* host)
     if (address.empty())
         return NOT_REMOVED;
     RM_IP_INFO ip;
-    if (RM_RemoteOOBHostAddrV2(address.c_str(), 0, &ip) == RM_STATUS_OK) {
+    if (RM_RemoteOOBHostAddrV2(address.c_str(), DEFAULT_PORT, &ip) == RM_STATUS_OK) {
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }
@@ -230,7 +236,7 @@ int COOBHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
         return NOT_REMOVED;
     const std::string address(credentials->address, strnlen(credentials->address, sizeof credentials->address - 1));
     RM_IP_INFO ip;
-    if (RM_RemoteCimHostAddrV2(address.c_str(), 0, &ip) == RM_STATUS_OK) {
+    if (RM_RemoteCimHostAddrV2(address.c_str(), DEFAULT_PORT, &ip) == RM_STATUS_OK) {
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }

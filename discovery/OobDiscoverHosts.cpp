@@ -19,7 +19,7 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
         if (worker->Terminated())
             break;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x active", id);
-        {
+        {  // at the end of this block, the worker releases `cycle`
             std::unique_lock lock(m_lock);
             const std::shared_ptr<Cycle> cycle = m_cycle;
             lock.unlock();
@@ -112,11 +112,12 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
     return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, repeat);
 }
 
-// Reads the link status of a port from its port attributes. Some agents do not report it with the attributes for
-// discovery. Returns 0 if the status cannot be read.
+// Reads the link status of a port from its port attributes. This is necessary for agents that do not report the link
+// status with the attributes for discovery. Returns 0 if the status cannot be read.
 static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* worker)
 {
-    AttributeBlock block(3000);
+    constexpr uint32_t BLOCK_SIZE = 3000;
+    AttributeBlock block(BLOCK_SIZE);
     const auto read = [&] { return block.read(RM_GetPortAttributes, port.GetProxyAddress(), port.GetKey()); };
     const RM_STATUS status = callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, [](RM_STATUS status, int) {
         return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_HBA_BUSY ||

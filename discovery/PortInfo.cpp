@@ -32,15 +32,15 @@ static bool canFindStorage(const HBA_info_v4& port)
 }
 
 namespace {
-// Remembers the storage ports that each local port has found. A lite cycle compares them with those of the last cycle.
-// If they differ, a full cycle must follow. Ports for which RM_IsDovovePort() succeeds belong to adapters, and do not
-// count as storage.
+// Remembers the storage ports that each local port has found. A lite cycle compares the storage ports that it finds
+// with those of the last cycle. If they differ, a full cycle must follow. Ports for which RM_IsDovovePort() succeeds
+// belong to adapters, and do not count as storage.
 class ReportedStorage {
 public:
     void BeginCycle(bool lite)
     {
         std::lock_guard lock(m_lock);
-        if (lite)
+        if (lite)  // a full cycle still needs these targets (see AddFullCycleTargets())
             m_unready.clear();
         for (auto& [port, storage] : m_storage) {
             storage.ResetCycleDiscoveredPorts();
@@ -57,9 +57,9 @@ public:
         std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
     }
 
-    // Adds the targets that a full cycle has found for a port, and also those that were not ready in the lite cycle
-    // before. A full cycle may leave out targets that are not ready, but a lite cycle does not. Without these targets,
-    // each lite cycle would see a difference, and would cause another full cycle.
+    // Adds the targets that a full cycle has found for a port, and also the targets that were not ready in the last
+    // lite cycle. A full cycle may leave out targets that are not ready, but a lite cycle does not. If the function did
+    // not add them, each lite cycle would see a difference, and would cause another full cycle.
     void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
@@ -146,7 +146,8 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
 static void updateReportedStorage(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
-    NodeList targets(256);
+    constexpr uint32_t INITIAL_CAPACITY = 256;
+    NodeList targets(INITIAL_CAPACITY);
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
     if (targets && readTargets(port, targets))
@@ -205,8 +206,8 @@ bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boardCount)
         logFailure(board, status);
         return false;
     }
-    // An overheated port also reports its link state. But the entry has only one field for both, and the temperature is
-    // more important.
+    // An overheated port also reports its link state. But CHbaEntry has only one field for the link state and the
+    // overheating, and the overheating is more important.
     linkStatus = request.overheated ? LINK_STATUS_OVERHEATED : request.portState | request.physicalState << 8;
     return !HasFlag(FUNCTION_ISCSI) || readAndLogISCSINames(info.wwpn, names);
 }
@@ -217,8 +218,8 @@ static std::vector<uint32_t> readBoards()
 {
     constexpr uint32_t UNUSED_ENTRY = ~0u, MAX_BOARDS = 10000;
     uint32_t count = 256;
-    // The call can return fewer board numbers than its count says. The remaining entries keep this value, and are
-    // erased at the end.
+    // The call can return fewer board numbers than its count says. The remaining entries keep the value UNUSED_ENTRY,
+    // and are erased at the end.
     std::vector<uint32_t> boards(count, UNUSED_ENTRY);
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
     if (status == RM_STATUS_ERROR_MORE_DATA) {
@@ -329,9 +330,10 @@ std::optional<CHbaEntry> CPortInfo::MarkAndCopyKnownPort(const HBA_NAME& name)
     return *known;
 }
 
-static bool hasFunctionCountChanged(const CHbaEntry& known)
+static bool hasVirtualFunctionCountChanged(const CHbaEntry& known)
 {
-    CallList<RM_VF_LIST, HBA_NAME> functions(64);
+    constexpr uint32_t INITIAL_CAPACITY = 64;
+    CallList<RM_VF_LIST, HBA_NAME> functions(INITIAL_CAPACITY);
     const RM_STATUS status = functions.Fill(
         nullptr, [&](RM_VF_LIST* list) { return RM_GetVirtualFunctionList(THIS_HOST, known.GetKey(), list); });
     return status == RM_STATUS_OK && functions.GetEntries().size() != known.GetVFCount();
@@ -343,7 +345,7 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local HBA port state changed");
         return DISCO_PORTS_LINK_CHANGED;
     }
-    if (port.HasFlag(FUNCTION_NIC) && hasFunctionCountChanged(known)) {
+    if (port.HasFlag(FUNCTION_NIC) && hasVirtualFunctionCountChanged(known)) {
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Port VFCount changed. Doing full rediscovery");
         return DISCO_PORTS_FUNCTIONS_CHANGED;
     }
@@ -355,7 +357,7 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
 }
 
 // Adds the port to the list for the workers, so that they read its targets again. Some targets appear late, although
-// nothing else has changed. So this is done in a few lite cycles, until no retries are left.
+// nothing else has changed. So a few lite cycles read the targets again, until no retries are left.
 void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);

@@ -8,7 +8,7 @@
 
 // ---- Attributes of the port
 
-static bool canRetry(RM_STATUS status, int)
+static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
            int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);

@@ -26,10 +26,14 @@ enum MissingAttribute : RM_STATUS {
 namespace {
 
 struct PortAttributes : AttributeBlock {
-    PortAttributes() : AttributeBlock(4096) {}
+    PortAttributes() : AttributeBlock(SIZE) {}
 
-    // False if the block contains the attributes of the adapter instead. In these, some tags have a different meaning.
+    // True if the block contains the attributes for discovery. False if it contains the attributes of the adapter, in
+    // which some tags have a different meaning.
     bool isForDiscovery = true;
+
+private:
+    static constexpr uint32_t SIZE = 4096;
 };
 
 }  // namespace

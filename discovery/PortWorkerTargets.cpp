@@ -21,7 +21,7 @@ static bool isBusy(RM_STATUS status)
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
-static bool isBusyOrSilent(RM_STATUS status, int = 0)
+static bool isBusyOrSilent(RM_STATUS status, int /* triesLeft */)
 {
     return isBusy(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
@@ -58,8 +58,8 @@ private:
 
 }  // namespace
 
-// Some drivers list a target before it has a SCSI address, and do not mark it as ready. Returns true for these drivers:
-// then the targets are accepted nevertheless.
+// Some drivers list a target before it has a SCSI address, and do not mark the target as ready. Returns true for these
+// drivers. StoreTargets() then accepts targets that are not ready.
 bool FcTargets::AcceptsUnreadyTargets() const
 {
     static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,

@@ -29,7 +29,7 @@ static RM_NodeInfoEntry convertToNode(const RM_FcpScsiEntry& target)
 // Reads the targets of a virtual port. `timeouts` counts the time-outs of the host in succession. If there are too
 // many, the function does not call the host any more, and returns RM_STATUS_ERROR_OOB_TIMEOUT.
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
-                             const std::string& title, CVPortEntry& vport, int& timeouts)
+                             const std::string& logPrefix, CVPortEntry& vport, int& timeouts)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64;
     VPortTargetList targets(INITIAL_CAPACITY);
@@ -42,23 +42,24 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
         return callAndCountTimeouts(timeouts, [&] { return requestTargets(list); });
     });
     if (!targets) {
-        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(),
+        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", logPrefix.c_str(),
                      targets.GetCapacity());
         return RM_STATUS_ERROR_MEMORY;
     }
     if (status != RM_STATUS_OK) {
-        disco_printf(log.errors, &port.GetKey(), "%s, Get targets failed %d", title.c_str(), status);
+        disco_printf(log.errors, &port.GetKey(), "%s, Get targets failed %d", logPrefix.c_str(), status);
         return status;
     }
     for (const RM_FcpScsiEntry& target : targets.GetEntries())
         vport.AddTarget(convertToNode(target));
-    disco_printf(log.notes, &port.GetKey(), "%s, add %d targets", title.c_str(), int(targets.GetEntries().size()));
+    disco_printf(log.notes, &port.GetKey(), "%s, add %d targets", logPrefix.c_str(), int(targets.GetEntries().size()));
     return status;
 }
 
 static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log)
 {
-    VPortList vports(1);
+    constexpr uint32_t INITIAL_CAPACITY = 1;
+    VPortList vports(INITIAL_CAPACITY);
     RM_STATUS status = vports.Fill(
         worker, [&](RM_VPORT_LIST* list) { return RM_VPList(port.GetProxyAddress(), port.GetKey(), list); });
     if (!vports)
@@ -71,10 +72,10 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
     for (const RM_VPORT_ENTRY& entry : vports.GetEntries()) {
         if (!worker->IsEnabled())
             break;
-        const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + formatWwn(entry.wwpn);
-        disco_printf(log.notes, &port.GetKey(), "%s", title.c_str());
+        const std::string logPrefix = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + formatWwn(entry.wwpn);
+        disco_printf(log.notes, &port.GetKey(), "%s", logPrefix.c_str());
         CVPortEntry vport(entry.wwpn, entry.wwnn);
-        if (const RM_STATUS failed = readTargets(port, worker, log, title, vport, timeouts))
+        if (const RM_STATUS failed = readTargets(port, worker, log, logPrefix, vport, timeouts))
             status = failed;
         port.AddVPort(vport);  // add the virtual port even if its targets cannot be read
     }

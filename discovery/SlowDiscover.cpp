@@ -7,7 +7,9 @@
 
 using namespace std::chrono_literals;
 
-static constexpr auto MIN_PAUSE = 5s;
+static constexpr auto MIN_PAUSE = 5s;  // between the end of a cycle and the start of the next one
+// These intervals are used if the setting DISCO_SLOW_INTERVAL is missing.
+static constexpr auto INITIAL_INTERVAL = 240s, SHORTEST_INTERVAL = 60s;
 
 static std::optional<std::chrono::seconds> readInterval()
 {
@@ -18,7 +20,7 @@ static std::optional<std::chrono::seconds> readInterval()
 }
 
 CSlowHbaDiscover::CSlowHbaDiscover()
-    : m_configuredInterval(readInterval()), m_interval(m_configuredInterval.value_or(240s))
+    : m_configuredInterval(readInterval()), m_interval(m_configuredInterval.value_or(INITIAL_INTERVAL))
 {
 }
 
@@ -97,11 +99,11 @@ void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
     if (m_paused) {
         m_stopCycle = true;
         disco_printf(DISC_LOG_SLOW, nullptr, "Discovery interval = 0 - pausing slow discovery");
-        m_interval = MIN_PAUSE;
+        m_interval = MIN_PAUSE;  // during the pause, the thread checks at this interval whether the pause has ended
         return;
     }
     const std::chrono::seconds adapted(std::min<int64_t>(int64_t(seconds) * 5 / 2, INT32_MAX));
-    m_interval = std::max(adapted, m_configuredInterval.value_or(60s));
+    m_interval = std::max(adapted, m_configuredInterval.value_or(SHORTEST_INTERVAL));
     disco_printf(DISC_LOG_SLOW, nullptr, "New slow discovery interval = %d seconds", int(m_interval.count()));
 }
 
@@ -135,7 +137,7 @@ bool CSlowHbaDiscover::WaitForCycle()
 {
     std::unique_lock lock(m_lock);
     while (!m_ended) {
-        if (m_owner->IsFullDiscovery()) {
+        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so only wait for the end
             m_change.wait(lock);
             continue;
         }
@@ -167,7 +169,7 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
 
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 {
-    constexpr int CHECK_INTERVAL = 250;  // in milliseconds: the loop checks after this time whether it must stop
+    constexpr int CHECK_INTERVAL = 250;  // in milliseconds: the loop checks at this interval whether it must stop
     // The workers receive a copy of the list, because entries can be removed from the list itself in the meantime.
     const PortJob job{slowList.CopyList(), std::make_shared<CHbaList>(), nullptr};
     const uint32_t count = job.ports->GetCount();

@@ -35,7 +35,7 @@ public:
 private:
     CRizThreadLock m_Lock;
     std::map<uint32_t, JobPtr> m_Jobs;
-    // This number is not a part of the list: a forked child gets a new list, but does not count from 1 again. So it
+    // This member is static, because a forked child gets a new list, but must not count from 1 again. So the child
     // never uses an id that its parent has given to a job.
     static inline uint32_t m_NextJobId = 1;
 };

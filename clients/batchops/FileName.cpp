@@ -45,7 +45,7 @@ static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
 {
     char repositoryPath[256];
     GenerateRepositoryNameUNIX(path.c_str(), repositoryPath);
-    const std::string name = std::filesystem::path(repositoryPath).filename();  // remote hosts store it under this name
+    const std::string name = std::filesystem::path(repositoryPath).filename();  // the name of the file on remote hosts
     const std::lock_guard lock(gTable.mutex);
     return gTable.entries[name];
 }

@@ -5,7 +5,7 @@
 #include "common/Bytes.h"
 
 // True while this thread runs a callback of any job. If a callback cancels a job, it must not wait for the end of this
-// job. Otherwise two callbacks that cancel each other's jobs would wait forever.
+// job, because two callbacks that cancel each other's jobs would wait forever.
 static thread_local bool isInCallback = false;
 
 // ---- Functions of boe.h
@@ -174,7 +174,7 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     m_HostList.SelectFirstEntry();
     CreateJobThreads(workers);
     EnableThreads();
-    while (!WaitUntilIdle(ONE_MINUTE)) {  // this function has no way to wait without a limit
+    while (!WaitUntilIdle(ONE_MINUTE)) {  // WaitUntilIdle() cannot wait without a limit, so call it again
     }
     TerminateThreads();
     JobThreadProc();  // processes the hosts on this thread if the system could not create any worker thread

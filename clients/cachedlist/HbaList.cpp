@@ -71,8 +71,8 @@ void CHbaList::TerminateDiscovery()
     m_expiryThread.Terminate();
     m_fillThread.Terminate();
     {
-        // Clear the list before HBADisc_Terminate() clears the list of discovery. Otherwise a running handlePush()
-        // would not find the ports any more, and would report all of them as missing.
+        // Clear this list before HBADisc_Terminate() clears the list of the discovery client. In the reverse order, a
+        // running handlePush() would not find the ports any more, and would report all of them as missing.
         const std::lock_guard lock(m_listLock);
         m_entries.clear();
         m_registered = m_started = false;

@@ -46,7 +46,8 @@ constexpr char EXPIRATION_KEY[] = "EXP_TIME";
 constexpr int32_t DEFAULT_EXPIRATION = 1800;  // in seconds
 constexpr int32_t MIN_EXPIRATION = 10;        // in seconds
 
-// The settings file and the calling program can contain any number. HBALIST_EXPIRE_NEVER is the smallest valid one.
+// Returns the default for an invalid expiration time, which can come from the settings or from the calling program.
+// HBALIST_EXPIRE_NEVER is the smallest valid value.
 static int32_t replaceInvalidExpiration(int32_t seconds)
 {
     return seconds < HBALIST_EXPIRE_NEVER ? DEFAULT_EXPIRATION : seconds;
@@ -94,8 +95,8 @@ static void waitForEndOfCycle()
         riz_usleep(PAUSE_US);
 }
 
-// While m_runningRemovals is not 0, pushes do not change the list. Otherwise the callback would receive the ports of
-// the removed hosts as HBALIST_UNDISCOVERED, and not as HBALIST_REMOVED.
+// While m_runningRemovals is not 0, pushes do not change the list. If they did, the callback would receive the event
+// HBALIST_UNDISCOVERED for the ports of the removed hosts, and not HBALIST_REMOVED.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
     constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
@@ -109,7 +110,8 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfCycle();
     m_isExpirySkipped = true;
-    // Do this before the removal cycle starts, because the push at the end of this cycle must update the list.
+    // Decrement the number before the removal cycle starts, because the push at the end of this cycle must update the
+    // list.
     --m_runningRemovals;
     startCycleAfterRemoval();
     return hasRemovedHost;

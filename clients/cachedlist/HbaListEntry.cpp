@@ -33,7 +33,7 @@ static bool updateValue(Value& field, const Value& newer)
     return true;
 }
 
-// Like the function above, for texts. The bytes after the NUL are not compared.
+// Like updateValue() above, for texts. The bytes after the NUL are not compared.
 template <size_t SIZE>
 static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
 {
@@ -115,7 +115,7 @@ static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEn
     return isSameText(a.name, b.name) && isSameText(a.alias, b.alias) && !((a.flags ^ b.flags) & STATE);
 }
 
-// Returns whether both lists contain the same targets, in any order. This is fast if the order is the same, as usual.
+// Returns whether both lists contain the same targets, in any order. Usually the order is the same, which is fast.
 static bool haveSameTargets(const Targets& cached, const Targets& newer, decltype(isSameTarget)* same = isSameTarget)
 {
     return std::ranges::is_permutation(cached, newer, same);

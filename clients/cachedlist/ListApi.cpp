@@ -12,8 +12,8 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), they also let discovery
-// read the file of CIM hosts again.
+// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these functions also read
+// the file of CIM hosts again.
 static void buildListWithCimHosts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t CIM_UPDATE_DELAY_US = 2'000'000;
@@ -161,7 +161,7 @@ int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list)
     return HBADisc_GetOOBHostList(list);
 }
 
-// Host names with wide characters are not supported.
+// The next two functions do nothing, because host names with wide characters are not supported.
 int HBAList_AddOOBHostW(wchar_t*, uint32_t)
 {
     return 0;

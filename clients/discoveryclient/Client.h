@@ -42,8 +42,8 @@ public:
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 
     // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. Call this function
-    // before you request a discovery cycle. Otherwise this process could miss the push at the end of the cycle, because
-    // the daemon sends it only to registered clients.
+    // before you request a discovery cycle. The daemon sends the push at the end of the cycle only to registered
+    // clients, so a client that registers too late could miss this push.
     void waitForRegistrations();
 
     // Returns the current list. It is empty before Startup() and after Terminate(). A forked child continues with the
@@ -101,8 +101,9 @@ private:
     // The number of calls of Terminate(). Each thread and each request remembers the value with which it began, and
     // stops when m_generation has changed.
     std::atomic<uint32_t> m_generation = 0;
-    // The number of the latest list. By these numbers, an older list never replaces a newer list. If this process
-    // requests a list, the list gets its number before the request. A pushed list gets its number when it has arrived.
+    // The number of the latest list. UpdateDiscoveryLists() compares these numbers, so that an older list never
+    // replaces a newer list. If this process requests a list, the list gets its number before the request. A pushed
+    // list gets its number when it has arrived.
     std::atomic<uint64_t> m_lastNumber = 0;
 
     std::mutex m_lock;                 // guards the members below; not held during socket I/O or callbacks

@@ -44,8 +44,8 @@ bool DiscoveryClient::waitForStartup(uint32_t generation)
     return isCurrent(generation);
 }
 
-// Waits until somebody has started a daemon, and sends the request to register. Returns an empty descriptor if
-// Terminate() is called.
+// Waits until another daemon is running, connects to it, and sends the request to register. This function does not
+// start a daemon itself. Returns an empty descriptor if Terminate() is called.
 Descriptor DiscoveryClient::connectToNextDaemon(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
@@ -82,7 +82,8 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
 
 // Called after the thread has connected to another daemon. If this process is still waiting for the end of a requested
 // cycle or directed update, the push that reports this end may have been lost with the former connection. The function
-// then starts a discovery cycle, so that another push follows. Scheduled cycles may be switched off.
+// then starts a discovery cycle, because another push follows at its end. Without this cycle, there might be no other
+// push, because scheduled cycles can be switched off.
 void DiscoveryClient::requestCycleForLostReply()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
@@ -219,14 +220,16 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
 //
 // The first push after a registration also completes a requested cycle, because this thread may have missed the push at
 // the end of the cycle. While this process is still waiting for the end of a requested cycle, the function returns
-// false. Otherwise the callback would report the end of this cycle too early.
+// false, so that the callback does not report the end of this cycle too early.
 bool DiscoveryClient::completeRequests(uint32_t reason, bool isFirst)
 {
     uint32_t completed = STATE_PENDING;
     if (isFirst || reason & DISC_REASON_FORCED)
         completed |= STATE_FORCED_CYCLE;
     const uint32_t formerState = m_state.fetch_and(~completed);
-    return formerState & completed && !(formerState & ~completed & STATE_FORCED_CYCLE);
+    const bool hasCompletedRequest = formerState & completed;
+    const bool isWaitingForCycle = formerState & ~completed & STATE_FORCED_CYCLE;
+    return hasCompletedRequest && !isWaitingForCycle;
 }
 
 // Returns the reason to pass to the callback, or 0 if the callback must not be called. The returned reason, the mask of

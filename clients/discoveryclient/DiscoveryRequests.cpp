@@ -116,8 +116,8 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 
 // ---- Hosts
 
-// Like ConnectToServer(), but only one thread at a time can connect. Otherwise several threads could start a daemon at
-// the same time.
+// Like ConnectToServer(), but only one thread at a time can connect. This prevents several threads from starting a
+// daemon at the same time.
 static Descriptor connectOneAtATime(DaemonRequest request)
 {
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> connectLock;

@@ -58,7 +58,7 @@ TEST(DiscLog, ContainsTheLinesThatTheSettingsChoose)
     disco_printf(DISC_LOG_SLOW, nullptr, "next");
     OpenDiscoLog();  // the log is already open, so no second banner is written
 
-    const std::string cutLine(500, 'x');
+    const std::string cutLine(500, 'x');  // the time and the line end need the other 11 of 511 characters
     EXPECT_EQ(readLogWithoutTimes(),
               "before\n"
               "\n[ DATE TIME: DIREZE DISCOVERY VERSION 14.0.326.24 ]\n\n"

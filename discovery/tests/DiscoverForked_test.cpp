@@ -20,9 +20,10 @@ TEST_F(ForkedDiscover, ChildCanReadPortsWhileAThreadOfItsParentHoldsALock)
 {
     // The global mutexes of HbaList.h are held while entries are copied or changed. A child would wait forever for such
     // a mutex if another thread of its parent held it during the fork.
+    constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
     constexpr bool LOCAL_ONLY = true;
     CHbaDiscover discovery;
-    ASSERT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
+    ASSERT_TRUE(discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
     while (!canReadAllPorts(discovery))
         usleep(1000);
 

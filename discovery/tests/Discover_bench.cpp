@@ -17,14 +17,17 @@
 #include "simulation/testing/AdapterTest.h"
 
 namespace {
+// Discovery of the local ports. The functions run one cycle, and wait for the callback at its end.
 struct Engine {
     Engine()
     {
-        sem_init(&callbackReceived, 0, 0);
+        constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+        constexpr bool LOCAL_ONLY = true;
+        sem_init(&callbackReceived, /* pshared */ 0, /* value */ 0);
         discovery.RegisterCallBack(
             [](uint32_t, void* self) { sem_post(&static_cast<Engine*>(self)->callbackReceived); }, DISC_REASON_EVERY,
             this);
-        discovery.Startup(0, DISC_NO_OUT_OF_BAND, true);
+        discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY);
         sem_wait(&callbackReceived);
     }
     void runFullCycle()
@@ -34,7 +37,8 @@ struct Engine {
     }
     void runLiteCycle()
     {
-        discovery.ChangeDiscoveryInterval(3600);  // a new interval begins with a lite cycle
+        constexpr uint32_t ONE_HOUR = 3600;
+        discovery.ChangeDiscoveryInterval(ONE_HOUR);  // a new interval begins with a lite cycle
         sem_wait(&callbackReceived);
     }
 
@@ -70,9 +74,9 @@ static void localCalls(benchmark::State& state)
             RM_LocalPort request{.adapterIndex = boards[i], .word2 = count};
             HBA_info_v4 info;
             RM_GetLocalHBAInfoV4(&request, &info);
-            CHbaEntry port(info, true);
-            AddTargetInfo(&port, &worker, true, true);
-            AddVPortInfo(&port, &worker, true);
+            CHbaEntry port(info, /* localPort */ true);
+            AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND);
+            AddVPortInfo(&port, &worker, IN_BAND);
         }
     }
     RM_ExitLib();
@@ -84,6 +88,7 @@ BENCHMARK(localCalls)
 
 // ---- With virtual ports
 
+// Calls measure() while each port has virtual ports. The argument of the benchmark is their number for each port.
 static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark::State&))
 {
     RM_InitLib();

@@ -43,6 +43,8 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
 {
     // Five threads use discovery without a pause, while the test starts and ends discovery 20 times.
     constexpr uint32_t PORTS = 2;
+    constexpr uint32_t INTERVAL = 5;   // in seconds
+    constexpr uint32_t ALL_ITEMS = 0;  // for DirectedDiscoveryUpdate()
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G5));
     std::atomic<int> callbacks = 0;
     discovery.RegisterCallBack([](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); },
@@ -51,9 +53,9 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     repeatOnThread([&] { discovery.KillDiscoveryCycle(/* giveUp */ false); });
     repeatOnThread([&] {
         discovery.PauseDiscovery();
-        discovery.ChangeDiscoveryInterval(5);
+        discovery.ChangeDiscoveryInterval(INTERVAL);
     });
-    repeatOnThread([&] { discovery.DirectedDiscoveryUpdate(port, 0); });
+    repeatOnThread([&] { discovery.DirectedDiscoveryUpdate(port, ALL_ITEMS); });
     repeatOnThread([&] {
         const auto ports = discovery.GetCurrentHbaList();
         EXPECT_TRUE(!ports || ports->GetCount() <= PORTS) << "the list has more ports than the host";
@@ -63,7 +65,7 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     // Each round lasts a little longer, so that discovery ends at another moment. Out-of-band discovery runs in every
     // second round.
     for (int round = 0; round < 20; ++round) {
-        EXPECT_TRUE(discovery.Startup(5, round % 2 ? 5 : DISC_NO_OUT_OF_BAND, ALL_HOSTS));
+        EXPECT_TRUE(discovery.Startup(INTERVAL, round % 2 ? INTERVAL : DISC_NO_OUT_OF_BAND, ALL_HOSTS));
         std::this_thread::sleep_for(round * 2ms);
         discovery.Terminate();
         const int callbacksBefore = callbacks;

@@ -256,11 +256,13 @@ static std::string readNewLogMessages()
 
 TEST(HbaListMerge, ListTakesOverResultsOfACycle)
 {
-    // Each row merges the ports that a cycle has found into the main list. A final merge removes the ports that the
-    // cycle has not found. But a port stays if discovery has also found it in the other way.
+    // Each row merges the ports that a cycle has found into the main list. After the end of the cycle, the merge also
+    // removes the ports that the cycle has not found. But a port remains if it can still be managed in the other way:
+    // through a proxy after an in-band cycle, or in band after an out-of-band cycle.
 
-    // The bits of DISCO_LOG_MODE select the log lines about in-band and out-of-band cycles.
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "0x12");
+    // The log contains the lines about in-band and out-of-band cycles.
+    const std::string logMode = std::to_string(DISC_LOG_IN_BAND | DISC_LOG_OOB);
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", logMode.c_str());
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", LOG_FILE);
     OpenDiscoLog();
     const std::string REMOVED = " -- removed from discovery list\n";
@@ -285,7 +287,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = {inBandPort(2)},
          .found = {inBandPort(1, "there"), inBandPort(3)},
          .inBand = IN_BAND,
-         .final = INTERMEDIATE,
+         .final = CYCLE_RUNNING,
          .isChanged = true,
          .isModified = true,
          .expectedList = "1 2 3 ",
@@ -295,7 +297,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = allKinds,
          .found = allKinds,
          .inBand = IN_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = false,
          .isModified = false,
          .expectedList = "1 2 3 4 5 6! 7! "},
@@ -303,7 +305,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = {localPort(1)},
          .found = {localPort(1, HBA_PORTSTATE_LINKDOWN)},
          .inBand = IN_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = true,
          .isModified = false,
          .expectedList = "1 "},
@@ -311,7 +313,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = {proxyOnlyPort(5), proxyOnlyPort(6)},
          .found = {inBandPort(5, "there"), inBandPort(6, "there")},
          .inBand = IN_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = true,
          .isModified = false,
          .expectedList = "5 6 "},
@@ -319,7 +321,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = allKinds,
          .found = {},
          .inBand = IN_BAND,
-         .final = INTERMEDIATE,
+         .final = CYCLE_RUNNING,
          .isChanged = false,
          .isModified = false,
          .expectedList = "1 2 3 4 5 6! 7! "},
@@ -327,16 +329,16 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = allKinds,
          .found = {},
          .inBand = OUT_OF_BAND,
-         .final = INTERMEDIATE,
+         .final = CYCLE_RUNNING,
          .isChanged = false,
          .isModified = false,
          .expectedList = "1 2 3 4 5 6! 7! "},
-        // Port 2 stays because its adapter has overheated. Port 5 can still be managed through its proxy.
+        // Port 2 remains because its adapter has overheated. Ports 5 to 7 can still be managed through their proxy.
         {.situation = "an in-band cycle that has ended and found nothing",
          .listed = allKinds,
          .found = {},
          .inBand = IN_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = true,
          .isModified = false,
          .expectedList = "2 5! 6! 7! ",
@@ -348,7 +350,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = allKinds,
          .found = {},
          .inBand = OUT_OF_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = true,
          .isModified = false,
          .expectedList = "1 2 3 4 5 ",
@@ -359,7 +361,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = {inBandPort(3, "", LINK_STATUS_OVERHEATED)},
          .found = {},
          .inBand = IN_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = true,
          .isModified = false,
          .expectedList = "",
@@ -368,7 +370,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .listed = {proxyAndInBandPort(5)},
          .found = {},
          .inBand = IN_BAND,
-         .final = FINAL,
+         .final = CYCLE_ENDED,
          .isChanged = false,
          .isModified = false,
          .expectedList = "5! "},
@@ -390,10 +392,10 @@ TEST(HbaListMerge, FinalMergeAddsPortsThatWereRemovedAfterAnIntermediateMerge)
 {
     CHbaList mainList, results;
     fillList(results, {inBandPort(1), inBandPort(2)});
-    EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, INTERMEDIATE));
-    EXPECT_FALSE(mainList.MergeLists(results, IN_BAND, INTERMEDIATE)) << "the main list already has all results";
+    EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING));
+    EXPECT_FALSE(mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING)) << "the main list already has all results";
 
     mainList.RemoveEntry(wwn(1));
-    EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, FINAL));
+    EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, CYCLE_ENDED));
     EXPECT_EQ(numbersOf(mainList), (std::vector{1, 2}));
 }

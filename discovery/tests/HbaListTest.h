@@ -15,9 +15,6 @@
 // For the constructor of CHbaEntry
 constexpr bool LOCAL_PORT = true, REMOTE_PORT = false;
 
-// For CHbaList::MergeLists(): whether the cycle has ended
-constexpr bool FINAL = true, INTERMEDIATE = false;
-
 // Returns a WWN with this last byte and this first byte. The other bytes are 0.
 constexpr HBA_NAME wwn(uint8_t number, uint8_t firstByte = 0x10)
 {

@@ -442,7 +442,7 @@ TEST(HbaListThreads, CanFillAListWhileItIsMerged)
         });
     threads.emplace_back([&] {
         do {
-            mainList.MergeLists(results, IN_BAND, INTERMEDIATE);
+            mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING);
         } while (finishedPorts < PORTS);
     });
     threads.emplace_back([&] {
@@ -455,7 +455,7 @@ TEST(HbaListThreads, CanFillAListWhileItIsMerged)
         thread.join();
 
     // Each port was taken by exactly one worker, and the last merge completes the main list.
-    mainList.MergeLists(results, IN_BAND, FINAL);
+    mainList.MergeLists(results, IN_BAND, CYCLE_ENDED);
     EXPECT_EQ(finishedPorts, PORTS);
     EXPECT_EQ(mainList.GetCount(), uint32_t(PORTS));
 }

@@ -167,13 +167,14 @@ protected:
 TEST_F(HostFiles, LoseOnlyRemovedHostsAndKeepTheirPermissions)
 {
     constexpr int REMOVED = 1, NOT_LISTED = 0;
+    constexpr mode_t HOST_LIST_PERMISSIONS = 0604, CIM_LIST_PERMISSIONS = 0600;
 
     // The host list contains the host 10.1.2.3 twice, with different TCP ports. Both lines must be removed. The TCP
     // port that the caller passes does not matter.
     const std::string otherLines = "# 10.1.2.3\nmyhost\n10.1.2.30 # hostB\n", lastLine = "10.1.2.4";
     writeFile(OOB_HOSTS_FILE,
               "10.1.2.3 # hostA\n[fe80::2]:5000 # hostC\n" + otherLines + "  10.1.2.3:24000\n" + lastLine);
-    setPermissions(OOB_HOSTS_FILE, 0604);
+    setPermissions(OOB_HOSTS_FILE, HOST_LIST_PERMISSIONS);
     EXPECT_EQ(discoverer.RemoveOOBHost("10.1.2.3:23334"), REMOVED);
     EXPECT_EQ(readFile(OOB_HOSTS_FILE), "[fe80::2]:5000 # hostC\n" + otherLines + lastLine);
     EXPECT_EQ(discoverer.RemoveOOBHost(" [fe80::2]:1 "), REMOVED);
@@ -184,23 +185,23 @@ TEST_F(HostFiles, LoseOnlyRemovedHostsAndKeepTheirPermissions)
         EXPECT_EQ(discoverer.RemoveOOBHost(host), NOT_LISTED) << host;
     EXPECT_EQ(discoverer.RemoveOOBHost(nullptr), NOT_LISTED);
     EXPECT_EQ(readFile(OOB_HOSTS_FILE), otherLines + lastLine);
-    EXPECT_EQ(readPermissions(OOB_HOSTS_FILE), 0604u);
+    EXPECT_EQ(readPermissions(OOB_HOSTS_FILE), HOST_LIST_PERMISSIONS);
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_INVALID)
         << "hosts cannot be added while out-of-band discovery is not running";
 
-    // Hosts with a CIM server are listed in a file of their own, to which the same rules apply. They can never be
-    // added.
+    // Hosts with a CIM server are listed in another file. They are removed in the same way as the hosts above, but can
+    // never be added.
     CIMCredentials host{"10.1.2.5"};
     const std::string otherCimHosts = "10.1.2.50,5989\n";
     EXPECT_EQ(discoverer.RemoveCimHost(&host), NOT_LISTED);
     writeFile(CIM_HOSTS_FILE, "10.1.2.5,5989,user,ns,hostA,secret\n" + otherCimHosts);
-    setPermissions(CIM_HOSTS_FILE, 0600);
+    setPermissions(CIM_HOSTS_FILE, CIM_LIST_PERMISSIONS);
     EXPECT_EQ(discoverer.RemoveCimHost(&host), REMOVED);
     EXPECT_EQ(discoverer.RemoveCimHost(&host), NOT_LISTED);
     EXPECT_EQ(discoverer.RemoveCimHost(nullptr), NOT_LISTED);
     EXPECT_EQ(discoverer.AddCimHost(&host), OOB_HOST_INVALID);
     EXPECT_EQ(readFile(CIM_HOSTS_FILE), otherCimHosts);
-    EXPECT_EQ(readPermissions(CIM_HOSTS_FILE), 0600u);
+    EXPECT_EQ(readPermissions(CIM_HOSTS_FILE), CIM_LIST_PERMISSIONS);
 }
 
 TEST_F(HostFiles, AreNotChangedIfTheirLockIsNotAvailable)
@@ -217,7 +218,7 @@ TEST_F(HostFiles, AreNotChangedIfTheirLockIsNotAvailable)
     std::filesystem::remove(lock);
 }
 
-// The hosts of these tests belong to groups, which are the second number of the address.
+// The hosts of the next test belong to groups. The second number of an address is the number of the group.
 static constexpr int HOSTS_PER_GROUP = 25;
 static std::string addressOf(int group, int host)
 {
@@ -239,8 +240,7 @@ static pid_t addHostsInOtherProcess(int group)
 
 TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
 {
-    // The host list contains the hosts of groups 0 and 1, and one more host. The group is the second number of an
-    // address.
+    // The host list contains the hosts of groups 0 and 1, and one more host.
     constexpr int REMOVED_GROUPS[] = {0, 1}, ADDED_GROUPS[] = {2, 3};
     constexpr int REMOVED = 1;
     std::string lines;

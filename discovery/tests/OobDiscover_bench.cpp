@@ -15,7 +15,7 @@
 #include "discovery/PortWorker.h"
 #include "simulation/testing/AdditionalHost.h"
 
-static constexpr int HOSTS = 20, PORTS = 10;  // the number of ports of each host
+static constexpr int HOSTS = 20, PORTS = 10;  // each host has this number of ports
 
 // Returns the address of a remote host. Each host also has its own port names.
 static std::string addressOf(int host)
@@ -23,8 +23,10 @@ static std::string addressOf(int host)
     return "10.54.0." + std::to_string(2 + host);
 }
 
+// Starts the hosts with their agents, and waits until all agents are ready.
 static void startHosts(std::deque<sim::AdditionalHost>& hosts)
 {
+    constexpr char READY[] = "ready\n";  // each agent writes this text to the pipe when it is ready
     const std::filesystem::path folder = "/tmp/hosts", program = std::filesystem::read_symlink("/proc/1/exe");
     std::filesystem::create_directory(folder);
     std::filesystem::copy_file("simulation/scenarios/kinds.scn", folder / "kinds.scn",
@@ -40,12 +42,13 @@ static void startHosts(std::deque<sim::AdditionalHost>& hosts)
                                                     std::to_string(ready[1])});
     }
     std::string replies;
-    for (char byte; replies.size() < HOSTS * strlen("ready\n") && read(ready[0], &byte, 1) == 1;)
+    for (char byte; replies.size() < HOSTS * strlen(READY) && read(ready[0], &byte, 1) == 1;)
         replies += byte;
 }
 
 namespace {
 
+// Replaces DiscoveryRun. It only stores the main list.
 struct Owner : DiscoveryOwner {
     std::shared_ptr<CHbaList> GetMainList() const override { return ports; }
     void DoCallBack(bool, bool, bool) override {}
@@ -56,6 +59,7 @@ struct Owner : DiscoveryOwner {
     std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
 };
 
+// The remote hosts, and out-of-band discovery of their ports.
 struct Hosts {
     Hosts()
     {
@@ -73,11 +77,13 @@ struct Hosts {
 
     void runCycle()
     {
+        constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+        constexpr int ONE_MINUTE = 60'000;
         if (discoverer.GetDiscoveryState())
             discoverer.StartDiscoveryCycle();
         else
-            discoverer.Startup(0);
-        discoverer.WaitUntilIdle(60000);
+            discoverer.Startup(ON_REQUEST);
+        discoverer.WaitUntilIdle(ONE_MINUTE);
     }
 
     std::deque<sim::AdditionalHost> hosts;
@@ -107,8 +113,8 @@ static void remoteCalls(benchmark::State& state)
         for (const auto& [name, port] : *hosts.owner.ports) {
             CHbaEntry copy = port;
             GetRemotePortAttr(&copy, &worker);
-            AddTargetInfo(&copy, &worker, false, false);
-            AddVPortInfo(&copy, &worker, false);
+            AddTargetInfo(&copy, &worker, KNOWN_TARGETS, OUT_OF_BAND);
+            AddVPortInfo(&copy, &worker, OUT_OF_BAND);
         }
     }
 }

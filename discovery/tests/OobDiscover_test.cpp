@@ -45,8 +45,8 @@ protected:
     static std::string hostListPath() { return std::string(gInstallDir) + "hbahosts.lst"; }
     static void writeHostList(const char* lines) { ASSERT_TRUE(replaceFile(hostListPath().c_str(), lines)); }
 
-    // Begins a scheduled cycle at once, because a new interval begins with a cycle. The next one follows only after an
-    // hour.
+    // Starts a scheduled cycle at once, because a new interval begins with a cycle. The next cycle follows only after
+    // an hour.
     void startScheduledCycle() { discoverer->ChangeDiscoveryInterval(ONE_HOUR); }
 
     PortCounts countPorts()
@@ -94,8 +94,8 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     runCycle(*discoverer);
     EXPECT_FALSE(discoverer->DiscoveryListChanged()) << "nothing has changed since the last report";
 
-    // The second host ends during a cycle, while it is reading the attributes of its port. It loses the port, which
-    // comes back with the host.
+    // The second host ends during a cycle, before it has returned the attributes of its port. The cycle must remove
+    // this port from the list. After the host has started again, the next cycle must add the port again.
     second.replyNormally();
     second.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 60'000);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
@@ -140,11 +140,12 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // The second host replies after 7 seconds. The results of a running cycle are listed every 3 seconds, which is 2
-    // seconds before each intermediate report.
+    // The second host replies after 7 seconds. A running cycle adds the ports that it has found to the list every 3
+    // seconds, which is 2 seconds less than `intermediateInterval`. So the ports of the first host must be listed
+    // early.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;
-    discoverer->Startup(0);
+    discoverer->Startup(ON_REQUEST);
     while (countPorts() != PORTS_OF_FIRST_HOST || !discoverer->DiscoveryListChanged())
         std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE) << "the cycle must still be running";
@@ -163,7 +164,7 @@ TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
         if (owner.callbacks == 0)
             portsInFirstCallback.set_value(countPorts());
     };
-    owner.intermediateInterval = 5;  // in seconds: how often a running cycle reports its results
+    owner.intermediateInterval = 5;
 
     // A link of the first host is unplugged. The second host lists its port, but does not return the attributes of the
     // port. The change of the first host must be reported while the cycle waits for the second one.
@@ -187,12 +188,11 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
 
     // The second host does not reply. The cycle is stopped while it waits for this host, and must not change the list.
-    constexpr bool GIVE_UP = true;  // do not wait endlessly for the end of the cycle
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     discoverer->Startup(ONE_HOUR);
     waitForRequest(second);
     auto start = std::chrono::steady_clock::now();
-    discoverer->KillDiscoveryCycle(GIVE_UP);
+    discoverer->KillDiscoveryCycle(GIVE_UP_LATER);
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
     EXPECT_EQ(countPorts(), NO_PORTS) << "a stopped cycle must not change the list";
 
@@ -212,13 +212,12 @@ TEST_F(OobDiscovery, PortsStayIfNoWorkerCanBeStarted)
 {
     // A cycle is stopped, which also ends its workers. So the next cycle needs new threads, but cannot start any. It
     // must not remove the ports that it has not read.
-    constexpr bool GIVE_UP = true;  // do not wait endlessly for the end of the cycle
     runCycle(*discoverer);
     second.delayReplies(opcodes::PORT_LIST, 500);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     const NoMoreThreads noMoreThreads;
-    discoverer->KillDiscoveryCycle(GIVE_UP);
+    discoverer->KillDiscoveryCycle(GIVE_UP_LATER);
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }

@@ -10,6 +10,8 @@
 
 #include "discovery/OobDiscover.h"
 
+constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+
 struct TestOwner : DiscoveryOwner {
     std::shared_ptr<CHbaList> GetMainList() const override { return ports; }
     void DoCallBack(bool changed, bool forced, bool intermediate) override
@@ -41,6 +43,6 @@ inline void runCycle(COOBHbaDiscover& discoverer)
     if (discoverer.GetDiscoveryState())
         EXPECT_TRUE(discoverer.StartDiscoveryCycle());
     else
-        discoverer.Startup(0);
+        discoverer.Startup(ON_REQUEST);
     waitForCycle(discoverer);
 }

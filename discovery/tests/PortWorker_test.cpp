@@ -12,11 +12,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// For AddTargetInfo() and AddVPortInfo()
-constexpr bool REFRESH = true, NO_REFRESH = false;
-
-// A port of a remote host, which is read through the agent of this host. The host has the same adapters as the local
-// one, with other names. The port has one virtual port.
+// A port of a remote host, which is read through the agent of this remote host. The remote host has the same adapters
+// as the local host, but the names of its ports are different. The port has one virtual port.
 class RemotePort : public AdapterTest {
 protected:
     RemotePort()
@@ -50,7 +47,7 @@ protected:
     }
 
     // Both functions read the port into the entry `port`.
-    uint32_t readTargets() { return AddTargetInfo(&port, &worker, NO_REFRESH, OUT_OF_BAND); }
+    uint32_t readTargets() { return AddTargetInfo(&port, &worker, KNOWN_TARGETS, OUT_OF_BAND); }
     RM_STATUS readVPorts() { return AddVPortInfo(&port, &worker, OUT_OF_BAND); }
 
     sim::TestAgent agent{"port-worker=10.51.0.2",
@@ -134,7 +131,7 @@ TEST_F(RemotePort, WorkerKeepsListsUntilItsRequestHasEnded)
     const auto results = std::make_shared<CHbaList>(), slowPorts = std::make_shared<CHbaList>();
     ports->AddEntry(port);
     jobs.Set({.ports = std::move(ports), .results = results, .slowPorts = slowPorts});
-    pool.AdjustThreadCount(1, PortDiscoveryThreadProc, &jobs);
+    pool.AdjustThreadCount(/* count */ 1, PortDiscoveryThreadProc, &jobs);
     pool.EnableThreads();
     while (agent.receivedRequests().empty())
         std::this_thread::sleep_for(20ms);

@@ -106,7 +106,7 @@ public:
     }
 
     void setCallbackEnabled(bool isEnabled) { BOE_RegisterCallBack(id, isEnabled ? callback : nullptr, this); }
-    // By default, sets globalFlag, because only drivers before version 8 support parameters of single ports.
+    // Sets globalFlag by default, because only drivers before version 8 support parameters of single ports.
     BOE_RESULT addPort(const std::string& host, HBA_NAME port, HBA_NAME hostAddress = {}, int32_t globalFlag = 1) const
     {
         BOE_BATCH_ARG argument{port, hostAddress, globalFlag};
@@ -137,8 +137,8 @@ public:
         return m_events;
     }
     size_t count(BOE_CALLBACK_REASON reason) const { return countEvents(events(), reason); }
-    // Returns the events of a host as texts: the reason, and the status if it is not RM_STATUS_OK. An
-    // example is "FWDL_FAILED with RM_STATUS_ERROR_CHECKSUM".
+    // Returns the events of a host as texts: the reason, and the status if it is not RM_STATUS_OK. An example is
+    // "FWDL_FAILED with RM_STATUS_ERROR_CHECKSUM".
     Texts formatHostEvents(const std::string& host) const
     {
         Texts texts;
@@ -180,7 +180,8 @@ private:
     {
         Batch& batch = *static_cast<Batch*>(self);
         EXPECT_EQ(id, batch.id);
-        EXPECT_EQ(record == nullptr, reason <= BOE_CB_PREEXEC_DONE);
+        const bool concernsWholeJob = reason == BOE_CB_JOB_DONE || reason == BOE_CB_PREEXEC_DONE;
+        EXPECT_EQ(record == nullptr, concernsWholeJob) << "only events of a host or a port must have a record";
         Event event{reason};
         if (record && batch.m_type == BOE_JOB_DRIVER_PARAMS) {
             const auto& entry = record->param.paramEntry;

@@ -159,8 +159,8 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     batch.addPort("other", REMOTE_PORT, agent.host());
     batch.addPort(BOE_LOCAL_HOST, localPort);
 
-    // The agent does not reply to the first request for the result of the download. So the download takes half a
-    // minute.
+    // The agent does not reply to the first request for the result of the download. The request times out after half a
+    // minute, so the download takes that long.
     agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
     agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);

@@ -19,19 +19,21 @@ protected:
         Batch batch(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, NEW_VERSION));
         for (const sim::Port* adapter : adapters)
             batch.addPort(BOE_LOCAL_HOST, wwpnOf(*adapter));
+        constexpr int ALL_BOARDS = -1;
         sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
         sim::resetCallCounts();
         BOE_ExecuteBatchJob(batch.id);
-        while (sim::callCount(-1, "KDL_ResetAdapter") == 0)
+        while (sim::callCount(ALL_BOARDS, "KDL_ResetAdapter") == 0)
             std::this_thread::sleep_for(1ms);
         endProcess();
     }
     void checkThatOnlyOneAdapterWasWritten() const
     {
         constexpr int WRITE_OBJECT = 0x1AC;  // the configuration command that writes firmware
-        Batch::Texts versions;               // of the adapters that have received such a command
+        constexpr char ANY_CALL[] = "";
+        Batch::Texts versions;  // of the adapters that have received such a command
         for (const sim::Port* adapter : adapters)
-            if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
+            if (sim::callCount((*adapter)->board, ANY_CALL, WRITE_OBJECT))
                 versions.push_back(readFirmwareVersion(LOCAL_HOST, wwpnOf(*adapter)));
         EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }

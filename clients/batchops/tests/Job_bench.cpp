@@ -17,6 +17,7 @@ static double readHeapMegabytes()
     return double(memory.uordblks + memory.hblkhd) / (1 << 20);
 }
 
+// Adds this number of hosts to the job. Each host has this number of ports, and the address of the same agent.
 static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME address)
 {
     for (int64_t host = 0; host < hosts; ++host)
@@ -24,15 +25,18 @@ static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME 
             batch.addPort("host " + std::to_string(host), {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, port}}, address);
 }
 
-// All hosts are names of the same agent, which rejects each download after a delay.
+// Measures a job with 60 hosts. All hosts are names of the same agent, which rejects each download after a delay. If
+// the argument of the benchmark is 1, the job has another host, which does not reply.
 static void measureDownloads(benchmark::State& state)
 {
+    constexpr int HOSTS = 60, PORTS_PER_HOST = 5, WORKERS = 15;
+    const int64_t silentHosts = state.range(0);
     RM_InitLib();
     const sim::TestAgent agent("batch=10.67.0.2"), silentAgent("batch=10.67.0.3");
     const TestFolder folder;
     Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7")));
-    addHosts(batch, 60, 5, agent.host());
-    if (state.range(0))
+    addHosts(batch, HOSTS, PORTS_PER_HOST, agent.host());
+    if (silentHosts)
         batch.addPort("a silent one", {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}}, silentAgent.host());
     BOE_PreExecuteBatchJob(batch.id, WAIT);
 
@@ -40,25 +44,31 @@ static void measureDownloads(benchmark::State& state)
     agent.delayReplies(opcodes::DOWNLOAD_AS_TEST, 200);
     silentAgent.carryOutWithoutReply(opcodes::DOWNLOAD_AS_TEST);
 
+    // Add up the durations of all downloads. Each worker processes one host at a time, so the start and the end of a
+    // download are reported on the same thread.
     std::mutex lock;
     std::chrono::duration<double> sum{};
     Clock::time_point lastEnd;
     batch.afterRecorded = [&](const Batch::Event& event) {
         static thread_local Clock::time_point start;
         const std::lock_guard locked(lock);
-        if (event.reason == BOE_CB_FWDL_START)
+        if (event.reason == BOE_CB_FWDL_START) {
             start = Clock::now();
-        else if (event.host.starts_with("host"))
-            sum += (lastEnd = Clock::now()) - start;
+        } else if (event.host.starts_with("host")) {
+            lastEnd = Clock::now();
+            sum += lastEnd - start;
+        }
     };
     const Clock::time_point begin = Clock::now();
     for (auto _ : state)
         batch.runToEnd();
-    state.counters["of the downloads' sum by the free workers"] = (lastEnd - begin) / (sum / (15 - state.range(0)));
+    state.counters["of the downloads' sum by the free workers"] = (lastEnd - begin) / (sum / (WORKERS - silentHosts));
     RM_ExitLib();
 }
 BENCHMARK(measureDownloads)->ArgName("silent hosts")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kMillisecond);
 
+// Measures how long a job needs to copy its file to all hosts, and how much memory it needs. The arguments of the
+// benchmark are the size of the file in megabytes, and the number of hosts.
 static void measureCopies(benchmark::State& state)
 {
     RM_InitLib();
@@ -92,6 +102,7 @@ BENCHMARK(measureCopies)
     ->Iterations(1)
     ->Unit(benchmark::kMillisecond);
 
+// Measures 1000 jobs in succession, and whether they leave memory or threads behind.
 static void measureManyJobs(benchmark::State& state)
 {
     const TestFolder folder;

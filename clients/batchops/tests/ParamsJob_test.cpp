@@ -79,8 +79,8 @@ TEST_F(ParamsJob, SetsOnlyThePortWithoutTheGlobalFlag)
     Batch batch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=21"}));
     constexpr int32_t ONLY_THIS_PORT = 0, ALL_PORTS = 1;
     batch.addPort(BOE_LOCAL_HOST, firstPort, {}, ONLY_THIS_PORT);
-    batch.addPort(BOE_LOCAL_HOST, firstPort, {},
-                  ALL_PORTS);  // must have no effect, because the job has the port already
+    // The job already has this port, so the second call must have no effect.
+    batch.addPort(BOE_LOCAL_HOST, firstPort, {}, ALL_PORTS);
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents(BOE_LOCAL_HOST), ElementsAre(DPDL_START, DPDL_SUCCESS));
     EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 21u);
@@ -102,7 +102,9 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
         const char* situation;
         const char* count;
         std::string entries;
-        uint32_t expectedValue;  // of nodev-tmo after the job; the last entry that is read counts
+        // The value of nodev-tmo after the job. The last entry that the job reads sets this value. If the job reads no
+        // entry, the value of the last row remains.
+        uint32_t expectedValue;
     } rows[] = {
         {.situation = "more entries than the header says",
          .count = "2",

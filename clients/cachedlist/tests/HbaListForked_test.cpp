@@ -16,8 +16,8 @@ static void countAddedPort(uint32_t type, hbalist_entry_info*, void* ports)
         static_cast<std::counting_semaphore<>*>(ports)->release();
 }
 
-// In a child: starts and ends the list twice. Each time, the callback must receive both ports. Otherwise the child
-// waits until it is killed.
+// In a child: starts and ends the list twice. Each time, the callback must receive both ports. If a port is missing,
+// the child waits until it is killed.
 static bool canReceivePortsTwice()
 {
     std::counting_semaphore<> ports(0);

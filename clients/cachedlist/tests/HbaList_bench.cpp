@@ -28,7 +28,8 @@ static std::vector<std::string> createPorts(int64_t count, char linkStatus)
     std::vector<std::string> ports;
     for (int64_t i = 0; i < count; ++i) {
         std::string port = portBytes(uint8_t(i), {.targets = 16});
-        port[offsetof(hba_discovery_info, info.wwpn) + 6] = char(i >> 8);
+        constexpr size_t SECOND_LAST_BYTE = 6;  // of the WWPN; portBytes() sets only the last byte to the number
+        port[offsetof(hba_discovery_info, info.wwpn) + SECOND_LAST_BYTE] = char(i >> 8);
         port[offsetof(hba_discovery_info, linkStatus)] = i == count - 1 ? linkStatus : 0;
         for (int target = 0; target < 16; ++target)
             port += targetBytes("/dev/sd" + std::to_string(target));
@@ -73,14 +74,17 @@ BENCHMARK(measureUpdate)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
+// If the argument of the benchmark is 1, the callback belongs to the cached list. If it is 0, the callback belongs to
+// the discovery client.
 static void measureLinkChange(benchmark::State& state)
 {
+    const bool usesCachedList = state.range(0) != 0;
     RM_InitLib();  // reads where the start script of the daemon is
-    if (state.range(0)) {
+    if (usesCachedList) {
         HBAList_EnumHbas(countLinkChange, nullptr);
     } else {
         HBADisc_RegisterCallBack([](uint32_t, void*) { changes.release(); }, DISC_REASON_CHANGED, nullptr);
-        HBADisc_Startup(0);
+        HBADisc_Startup(/* interval */ 0);
     }
     HBADisc_StartDiscoveryCycle();
     sim::Port& port = sim::Store::get()->port(0);

@@ -30,7 +30,7 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     };
     ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
     HBADisc_RegisterCallBack(slowCallback, DISC_REASON_CHANGED, &m_callbacks);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     daemon.setPorts({portBytes(2), portBytes(3)});
     daemon.push(CYCLE_WITH_CHANGE);
@@ -56,7 +56,7 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
             return false;
         Callbacks callbacksInChild;
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &callbacksInChild);
-        if (!HBADisc_Startup(0) || callbacksInChild.takeCalls(1).at(0).ports != std::vector{4})
+        if (!HBADisc_Startup(UNUSED_INTERVAL) || callbacksInChild.takeCalls(1).at(0).ports != std::vector{4})
             return false;
         HBADisc_Terminate();
         return listedPorts().empty();
@@ -79,7 +79,7 @@ TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
     // The parent has read the first two of three ports. The child must be able to read the target of the second port,
     // and then the third port.
     const ScriptedDaemon daemon({portBytes(1), portBytes(2, {.targets = 1}) + targetBytes("sda"), portBytes(3)});
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     hba_discovery_info info;
     EXPECT_EQ(HBADisc_GetFirstHba(&info), 3);
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
@@ -97,7 +97,7 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
 {
     // A process can start the client first, and then call daemon() to run in the background. daemon() calls fork().
     ScriptedDaemon daemon({portBytes(1)});
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     HBADisc_PauseDiscovery();
 
     // After the child has registered, the daemon pushes the old list and then a changed one. The first push counts as
@@ -126,7 +126,7 @@ static bool startClientAndRequestCycles()
     Callbacks callbacks;
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &callbacks);
     HBADisc_StartDiscoveryCycle();
-    const bool isStarted = HBADisc_Startup(0);
+    const bool isStarted = HBADisc_Startup(UNUSED_INTERVAL);
     HBADisc_StartDiscoveryCycle();  // waits until the daemon has accepted the registration
     HBADisc_Terminate();
     return isStarted;
@@ -141,7 +141,7 @@ TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingOrHasEnded)
 
     // The parent is starting: it waits for the list.
     daemon.holdNextList();
-    std::thread startInParent([] { EXPECT_TRUE(HBADisc_Startup(0)); });
+    std::thread startInParent([] { EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL)); });
     EXPECT_TRUE(daemon.waitForHeldList());
     EXPECT_TRUE(runInChild(startClientAndRequestCycles)) << "the child cannot start while its parent is starting";
     for (const int32_t expectedCode : expectedRequests)
@@ -163,19 +163,19 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "1");
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
     const ScriptedDaemon daemon;
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     const int logDescriptor = fileno(g_pLogFp);
     fputs("text in the buffer of the log file during the fork", g_pLogFp);
 
-    // In the child, the descriptor of the log belongs to another file. The client must log to the right file all the
-    // same, and must leave the descriptor open.
+    // In the child, the descriptor of the log belongs to another file. The client must nevertheless write to the log,
+    // and must not close this descriptor.
     EXPECT_TRUE(runInChild([&] {
         const Descriptor otherFile(open(OTHER_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
         if (dup2(otherFile.get(), logDescriptor) != logDescriptor)
             return false;
         HBADisc_ChangeDiscoveryInterval(30);
         const bool isLogged = contentOf(LOG_FILE).find("ChangeDiscoveryInterval: writen") != std::string::npos;
-        const bool isStarted = HBADisc_Startup(0);
+        const bool isStarted = HBADisc_Startup(UNUSED_INTERVAL);
         fflush(nullptr);  // as at the end of the process
         return isLogged && isStarted && contentOf(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
     })) << "the child has not logged, has written to its other file, or has closed it";

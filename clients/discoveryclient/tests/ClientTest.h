@@ -9,6 +9,10 @@
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "hbadisc.h"
 
+constexpr uint32_t UNUSED_INTERVAL = 0;  // for HBADisc_Startup(): the client library ignores the interval
+constexpr int CYCLE_STARTED = 1;         // the result of HBADisc_StartDiscoveryCycle()
+constexpr uint32_t ALL_ITEMS = 0;        // for HBADisc_DirectedDiscoveryUpdate()
+
 // Returns the ports that the library lists. Each port is represented by its number: the last byte of its WWPN.
 inline std::vector<int> listedPorts()
 {
@@ -89,7 +93,7 @@ protected:
     {
         HBADisc_Terminate();
         HBADisc_RegisterCallBack(Callbacks::callback, mask, &m_callbacks);
-        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         ASSERT_TRUE(daemon.waitForRegistrations(++m_registrations));
     }
 

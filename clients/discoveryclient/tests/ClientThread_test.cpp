@@ -22,7 +22,7 @@ void sendRequests(Request requests)
         ASSERT_TRUE(HBADisc_StartDiscoveryCycle());
     }
     if (requests & DIRECTED_UPDATE) {
-        ASSERT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, 0));
+        ASSERT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, ALL_ITEMS));
     }
 }
 
@@ -115,7 +115,7 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 
         // A change at the end of a requested cycle is reported for each mask. If this is the next callback, the push
         // above has caused no unexpected one.
-        EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+        EXPECT_EQ(HBADisc_StartDiscoveryCycle(), CYCLE_STARTED);
         daemon.setPorts({portBytes(3)});
         daemon.push(REQUESTED_CYCLE_WITH_CHANGE);
         const Calls calls = m_callbacks.takeCalls(1);
@@ -128,8 +128,8 @@ TEST_F(ClientThread, ReportsCycleThatIsRequestedRightAfterStart)
 {
     ScriptedDaemon daemon({portBytes(1)});
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_FORCED, &m_callbacks);
-    ASSERT_TRUE(HBADisc_Startup(0));
-    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), CYCLE_STARTED);
 
     // This push only reaches clients that have already registered. So the request must have waited for the
     // registration.
@@ -213,12 +213,12 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         std::optional<ScriptedDaemon> daemon(std::in_place);
         isCallbackHeld = true;
         HBADisc_RegisterCallBack(heldCallback, DISC_REASON_FORCED, &m_callbacks);
-        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         ASSERT_TRUE(daemon->waitForRegistrations(1));
         daemon->push(CYCLE_WITHOUT_CHANGE);
         EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u);
 
-        // A new daemon receives the request. Only then the callback returns, and the client registers with the new
+        // A new daemon receives the request. After that, the callback returns, and the client registers with the new
         // daemon.
         daemon.emplace(std::vector{portBytes(2)});
         sendRequests(request);
@@ -252,7 +252,7 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
 
     // The list changes after the start of the client, but before its registration.
     std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     daemon->setPorts({portBytes(2)});
     HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {2}}}));
@@ -289,7 +289,7 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
     // Starts the client on another thread, which waits for the reply until sendLateReply() is called.
     const auto startWithLateReply = [&] {
         daemon.holdNextList();
-        std::thread thread([] { EXPECT_TRUE(HBADisc_Startup(0)); });
+        std::thread thread([] { EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL)); });
         EXPECT_TRUE(daemon.waitForHeldList());
         return thread;
     };
@@ -301,7 +301,7 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
     // The client receives the newer list (port 2) because this thread starts the client, too.
     std::thread lateStart = startWithLateReply();
     daemon.setPorts({portBytes(2)});
-    EXPECT_TRUE(HBADisc_Startup(0));
+    EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     sendLateReply(lateStart);
     EXPECT_EQ(listedPorts(), std::vector{2});
 
@@ -404,7 +404,7 @@ TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
         *static_cast<std::atomic<bool>*>(argument) = true;
     };
     HBADisc_RegisterCallBack(terminatingCallback, DISC_REASON_EVERY, &isTerminated);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     ASSERT_TRUE(daemon.waitForRegistrations(3));
     const time_t begin = time(nullptr);
     daemon.push(CYCLE_WITH_CHANGE);
@@ -421,20 +421,21 @@ TEST_F(ClientThread, HasAtMost64Registrations)
     ScriptedDaemon daemon;
     // The client never calls a callback with this mask, so the registration does not count.
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_INTERMEDIATE, &m_callbacks);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
 
     // The daemon accepts all registrations, but the client closes the last one. So each push causes 64 callbacks. If
-    // the first push caused another one, it would be counted with those of the second push.
+    // the first push caused one more callback, takeCalls() would return it after the second push.
     ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
     daemon.push(CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), 64u);
+    EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));
     daemon.push(CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), 64u);
+    EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));
     EXPECT_TRUE(m_callbacks.takeCalls(0).empty()) << "a push has caused more than 64 callbacks";
 
-    // The first 65 requests were the registrations. At its end, the client must end the 64 registrations that it kept.
+    // The first 65 requests were the registrations. HBADisc_Terminate() must end the 64 registrations that the client
+    // has kept.
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
         EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REGISTER);
     HBADisc_Terminate();

@@ -76,7 +76,7 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
     // The client starts the first daemon, whose only port has the number 1.
     writeStartScript(daemonCommand(1));
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_EQ(countStarts(), 1u);
     EXPECT_EQ(listedPorts(), std::vector{1});
     EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {1}}));
@@ -99,7 +99,7 @@ TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
     // Usually, process 1 becomes the parent of a daemon. But in a terminal of a desktop, another process can do so (a
     // "subreaper"). GetDiscServerPid() does not find such a daemon.
     const std::string startCommands[] = {
-        // This script waits until the daemon listens.
+        // This script waits until the daemon listens. /proc/net/unix marks listening sockets with the flags 00010000.
         daemonCommand(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
         // This script ends at once, and the daemon listens only after 8 seconds.
         "DELAY=8 " + daemonCommand(1),
@@ -137,13 +137,14 @@ private:
     const Descriptor m_listener = makeSocket(), m_queuedClient = makeSocket();
 };
 
-// Gives this process its own /tmp, as systemd does for some services.
+// Replaces /tmp by an empty folder that only this process sees, as systemd does for some services.
 static bool makePrivateTmp()
 {
     return unshare(CLONE_NEWNS) == 0 && mount("none", "/tmp", "tmpfs", 0, nullptr) == 0;
 }
 
-// Returns whether the client gets the list of one port from the daemon, although the socket in /tmp is another one.
+// Returns whether the client receives the list of one port from the daemon, although the socket in /tmp belongs to
+// another user.
 static bool canReachDaemon()
 {
     const BusySocketOfOtherUser otherSocket;
@@ -211,7 +212,7 @@ TEST_F(Connection, FailsIfDaemonCannotBeStarted)
     constexpr mode_t WRITABLE_FOR_ALL = 0777;
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
-    EXPECT_FALSE(HBADisc_Startup(0)) << "any user could have written the script";
+    EXPECT_FALSE(HBADisc_Startup(UNUSED_INTERVAL)) << "any user could have written the script";
 
     // There is no start script.
     ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
@@ -251,7 +252,8 @@ private:
 
 TEST_F(Connection, AgentStartsDaemonInSecureManagement)
 {
-    // With secure management, users may not be allowed to start the daemon. So the client asks the agent to start it.
+    // With secure management, users who are not root can use the client, but only root can start the daemon. So the
+    // client requests the agent to start the daemon.
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
@@ -275,7 +277,7 @@ TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
     ASSERT_EQ(system(("DELAY=1 " + daemonCommand(1)).c_str()), 0);
     while (!GetDiscServerPid())
         usleep(1000);
-    EXPECT_TRUE(HBADisc_Startup(0));
+    EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 }
 
 TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)

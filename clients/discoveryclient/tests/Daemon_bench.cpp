@@ -32,7 +32,7 @@ public:
         const auto callback = [](uint32_t, void* clients) { static_cast<Clients*>(clients)->countCallback(); };
         for (int64_t i = 0; i < count; ++i)
             HBADisc_RegisterCallBack(callback, DISC_REASON_CHANGED, this);
-        HBADisc_Startup(0);
+        HBADisc_Startup(/* interval */ 0);
 
         // The first changes can occur before the daemon has accepted all registrations.
         constexpr int MAX_ATTEMPTS = 5;
@@ -64,12 +64,13 @@ public:
     // not read.
     bool waitForCallbacks()
     {
+        constexpr int ALL_BOARDS = -1;
         static uint32_t interval = 3600;
         HBADisc_ChangeDiscoveryInterval(++interval);  // a new interval begins with a cycle
         const Clock::time_point limit = Clock::now() + 5s;
         uint32_t adapterCalls = 0;
         for (;;) {
-            if (const uint32_t newAdapterCalls = sim::callCount(-1); newAdapterCalls != adapterCalls) {
+            if (const uint32_t newAdapterCalls = sim::callCount(ALL_BOARDS); newAdapterCalls != adapterCalls) {
                 adapterCalls = newAdapterCalls;
                 m_lastAdapterCall = Clock::now();
             }

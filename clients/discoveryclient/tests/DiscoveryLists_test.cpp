@@ -140,7 +140,7 @@ protected:
 TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
 {
     ScriptedDaemon daemon(portsOfAllKinds());
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_EQ(listedPorts(), (std::vector{1, 2, 3, 4, 5}));
     checkDetailsOfAllPorts();
 
@@ -224,7 +224,7 @@ TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
     const HBA_NAME ipv4Host{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};  // TCP port 0x5B25, IP address 10.1.2.3
     const ScriptedDaemon daemon({portOnHost(1, sharedAddress, &ip2), portOnHost(2, sharedAddress, &ip2),
                                  portOnHost(3, sharedAddress, nullptr), portOnHost(4, ipv4Host, nullptr)});
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 
     // Ports 1 and 2: the records contain the address by which this process refers to IP address 2.
     hba_discovery_info info;
@@ -249,7 +249,7 @@ TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
     // targets.
     ScriptedDaemon daemon({portBytes(1, {.targets = 1}) + targetBytes("sda"),
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 
     // During an iteration, the WWPN means the port with this name that was read last. The third port has another name,
     // so the WWPN still means the second port then.

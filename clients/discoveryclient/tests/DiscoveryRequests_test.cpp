@@ -115,9 +115,9 @@ TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
     for (int round = 0; round < 50; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         ScriptedDaemon daemon;
-        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_DIRECTED, &callbacks);
-        EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), 1);
+        EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, ALL_ITEMS), 1);
         const int32_t firstCode = daemon.nextRequestCode(), secondCode = daemon.nextRequestCode();
         HBADisc_Terminate();
         ASSERT_EQ(std::pair(firstCode, secondCode),
@@ -136,12 +136,12 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     ASSERT_EQ(symlink(LOG_FILE, LINK_OF_OTHER_USER), 0);
     ASSERT_EQ(lchown(LINK_OF_OTHER_USER, OTHER_USER, OTHER_USER), 0);
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LINK_OF_OTHER_USER);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_FALSE(std::filesystem::exists(LOG_FILE));
 
     // The log contains the user name of a request, but not the password.
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
-    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     CIMCredentials cimHost{};
     memset(cimHost.userName, 'u', sizeof cimHost.userName);  // without a terminating NUL
     setText(cimHost.password, "secret");
@@ -177,7 +177,7 @@ TEST(DiscoveryRequests, EachStartReadsLogSettingsAgain)
         replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", row.logPath);
         for (const char* log : {LOG_FILE1, LOG_FILE2})
             std::ofstream emptyFile(log);
-        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         std::vector<std::string> logs;
         for (const char* log : {LOG_FILE1, LOG_FILE2})
             if (!contentOf(log).empty())

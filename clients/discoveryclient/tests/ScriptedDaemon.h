@@ -121,10 +121,10 @@ public:
     }
 
     // Sets the status that the daemon sends in reply to requests. Without a status, it closes the connection instead.
-    void setReplyStatus(std::optional<int32_t> answer)
+    void setReplyStatus(std::optional<int32_t> status)
     {
         std::lock_guard lock(m_lock);
-        m_replyStatus = answer;
+        m_replyStatus = status;
     }
 
     // Sends the list of ports to all registered clients, or only the first bytes of the list if there is a limit.
@@ -230,6 +230,8 @@ private:
     // Reads the part of a request that follows the code.
     static std::string readFields(const Descriptor& connection, int32_t code)
     {
+        // The sizes of the fields that follow these codes. After other codes, there are no fields, or the name of a
+        // host with its length.
         static const std::map<int32_t, size_t> SIZES = {
             {UNREGISTER, 8},     {CHANGE_INTERVAL, 4},   {CHANGE_OOB_INTERVAL, 4},
             {ADD_CIM_HOST, 324}, {REMOVE_CIM_HOST, 324}, {DIRECTED_DISCOVERY, 12},

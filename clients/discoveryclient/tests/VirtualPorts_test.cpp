@@ -16,7 +16,9 @@ protected:
     {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);  // sets the path of the daemon's start script
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_EVERY, &m_callbacks);
-        EXPECT_EQ(HBADisc_StartupEx(0, 0, 0), 1);
+        constexpr uint32_t ALL_HOSTS = 0;  // for the parameter `localOnly`
+        constexpr int STARTED = 1;
+        EXPECT_EQ(HBADisc_StartupEx(UNUSED_INTERVAL, UNUSED_INTERVAL, ALL_HOSTS), STARTED);
     }
     ~VirtualPorts() override
     {

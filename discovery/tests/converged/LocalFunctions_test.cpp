@@ -23,7 +23,8 @@ extern "C" RM_STATUS __wrap_RizGetCNABoardCount(uint32_t* count)
 
 namespace {
 
-// Returns the names of the flags, for example "CNA+NIC". Flags without a name here are written as a number.
+// Returns the names of the flags, for example "CNA+NIC". All flags that the function does not name are appended as one
+// number.
 std::string formatFlags(uint32_t flags)
 {
     std::string text;
@@ -45,8 +46,10 @@ class LocalFunctions : public ModelTest {
 protected:
     LocalFunctions()
     {
+        constexpr uint32_t ON_REQUEST = 0, ALL_HOSTS = 0;  // for the parameters `interval` and `localOnly`
+        constexpr int STARTED = 1;
         HBADisc_RegisterCallBack(countCycle, DISC_REASON_EVERY, this);
-        EXPECT_EQ(HBADisc_StartupEx(0, DISC_NO_OUT_OF_BAND, 0), 1);
+        EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, DISC_NO_OUT_OF_BAND, ALL_HOSTS), STARTED);
         m_cycles.acquire();
     }
     ~LocalFunctions() override
@@ -80,7 +83,8 @@ protected:
     static std::vector<std::string> listVirtualFunctions(HBA_NAME nic)
     {
         constexpr uint32_t CAPACITY = 8, MAC_ADDRESS_SIZE = 6;
-        // Reads the list again, because HBADisc_GetVirtualFunctionAddrs() uses the copy of the last iteration.
+        // HBADisc_GetVirtualFunctionAddrs() reads a copy of the list, which it keeps until the end of the next
+        // iteration. describePorts() iterates over the list, so that the call below uses a new copy.
         describePorts();
         alignas(discovery_vf_addrs) uint8_t memory[sizeof(discovery_vf_addrs) + CAPACITY * sizeof(HBA_NAME)];
         auto* list = reinterpret_cast<discovery_vf_addrs*>(memory);

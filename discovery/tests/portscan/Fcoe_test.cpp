@@ -1,6 +1,6 @@
 // run: simhost --net portscan-fcoe=10.69.0.1
-// FCoE ports of the local and of a remote host. No management service runs on the local host. So the attributes of its
-// ports contain only what the driver reports.
+// Tests discovery of FCoE ports on the local host and on a remote host. No management service runs on the local host.
+// So the attributes of its ports contain only what the driver reports.
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
@@ -46,8 +46,8 @@ TEST_F(FcoePorts, AreFoundOnTheLocalAndTheRemoteHost)
         if (port.specialFeatures & FUNCTION_FCOE)
             found.push_back(describeAndCheckAttributes(port));
 
-    // The local host has no management service, so the serial number, the firmware version and the link status
-    // are not known there.
+    // The local host has no management service. So discovery cannot read the serial number, the firmware version and
+    // the link status of its ports.
     EXPECT_THAT(found,
                 testing::ElementsAre(
                     "local 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",

@@ -113,7 +113,8 @@ TEST_F(Ports, HaveTargetsAndVirtualPorts)
     EXPECT_EQ(HBADisc_GetTargetMappings(secondWwpn, targets, &count), ALL_COPIED);
     EXPECT_EQ(count, 2u) << "the copy must still contain the removed target";
 
-    // During an iteration, they find only the current port. This is first the first port, and then the second one.
+    // During an iteration, these functions find only the current port. The iteration begins with the first port, and
+    // continues with the second one.
     hba_discovery_info info;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), PORTS);
     count = CAPACITY;

@@ -7,6 +7,8 @@ namespace {
 
 class Termination : public PortscanTest {
 protected:
+    static constexpr uint32_t INTERVAL = 5;  // seconds between two cycles
+
     Termination() : PortscanTest("portscan-termination=10.55.0") {}
 
     // Waits until this process has at most this number of threads.
@@ -68,7 +70,7 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotReply)
         agent.replyNormally();
         agent.carryOutWithoutReply(opcodes::PORT_LIST);
         const auto start = std::chrono::steady_clock::now();
-        ASSERT_EQ(HBADisc_StartupEx(5, 5, ALL_HOSTS), ACCEPTED);
+        ASSERT_EQ(HBADisc_StartupEx(INTERVAL, INTERVAL, ALL_HOSTS), ACCEPTED);
         waitForRequest();
         startCycleAndTerminate();
         quickest = std::min(quickest, std::chrono::steady_clock::now() - start);
@@ -77,7 +79,7 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotReply)
 
     // Discovery can start again at once, although threads of earlier runs are still ending.
     for (int round = 0; round < 50; ++round) {
-        ASSERT_EQ(HBADisc_StartupEx(5, 5, ALL_HOSTS), ACCEPTED);
+        ASSERT_EQ(HBADisc_StartupEx(INTERVAL, INTERVAL, ALL_HOSTS), ACCEPTED);
         startCycleAndTerminate();
     }
     waitForEndOfOtherThreads(threadsBefore);

@@ -31,6 +31,7 @@ std::string formatStatuses(const std::vector<RM_STATUS>& statuses)
     return result;
 }
 
+// Adds the call to Api::calls, and returns its next status from Api::callStatuses.
 static RM_STATUS recordCall(const char* call)
 {
     api.calls.push_back(call);
@@ -43,6 +44,8 @@ static RM_STATUS recordCall(const char* call)
     return status;
 }
 
+// Records a call that returns a list, and copies as many entries as fit into the list of the caller. The list begins
+// with its capacity. The function replaces the capacity by the number of entries that exist.
 template <typename List, typename Entry>
 static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>& entries)
 {
@@ -134,6 +137,7 @@ RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
     if (const RM_STATUS failed = api.getHostStatus ? api.getHostStatus(host.wwn[7]) : RM_STATUS_OK)
         return failed;
+    // If the list is too small, this call returns another status than the other calls.
     const RM_STATUS status = fillList("GetAllNodeAddr", list, api.ports);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : status;
 }
@@ -169,8 +173,9 @@ RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
 }
 RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {
+    constexpr size_t IP_OFFSET = 4, IPV4_LENGTH = 4;
     *address = {HOST_OUT_OF_BAND};
-    memcpy(address->wwn + 4, info.address, 4);
+    memcpy(address->wwn + IP_OFFSET, info.address, IPV4_LENGTH);
     return RM_STATUS_OK;
 }
 RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO)
@@ -179,7 +184,7 @@ RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO)
 }
 char* RM_IPtoStrA(const RM_IP_INFO* info, char* text)
 {
-    inet_ntop(AF_INET, info->address, text, 40);
+    inet_ntop(AF_INET, info->address, text, INET_ADDRSTRLEN);
     return text;
 }
 RM_STATUS RM_SetOOBTimeout(uint32_t)
@@ -188,8 +193,9 @@ RM_STATUS RM_SetOOBTimeout(uint32_t)
 }
 RM_STATUS RM_OOBHandleCacheControl(int32_t* control)
 {
+    constexpr int32_t CHANGE_NOTHING = -1;
     static std::atomic<int32_t> setting = OOB_CACHE_KEEP_OPEN;
-    *control = *control == -1 ? setting.load() : setting.exchange(*control & OOB_CACHE_KEEP_OPEN);
+    *control = *control == CHANGE_NOTHING ? setting.load() : setting.exchange(*control & OOB_CACHE_KEEP_OPEN);
     return RM_STATUS_OK;
 }
 RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t)
@@ -233,5 +239,6 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
 }
 RM_STATUS RM_IsDovovePort(const uint8_t port[8])
 {
-    return port[0] == 0x10 ? RM_STATUS_OK : RM_STATUS_ERROR;
+    constexpr uint8_t FIRST_BYTE_OF_ADAPTER_PORTS = 0x10;  // in these tests, names of storage ports begin with 0x50
+    return port[0] == FIRST_BYTE_OF_ADAPTER_PORTS ? RM_STATUS_OK : RM_STATUS_ERROR;
 }

@@ -18,13 +18,14 @@ enum MissingAttribute : RM_STATUS {
 
 TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 {
-    // The entry contains old data, which must not stay.
+    // The entry contains data of an earlier reading, which must not remain.
+    constexpr uint32_t EXTENDED_SUPPORT = 2;  // the port supports the extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
     info.adapterType = ADAPTER_TYPE_LOCAL;
     copyText(info.modelDescription, "of an earlier reading");
     api.attributes[FunctionType] = uint32_t(FUNCTION_TYPE_FC_ZEVUDE);
     api.attributes[AdapterIdString] = "slot 4";
-    api.attributes[ExtendedAttrSupport] = 2u;
+    api.attributes[ExtendedAttrSupport] = EXTENDED_SUPPORT;
     api.attributes[DiscoveryInVirtualMachine] = 1u;
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_EQ(port.GetKey(), PORT);

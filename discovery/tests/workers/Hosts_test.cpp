@@ -353,7 +353,8 @@ TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
 {
     constexpr int32_t CLOSE_CONNECTIONS = 0;
     const auto readCacheControl = [] {
-        int32_t control = -1;  // -1 reads the setting without changing it
+        constexpr int32_t CHANGE_NOTHING = -1;
+        int32_t control = CHANGE_NOTHING;  // the call replaces this value by the current setting
         RM_OOBHandleCacheControl(&control);
         return control;
     };
@@ -368,7 +369,7 @@ TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
 
 TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
 {
-    constexpr uint32_t ON_REQUEST = 0, NOT_RUNNING = 0;
+    constexpr uint32_t NOT_RUNNING = 0;
     const auto startAndGetState = [&](uint32_t interval) {
         discoverer.Startup(interval);
         waitForCycle(discoverer);
@@ -446,10 +447,9 @@ TEST_F(Hosts, StoppingACycleDoesNotWaitForeverAfterTheEnd)
 {
     // If discovery ends before a requested cycle has begun, this cycle never runs. Then KillDiscoveryCycle() must not
     // wait for it.
-    constexpr bool WAIT_FOR_END = false;  // the opposite is to give up after some seconds
     for (int round = 0; round < 200; ++round) {
-        discoverer.Startup(0);
-        std::thread stopper([&] { discoverer.KillDiscoveryCycle(WAIT_FOR_END); });
+        discoverer.Startup(ON_REQUEST);
+        std::thread stopper([&] { discoverer.KillDiscoveryCycle(WAIT_UNTIL_STOPPED); });
         discoverer.Terminate();
         stopper.join();
         EXPECT_EQ(discoverer.GetDiscoveryState(), 0u);

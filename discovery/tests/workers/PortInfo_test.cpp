@@ -15,8 +15,8 @@ constexpr DiscoPortsResult NO_CHANGE = DISCO_PORTS_READY;
 // Discovery runs two kinds of cycles:
 // - A full cycle collects all local ports in a new list. Workers then read the targets and virtual ports of all ports.
 //   At the end, the new list replaces the data in the main list.
-// - A lite cycle only looks for changes. After a change, a full cycle must follow. Otherwise the lite cycle collects
-//   the ports that workers must read again.
+// - A lite cycle only looks for changes. After a change, a full cycle must follow. If nothing has changed, the lite
+//   cycle collects the ports that workers must read again.
 //
 // The simulated host has one port, PORT.
 class PortInfo : public testing::Test {
@@ -59,14 +59,14 @@ protected:
     void runFullCycleWithoutWorkers()
     {
         collectPortsInNewList();
-        mainList->MergeLists(*newList, IN_BAND, FINAL);
+        mainList->MergeLists(*newList, IN_BAND, CYCLE_ENDED);
     }
     void runFullCycle()
     {
         collectPortsInNewList();
         letWorkersRead(newList);
         RecordStoragePorts(*newList);
-        mainList->MergeLists(*newList, IN_BAND, FINAL);
+        mainList->MergeLists(*newList, IN_BAND, CYCLE_ENDED);
     }
     // Runs a lite cycle without workers.
     DiscoPortsResult runLiteCycle()
@@ -88,16 +88,19 @@ protected:
     }
     void letWorkersRead(const std::shared_ptr<CHbaList>& results)
     {
+        constexpr unsigned ONE_WORKER = 1;
+        constexpr int ONE_MINUTE = 60'000;
         PortReaders readers;
-        readers.Start({.ports = ports.GetDiscoPortsList(), .results = results, .slowPorts = nullptr}, 1);
-        EXPECT_TRUE(readers.WaitUntilDone(60'000)) << "the workers are still busy after a minute";
+        readers.Start({.ports = ports.GetDiscoPortsList(), .results = results, .slowPorts = nullptr}, ONE_WORKER);
+        EXPECT_TRUE(readers.WaitUntilDone(ONE_MINUTE)) << "the workers are still busy after a minute";
     }
 
     // ---- Single readings of the port, as a user can request them
 
     void readTargetsOnRequest()
     {
-        readOnRequest([](CHbaEntry& port, CRizTpThread& worker) { AddTargetInfo(&port, &worker, true, IN_BAND); });
+        readOnRequest(
+            [](CHbaEntry& port, CRizTpThread& worker) { AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND); });
     }
     void readVPortsOnRequest()
     {
@@ -106,7 +109,7 @@ protected:
     void readAllOnRequest()
     {
         readOnRequest([](CHbaEntry& port, CRizTpThread& worker) {
-            AddTargetInfo(&port, &worker, true, IN_BAND);
+            AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND);
             AddVPortInfo(&port, &worker, IN_BAND);
         });
     }

@@ -28,7 +28,7 @@ protected:
     Targets() { port.AddTarget(createTarget(OLD_TARGET)); }
 
     // Reads the targets into the entry. Returns the number of targets that the entry has then.
-    uint32_t readTargets() { return AddTargetInfo(&port, &worker, REFRESH, IN_BAND); }
+    uint32_t readTargets() { return AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND); }
     // Returns the numbers of the targets in the entry.
     std::vector<int> listTargets() const
     {
@@ -190,11 +190,10 @@ TEST_F(Targets, AreReadForIscsiFunctions)
     }
 
     // The function has 201 targets, but the first list has space for 128. So the targets are read again.
-    constexpr bool NO_REFRESH = false;
     api.callStatuses.clear();
     for (int i = 0; i < 200; ++i)
         api.iscsiTargets.push_back(iscsiTarget(("iqn." + std::to_string(i)).c_str()));
     api.capacities.clear();
-    EXPECT_EQ(iSCSI_AddTargetInfo(&port, nullptr, NO_REFRESH), 201u);
+    EXPECT_EQ(iSCSI_AddTargetInfo(&port, nullptr, KNOWN_TARGETS), 201u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{128, 201}));
 }

@@ -10,9 +10,6 @@
 
 constexpr HBA_NAME PORT = wwn(1);
 
-// For AddTargetInfo(): iSCSI functions look for new targets first
-constexpr bool REFRESH = true;
-
 class WorkerTest : public testing::Test {
 protected:
     WorkerTest()

@@ -17,11 +17,11 @@ protected:
     }
     ~Worker() override { m_pool.TerminateThreads(); }
 
-    // Lets a worker read all ports in the list `ports`, and waits for its end.
+    // Lets a worker read all ports in the list `ports`, and waits until the worker is idle.
     void runWorker()
     {
         m_jobs.Set({.ports = ports, .results = results, .slowPorts = slowPorts});
-        m_pool.AdjustThreadCount(1, PortDiscoveryThreadProc, &m_jobs);
+        m_pool.AdjustThreadCount(/* count */ 1, PortDiscoveryThreadProc, &m_jobs);
         ports->SelectFirstEntry();
         m_pool.EnableThreads();
         while (!m_pool.AllThreadsIdle())

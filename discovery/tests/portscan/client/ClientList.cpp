@@ -23,10 +23,12 @@ int main(int, char** arguments)
 {
     RM_InitLib();  // needed to find the start script of the daemon
     HBADisc_RegisterCallBack([](uint32_t, void*) { sem_post(&callbackReceived); }, DISC_REASON_EVERY, nullptr);
-    if (!HBADisc_StartupEx(0, 0, 0))
+    constexpr uint32_t UNUSED = 0;  // the client library ignores all parameters of the next call
+    if (!HBADisc_StartupEx(UNUSED, UNUSED, UNUSED))
         return 1;
     while (!hasPorts(atoi(arguments[1])))
         sem_wait(&callbackReceived);
     const std::string list = readWholeList();
-    _exit(write(STDOUT_FILENO, list.data(), list.size()) != ssize_t(list.size()));
+    const bool isWritten = write(STDOUT_FILENO, list.data(), list.size()) == ssize_t(list.size());
+    _exit(isWritten ? 0 : 1);
 }
