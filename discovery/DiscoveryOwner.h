@@ -23,8 +23,8 @@ public:
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
     void ReportChange() { DoCallBack(/* changed */ true, /* forced */ false, /* intermediate */ false); }
     void ReportIntermediateChange() { DoCallBack(/* changed */ false, /* forced */ false, /* intermediate */ true); }
-    // Returns the number of seconds after which a running cycle reports its changes, again and again. If the value is 4
-    // or less, out-of-band cycles report changes only at their end.
+    // Returns the seconds between two reports of changes while a cycle is running. If the value is 4 or less,
+    // out-of-band cycles report changes only at their end.
     virtual uint32_t GetIntermediateCBInterval() const = 0;
     // Returns true if every cycle reads all ports. Slow discovery then has nothing to do.
     virtual bool IsFullDiscovery() const = 0;

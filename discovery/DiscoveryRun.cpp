@@ -92,8 +92,8 @@ void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
     constexpr seconds MAX_WAIT(10);
     constexpr seconds NO_WAIT(0);
     // First request the stop of the in-band cycle, because it may be waiting for the end of the out-of-band cycle.
-    // Without this request, it would not notice that the out-of-band cycle was stopped, and would report that both
-    // cycles have ended normally.
+    // Without this request, the in-band cycle would not notice that the out-of-band cycle was stopped, and would report
+    // that both cycles have ended normally.
     m_cycles.StopCycle(NO_WAIT);
     if (m_oobDiscover)
         m_oobDiscover->KillDiscoveryCycle(giveUp);
