@@ -24,8 +24,8 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
 // Removes the next update from m_pendingUpdates, and returns it. If there is none, the function marks the thread as
 // idle, and returns nothing.
 //
-// The ports take turns: the next one is the port whose name follows `lastPort`. Otherwise a port that is requested
-// again and again could delay all other ports.
+// The ports take turns: the function takes the port whose name follows `lastPort`. So a port that is requested again
+// and again cannot delay all other ports.
 std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_NAME& lastPort)
 {
     std::lock_guard lock(m_updatesLock);

@@ -187,8 +187,8 @@ void COOBHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
     std::lock_guard lock(m_lock);
     m_state = 0;
-    // If a cycle was requested too late, it never runs. Count it all the same, because KillDiscoveryCycle() may be
-    // waiting for its end.
+    // If a cycle was requested too late, it never runs. Count this cycle nevertheless, because KillDiscoveryCycle() may
+    // be waiting for its end.
     ++m_cyclesDone;
     m_change.notify_all();
 }

@@ -61,8 +61,7 @@ using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
 // Locks the mutex if the port is local. So local ports are read one after the other, and remote ports in parallel.
 //
-// A forked child gets a new mutex. Another thread of the parent may hold the old one for a long time, while it reads a
-// port.
+// A forked child gets a new mutex, because another thread of the parent may have locked the old mutex during the fork.
 using LocalPortsLock = ProcessWide<std::mutex, AfterFork::Recreate>;
 inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, LocalPortsLock& mutex)
 {

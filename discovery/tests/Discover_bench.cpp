@@ -3,7 +3,7 @@
 //
 //     simhost --scenario many_ports.scn -- discovery_bench --benchmark_filter=local
 //
-// Other benchmarks measure the same for 16 ports with up to 64 virtual ports each:
+// Other benchmarks measure cycles over 16 ports with up to 64 virtual ports each:
 //
 //     simhost --scenario sixteen_ports.scn -- discovery_bench --benchmark_filter=virtual
 #include <benchmark/benchmark.h>

@@ -107,7 +107,7 @@ TEST(DiscoveryRecords, OfEachVersionBeginWithTheVersionBefore)
     EXPECT_EQ(memcmp(&third.proxyIp, &proxy, sizeof proxy), 0) << "this is another IP address";
     EXPECT_EQ(third.virtualFunctionCount, 2u);
 
-    // The shorter records have the same bytes.
+    // The shorter records of versions 2 and 1 must be the beginning of this record.
     hba_discovery_info_V2 second;
     FillInHbaDiscoveryInfoV2(&second, port);
     EXPECT_EQ(memcmp(&second, &third, sizeof second), 0) << "version 2 must be the beginning of version 3";

@@ -25,8 +25,8 @@ TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
         EXPECT_TRUE(ports.AddEntry(CHbaEntry(port)));
     EXPECT_EQ(numbersOf(ports), (std::vector{0x7F, 0x80, 1, 0}));
 
-    // A second port with the same name is rejected, and the first one stays. The list is marked as modified all the
-    // same.
+    // A second port with the same name is rejected, and the first port remains. The list is marked as modified
+    // nevertheless.
     ports.SetModified(false);
     EXPECT_FALSE(ports.AddEntry(CHbaEntry(portInfo(wwn(0x80), "host of the second port"), LOCAL_PORT)));
     EXPECT_TRUE(ports.IsModified());

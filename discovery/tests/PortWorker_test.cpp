@@ -24,7 +24,7 @@ protected:
     }
     ~RemotePort() override { EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK); }
 
-    // Returns the local port that is the model of the remote one: it has the same targets and board number.
+    // Returns the local port that is the model of the remote port. Both ports have the same targets and board number.
     static sim::Port& localModel() { return AdapterTest::port(DIREZOV_G6); }
     static std::string boardNumber() { return std::to_string(localModel()->board); }
     static HBA_NAME remotePortName()
@@ -64,7 +64,7 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     refuseAttributesAsBusy();
     EXPECT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_ERROR_HBA_BUSY);
 
-    // The agent replies 1.5 seconds late. The attributes are read all the same.
+    // The agent replies 1.5 seconds late. The attributes must be read nevertheless.
     agent.replyNormally();
     agent.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 1500);
     ASSERT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_OK);

@@ -6,8 +6,8 @@ using ReadOnlyRootJob = BatchTest;
 
 TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
 {
-    // The remote host has a read-only root, and a file with the same path as the file of the job. Its file contains a
-    // newer version.
+    // The remote host has a read-only root, and a file with the same path as the file of the job. The file of the
+    // remote host contains a newer version.
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, LOCAL_VERSION));
     const std::string createFolder = "mkdir -p " + folder.path("");

@@ -106,7 +106,7 @@ TEST(ListRequests, OfAnotherProcessAreReportedToAClientThatRegistersLater)
     // When the client wakes up, it registers with the new daemon. It must then notice what the cycle has changed,
     // because no further cycle follows.
 
-    // The client knows both ports of this host, and goes to sleep.
+    // The client receives both ports of this host, and then stops until it is woken up.
     const sim::DaemonOnRequest daemon;
     ChildProcess client([] {
         Listener listener;

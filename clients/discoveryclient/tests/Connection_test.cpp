@@ -180,7 +180,7 @@ TEST_F(Connection, RootReachesDaemonWithOtherTmp)
 TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 {
     EXPECT_TRUE(runInOtherProcess([] {
-        // The search reads /proc. This process gets a /proc of its own, and counts how often it is opened.
+        // The search reads /proc. This process gets a /proc of its own, and counts how often the client opens /proc.
         constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
         const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
         if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||

@@ -177,8 +177,8 @@ TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
         std::this_thread::sleep_for(20ms);
     HBADisc_KillDiscoveryCycle();
 
-    // On a slow machine, an intermediate update can already have reported the new port. Otherwise the next cycle must
-    // report it.
+    // On a slow machine, an intermediate update can already have reported the new port. If there was no such update,
+    // the next cycle must report the port.
     const bool isReported = hasReason();
     if (isReported) {
         EXPECT_EQ(waitForReason(), INTERMEDIATE_UPDATE);

@@ -137,7 +137,7 @@ RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
     if (const RM_STATUS failed = api.getHostStatus ? api.getHostStatus(host.wwn[7]) : RM_STATUS_OK)
         return failed;
-    // If the list is too small, this call returns another status than the other calls.
+    // If the list is too small, this call reports RM_STATUS_ERROR_BUFFER_TOO_SMALL, unlike the other calls.
     const RM_STATUS status = fillList("GetAllNodeAddr", list, api.ports);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : status;
 }

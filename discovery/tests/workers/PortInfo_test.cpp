@@ -272,7 +272,7 @@ TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
 TEST_F(PortInfo, StorageThatIsNotReadyIsAChangeOnlyOnce)
 {
     // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
-    // lite cycle must not report the storage again: otherwise full cycles would never end.
+    // lite cycle must not report the storage again, because each report causes another full cycle.
     constexpr uint32_t OTHER_DRIVER = 1;  // for this driver, workers ignore targets that are not ready
     api.driverType = OTHER_DRIVER;
     api.nodes = {createStorage(1)};
