@@ -12,7 +12,7 @@
 // - RM_STATUS_OK if the block is complete,
 // - RM_STATUS_ERROR_NOT_FOUND if the port is unknown,
 // - RM_STATUS_ERROR_HBA_BUSY if another program uses the adapter,
-// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if some entries did not fit; the block contains the others,
+// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small; it then contains only the first entries,
 // - or a status of the HBA API.
 //
 // Agents send only the low byte of the status of buildServerAttributes(), buildPortAttributes() and
@@ -61,8 +61,8 @@ private:
     RM_STATUS m_status;
 };
 
-// These functions build blocks of version 2, which have other tags. They treat all ports as Fibre Channel ports of
-// older adapters.
+// These functions build version 2 of the blocks. The tags of this version differ from those of the blocks above. The
+// functions treat all ports as Fibre Channel ports of SLI-3 adapters.
 RM_API RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size);
 RM_API RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
@@ -76,16 +76,16 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
 // Sets an attribute of a port. Returns RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be set or if the value has a
 // wrong size, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the attribute.
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
-// Returns the value of the first entry with the tag, or null if there is none. *status receives RM_STATUS_OK or
-// RM_STATUS_ERROR_INVALID_ARG. status can be null.
+// Returns the value of the first entry with the tag, or null if the block has no such entry. *status receives
+// RM_STATUS_OK if the entry was found, and otherwise RM_STATUS_ERROR_INVALID_ARG. status can be null.
 RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status);
 // Resets the counters of a port's PHY. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no PHY.
 RM_API RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);
 
-// Appends the same entries as buildPortStatistics() with extended = 1, but from counters that the caller has already
-// read.
-void appendStatistics(AttributeWriter& block, const HBA_PORTSTATISTICS& counters, const AddlHbaStatistics& own);
+// Appends the same entries as buildPortStatistics() with extended = 1, but from counters that the caller has read.
+void appendStatistics(AttributeWriter& block, const HBA_PORTSTATISTICS& counters,
+                      const AddlHbaStatistics& adapterCounters);
 
 // Reads whether the port uses forward error correction: *fecState becomes 1 if it is enabled, 0 if it is disabled, and
 // -1 if this is unknown.

@@ -33,7 +33,7 @@ static void appendDiagVersion(AttributeWriter& block, const HBA_NAME& port)
 
 static void appendAttributeLevel(AttributeWriter& block)
 {
-    constexpr uint32_t LEVEL = 3;
+    constexpr uint32_t LEVEL = 3;  // the same for all adapters
     block.addNumber32(AttributeLevel, LEVEL);
 }
 
@@ -65,9 +65,9 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
 
 // ---- Firmware of Fibre Channel ports and FCoE functions
 
-// Appends the firmware versions of an older adapter. Returns false if the versions cannot be read. Then the block must
-// end here.
-static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+// Appends the firmware versions of an SLI-3 adapter. Returns false if the versions cannot be read. Then the caller must
+// not append further attributes.
+static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     using Firmware = AddlHbaAttributes;
     static constexpr RecordField<Firmware> FIRMWARE[] = {
@@ -115,17 +115,17 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 }
 
 // Appends whether the adapter only runs secure firmware. Adapters of the latest generation have two bits for this in
-// their PCI configuration space. For other adapters, and if none of the bits is set, appends the value of the parameter
-// state.
-static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t state)
+// their PCI configuration space. If one of these bits is set, the value is 1. Otherwise, and for all other adapters,
+// the value is `reportedState`, which the firmware has reported.
+static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t reportedState)
 {
     constexpr int STATUS_REGISTER = 0x5C;
-    constexpr uint32_t SECURED = 0x9, ENABLED = 1;
+    constexpr uint32_t SECURED_BITS = 0x9, ENABLED = 1;
     uint32_t value = 0;
     if (type == FUNCTION_TYPE_FC_ZEVUDE && block.ok() &&
         CRM_GetPCIConfigInfo(port, &value, 0, STATUS_REGISTER, sizeof value) != RM_STATUS_OK)
         return;
-    block.addNumber32(SecureFwState, value & SECURED ? ENABLED : uint32_t(state));
+    block.addNumber32(SecureFwState, value & SECURED_BITS ? ENABLED : uint32_t(reportedState));
 }
 
 static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
@@ -212,8 +212,8 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     return RM_STATUS_OK;
 }
 
-// Appends all attributes after the identity of the adapter. If the adapter is too hot, or if the firmware versions of
-// an older adapter cannot be read, the block ends early. The block is valid nevertheless.
+// Appends all attributes that follow the identity of the adapter in the block. If the adapter is too hot, or if the
+// firmware versions of an SLI-3 adapter cannot be read, the last attributes are missing. The block is still valid.
 static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     const uint32_t type = appendFunctionType(block, port);
@@ -230,7 +230,7 @@ static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& 
     appendAvailableAttributes(block, port, INVENTORY, {SliMode});
     if (type != FUNCTION_TYPE_FC)
         appendSli4Firmware(block, port, fc, type);
-    else if (!appendOlderFirmware(block, port, fc))
+    else if (!appendSli3Firmware(block, port, fc))
         return RM_STATUS_OK;
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     appendDiagVersion(block, port);

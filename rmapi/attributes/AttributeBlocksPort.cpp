@@ -56,6 +56,8 @@ static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_
         block.addText(ForcedLinkSpeed, text);
 }
 
+// The attributes that the HBA API reports. They are in four tables, because the block contains other attributes between
+// these groups.
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> NAMES[] = {
     {PortNodeWWN, appendMember<&Port::NodeWWN>},

@@ -1,5 +1,5 @@
-// Appends the port attributes that only converged functions have. If there is no model of converged adapters, nothing
-// is appended.
+// Appends the port attributes that only converged functions have. If the library has no data of converged adapters, it
+// appends nothing.
 #include "common/FormattedText.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"

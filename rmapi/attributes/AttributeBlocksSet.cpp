@@ -18,29 +18,39 @@ struct Value {
     uint32_t number() const { return loadLe<uint32_t>(bytes); }
 };
 
+// The possible sizes of a value in bytes
+struct Sizes {
+    uint16_t min, max;
+};
+constexpr Sizes NUMBER = {sizeof(uint32_t), sizeof(uint32_t)};
+constexpr Sizes TEXT = {1, 256};
+
+constexpr uint16_t NO_FEATURE = 0;
+
 struct Setting {
     uint16_t tag;
-    uint16_t minSize, maxSize;  // the size of the value in bytes
-    uint16_t feature;           // the feature that the port must support, or 0
+    Sizes sizes;
+    uint16_t feature;  // the feature that the port must support, or NO_FEATURE
     RM_STATUS (*set)(HBA_NAME port, const Value& value);
 };
 }  // namespace
 
 static constexpr Setting SETTINGS[] = {
-    {VNTagState, 4, 4, 0, [](HBA_NAME port, const Value& value) { return RizCNASetVNTagState(port, value.number()); }},
-    {PfcThrottleState, 4, 4, FEATURE_CNA_FCOE,
+    {VNTagState, NUMBER, NO_FEATURE,
+     [](HBA_NAME port, const Value& value) { return RizCNASetVNTagState(port, value.number()); }},
+    {PfcThrottleState, NUMBER, FEATURE_CNA_FCOE,
      [](HBA_NAME port, const Value& value) { return RizCNASetPfcThrottle(port, value.number()); }},
-    {ForcedLinkSpeed, 1, 256, 0,
+    {ForcedLinkSpeed, TEXT, NO_FEATURE,
      [](HBA_NAME port, const Value& value) {
          return setFCLinkSpeedAttr(port, static_cast<const char*>(value.bytes), value.size);
      }},
-    {SriovState, 4, 4, 0,
+    {SriovState, NUMBER, NO_FEATURE,
      [](HBA_NAME port, const Value& value) { return CRM_NIC_SetSRIOVEnabled(port, value.number() != 0); }},
-    {IscsiBootBiosState, 4, 4, 0,
+    {IscsiBootBiosState, NUMBER, NO_FEATURE,
      [](HBA_NAME port, const Value& value) { return CRM_iSCSI_SetBootBiosEnabled(port, value.number()); }},
-    {FecEnabled, 4, 4, FEATURE_FEC_ENABLE,
+    {FecEnabled, NUMBER, FEATURE_FEC_ENABLE,
      [](HBA_NAME port, const Value& value) { return CRM_SetFecEnable(port, uint8_t(value.number())); }},
-    {VepaState, 4, 4, 0,
+    {VepaState, NUMBER, NO_FEATURE,
      [](HBA_NAME port, const Value& value) { return CRM_NIC_SetVEPAState(port, value.number() != 0); }},
 };
 
@@ -48,9 +58,9 @@ RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const voi
 {
     const Setting* setting = std::find_if(std::begin(SETTINGS), std::end(SETTINGS),
                                           [=](const Setting& candidate) { return candidate.tag == uint16_t(tag); });
-    if (!value || setting == std::end(SETTINGS) || size < setting->minSize || size > setting->maxSize)
+    if (!value || setting == std::end(SETTINGS) || size < setting->sizes.min || size > setting->sizes.max)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (setting->feature != 0 && !hasFeature(*port, setting->feature))
+    if (setting->feature != NO_FEATURE && !hasFeature(*port, setting->feature))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return setting->set(*port, {value, size});
 }

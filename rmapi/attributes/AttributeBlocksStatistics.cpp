@@ -1,4 +1,5 @@
-// Builds the statistics of a port. Both versions of the block contain the same counters, but with different tags.
+// Builds the block with the statistics of a port. This block has two versions, with different tags. Version 2 contains
+// only the counters of Fibre Channel ports, and lacks a few of these.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -11,7 +12,8 @@ struct Counter {
     // The tags in versions 1 and 2 of the block. The tag is 0 if a version does not have the counter.
     uint16_t tags[2];
     uint64_t (*value)(const Record& record);
-    bool Record::*validFlag = nullptr;  // the counter could be read only if this member of the record is true
+    // A member of the record that is true if the record contains the counter. Null if it always contains the counter.
+    bool Record::*validFlag = nullptr;
 };
 enum Version { VERSION_1, VERSION_2 };
 }  // namespace
@@ -82,12 +84,15 @@ template <typename Record, size_t N>
 static void appendCounters(AttributeWriter& block, const Record& record, Version version,
                            const Counter<Record> (&counters)[N], uint16_t excludedTag = 0)
 {
-    for (const Counter<Record>& counter : counters)
-        if (const uint16_t tag = counter.tags[version];
-            tag != excludedTag && tag != 0 && (!counter.validFlag || record.*counter.validFlag))
+    for (const Counter<Record>& counter : counters) {
+        const uint16_t tag = counter.tags[version];
+        const bool isValid = !counter.validFlag || record.*counter.validFlag;
+        if (tag != 0 && tag != excludedTag && isValid)
             block.addNumber64(tag, counter.value(record));
+    }
 }
 
+// Reads the counters of the HBA API. `caller` and `separator` appear only in traces (see PortSemaphore).
 static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
                           Port& counters)
 {
@@ -98,7 +103,7 @@ static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* 
     return api.read(counters);
 }
 
-// Appends counters that were read before. They follow PORT_COUNTERS in the block.
+// Appends the counters that follow PORT_COUNTERS in the block. The caller has already read them.
 static void appendReadCounters(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters,
                                Version version, bool extended)
 {
@@ -115,8 +120,8 @@ void appendStatistics(AttributeWriter& block, const Port& counters, const Adapte
     appendReadCounters(block, counters, adapterCounters, VERSION_1, EXTENDED);
 }
 
-// Appends the counters that the adapter itself keeps. Returns false if they cannot be read: then the block ends with
-// the counters of the HBA API.
+// Appends the counters that the HBA API does not report. Reads these counters from the adapter. Returns false if this
+// fails: then the block ends with the counters of the HBA API.
 static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, const Port& counters,
                                   Version version, bool extended)
 {
@@ -133,8 +138,8 @@ static void appendFecRegisters(AttributeWriter& block, const HBA_NAME& port)
                                         FecRegister05, FecRegister06, FecRegister07, FecRegister08,
                                         FecRegister09, FecRegister10, FecRegister11, FecRegister12,
                                         FecRegister13, FecRegister14, FecRegister15, FecRegister16};
-    constexpr size_t COUNTER_OFFSET = 72;
-    uint8_t reply[144] = {};
+    constexpr size_t REPLY_SIZE = 144, COUNTER_OFFSET = 72;
+    uint8_t reply[REPLY_SIZE] = {};
     if (!block.ok() || RizGetFECRegisters(port, reply) != RM_STATUS_OK)
         return;
     ByteReader in(reply, sizeof reply);
@@ -148,7 +153,7 @@ static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port
 {
     for (const uint16_t tag : {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}) {
         uint32_t value = 0;
-        // The model of converged adapters contains this counter with 64 bits, and the others with 32 bits.
+        // In the data of converged adapters, CnaStat1063 has 64 bits, and the other counters have 32 bits.
         if (tag == CnaStat1063)
             appendAvailableAttributes(block, port, CONVERGED_MODEL, {tag});
         else if (RizGetCNAAttrInt32(port, tag, &value) == RM_STATUS_OK)
@@ -173,6 +178,7 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
         HBA_HANDLE handle = 0;
         if (const RM_STATUS failed = readPort(*port, __func__, " ", handle, counters))
             return failed;
+        // The block of a port with converged counters does not contain ErrorFrames.
         constexpr uint16_t NO_TAG = 0;
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
                        hasConvergedCounters ? uint16_t{ErrorFrames} : NO_TAG);

@@ -1,5 +1,5 @@
 // Builds version 2 of the attribute blocks of adapters and ports. This version has its own tags. It treats all ports as
-// Fibre Channel ports, and has no attributes that only newer adapters support. AttributeBlocksStatistics.cpp builds the
+// Fibre Channel ports, and lacks the attributes that only SLI-4 adapters have. AttributeBlocksStatistics.cpp builds the
 // statistics of both versions.
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/ProductData.h"
@@ -20,6 +20,8 @@ enum AdapterTag : uint16_t {
 };
 }  // namespace
 
+// Each row of the following tables contains the tag that an attribute has in version 2, and the member of the record
+// that contains its value.
 using Adapter = HBA_ADAPTERATTRIBUTES;
 static constexpr RecordField<Adapter> ADAPTER[] = {
     {1, appendMember<&Adapter::NodeWWN>},

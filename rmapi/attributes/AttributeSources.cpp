@@ -50,7 +50,7 @@ static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& por
             return;
         case RM_ATTRIBUTE_BYTES8: {
             constexpr uint16_t SIZE = 8;
-            // The function for texts also returns such values, for example addresses.
+            // source.text() also returns values of this type, for example addresses.
             if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
                 block.addBytes(tag, text, SIZE);
             return;
@@ -136,8 +136,8 @@ RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& por
     RizGetFCAttrStringByWwn(port, VpdModelName, vpdModel, sizeof vpdModel);
     const bool hasVpdModel = *vpdModel;
 
-    // If the adapter has a model name in its VPD, the HBA API reports the right texts. Otherwise they are found by the
-    // PCI ids.
+    // If the adapter has a model name in its VPD, the HBA API reports the right texts. Otherwise, find the texts by the
+    // PCI ids of the adapter.
     AdapterModelDesc modelTexts{
         .deviceId = fc.ids.device,
         .vendorId = fc.ids.vendor,

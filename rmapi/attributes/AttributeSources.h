@@ -54,7 +54,8 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
 // Converts the MAC address of a converged function from text to bytes, and appends it.
 void appendMacAddress(AttributeWriter& block, const HBA_NAME& function);
 void appendHostName(AttributeWriter& block, uint16_t tag);
-// Appends whether the port has more counters than other ports: 2 if it has, 1 if it has not.
+// Appends the attribute ExtendedAttrSupport. Its value is 2 if the port has the additional counters of converged
+// adapters, and otherwise 1.
 void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port);
 
 // ---- Values that are members of a record
@@ -123,9 +124,9 @@ struct FcPort {
     PciIds ids{};
     bool hasIds = false;
 };
-// Fills the record fc. If withState is true, also calls updateFCPortState() for the port state. Returns RM_STATUS_OK,
-// RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be
-// acquired, or a status of the HBA API.
+// Fills the record fc. Use fc.port.PortState only if withState is true: otherwise it does not show whether the port is
+// out of service (see updateFCPortState()). Returns RM_STATUS_OK, RM_STATUS_ERROR_NOT_FOUND if the port is unknown,
+// RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired, or a status of the HBA API.
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc);
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);

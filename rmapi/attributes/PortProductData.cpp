@@ -66,7 +66,8 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     uint8_t image[RM_VPD_SIZE] = {};
     if (const RM_STATUS failed = readFruImage(port, board, image))
         return failed;
-    // A second ASIC has its own firmware version. It directly follows that of the first ASIC.
+    // The image contains the firmware version of the first ASIC, directly followed by that of the second ASIC. If the
+    // port belongs to the second ASIC, report the second version in place of the first one.
     if (asic >= 2)
         std::copy_n(image + FRU_FIRMWARE.offset + FRU_FIRMWARE.length, FRU_FIRMWARE.length,
                     image + FRU_FIRMWARE.offset);

@@ -1,8 +1,8 @@
 // Downloads of firmware files to local adapters, for libadmlocal.
 //
-// The callers pass the path of the original file, and these functions find the copy of this file in the repository.
-// libdudivarid has other versions of these functions, which expect the path of the copy: there, the RM_ functions find
-// the copy.
+// The caller passes the path of the original file, and these functions find the copy of this file in the repository. In
+// libdudivarid, the RM_ functions find the copy. Therefore libdudivarid has other versions of the LRM_ functions, which
+// expect the name or the path of the copy.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

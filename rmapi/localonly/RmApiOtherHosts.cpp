@@ -1,5 +1,5 @@
 // Functions that libdudivarid offers mainly for remote hosts. libadmlocal also contains them, so that a program can be
-// linked with either library. Here, they only work for local ports, or do not work at all.
+// linked with either library. In libadmlocal, these functions only work for local ports, or do not work at all.
 #include "RmFirmware.h"
 #include "RmHost.h"
 #include "RmReport.h"

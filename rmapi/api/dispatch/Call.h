@@ -32,8 +32,8 @@ public:
     }
     Call& requireNonNull(const auto*... pointers) { return require((pointers && ...), RM_STATUS_ERROR_NULL_BUFFER); }
 
-    // Chooses the implementation in the same way as dispatch(), calls it, and returns its status. Instead of a
-    // function, each argument can also be a status code: then run() returns this code without a call.
+    // Chooses the implementation in the same way as dispatch(), calls it, and returns its status. If an implementation
+    // does not exist, pass a status code instead of a function: run() then returns this code.
     RM_STATUS run(auto local, auto remote) const
     {
         if (m_checkStatus != RM_STATUS_OK)
@@ -45,8 +45,8 @@ public:
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
         return runsOnCimHost ? runLayer(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
-    // Chooses the implementation by the host address, in the same way as dispatchByHost(). For the address of this
-    // host, checks the port too, and calls `remote` if this host does not have the port.
+    // Chooses the implementation by the host address, in the same way as dispatchByHost(). But if the address is that
+    // of this host, and this host does not have the port, calls `remote` and not `local`.
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
         if (m_checkStatus != RM_STATUS_OK)

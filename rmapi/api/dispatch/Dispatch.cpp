@@ -16,14 +16,15 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 
 bool canMeanLostReply(RM_STATUS status)
 {
-    // The lowest byte contains the code. After a download, the other bytes can say when the firmware becomes active.
+    // The status code is in the lowest byte of `status`. After a download, the other bytes can say when the new
+    // firmware becomes active.
     const uint8_t code = uint8_t(status);
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }
 
-// Returns true if a query with this result has reached the agent. The agent may also have refused the query: with
-// secure management, a query can need a login that the reset before did not need.
+// Returns true if the agent has replied to a query. The reply can also be a refusal, for example because secure
+// management is enabled and the query needs a login.
 static bool isReplyFromAgent(RM_STATUS status)
 {
     constexpr RM_STATUS REPLIES[] = {

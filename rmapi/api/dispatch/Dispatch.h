@@ -44,7 +44,7 @@ RM_STATUS runLayer(const Layer& layer)
         return layer;
 }
 
-// Calls `local` if this host has the port, and otherwise `remote`. The host address is not needed for this.
+// Calls `local` if this host has the port, and otherwise `remote`. Only the port name decides, not the host address.
 template <typename Local, typename Remote>
 RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remote)
 {
@@ -60,8 +60,7 @@ RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& loca
     return isCimHost(host) ? runLayer(cim) : dispatch(port, local, remote);
 }
 
-// Like dispatch(), but uses only the address of the host. This is for functions that concern a whole host, not one
-// port.
+// Like dispatch(), but uses only the address of the host. For functions that concern a whole host, not one port.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {
@@ -70,10 +69,10 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
     return host.wwn[0] == HOST_LOCAL ? runLayer(local) : runLayer(remote);
 }
 
-// Returns true if a status can mean that only the reply was lost, for example because the adapter was just restarting.
-// Then the request may have been successful.
+// Returns true if a status can mean that the agent has received the request, but its reply was lost. Such a request may
+// have been successful.
 bool canMeanLostReply(RM_STATUS status);
-constexpr int MAX_RESTART_SECONDS = 90;
+constexpr int MAX_RESTART_SECONDS = 90;  // how long to wait for an adapter that is restarting
 struct AdapterPolling {
     std::chrono::milliseconds first{500};      // the pause before the first query
     std::chrono::milliseconds interval{1000};  // the pause between two queries

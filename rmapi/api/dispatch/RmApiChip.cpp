@@ -70,8 +70,8 @@ static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
     return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
 }
 
-// Waits until the chip has restarted: reads its parameters again and again, until this succeeds or the time is over.
-// The last read can finish long after the deadline, if the remote host does not reply.
+// Waits until the chip has restarted. To find this out, reads the parameters of the chip until a read succeeds or the
+// deadline has passed. If a remote host does not reply, the last read can finish long after the deadline.
 static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
     const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);

@@ -105,7 +105,7 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
     CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_CAPACITY);
     const auto read = [&](RM_DUMP_FILE_LIST* names) { return readDumpFileNames(host, port, names, isRefused); };
     const RM_STATUS status = list.Fill(nullptr, read);
-    // The directory does not exist before the first dump. This is no refusal, but an empty list.
+    // The directory does not exist before the first dump. So return an empty list, and do not report a refusal.
     if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {
         isRefused = false;
         return FileNames{};
@@ -119,8 +119,8 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
 // empty value if the product data cannot be read.
 static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 {
-    // If the last entry of the product data has a wrong length, GetNextVpdEntry() reads more than the data. Therefore
-    // the buffer contains some zeros after the data, which end the list.
+    // If the last entry of the product data has a wrong length, GetNextVpdEntry() reads beyond the data. Therefore the
+    // buffer contains zeros after the data. The first zero ends the list of entries.
     constexpr size_t LONGEST_ENTRY = 512;
     uint8_t data[RM_VPD_SIZE + LONGEST_ENTRY] = {};
     uint32_t length = RM_VPD_SIZE;
@@ -160,8 +160,7 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
 }
 
 // Generates a dump on a remote host. A dump can take so long that the request ends with a timeout. Then this function
-// waits until a new file appears in the dump directory. To recognise new files, it also lists the directory before the
-// request.
+// waits until a new file appears in the dump directory. To recognise it, it also lists the directory before that.
 static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;
@@ -171,6 +170,8 @@ static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
     const RM_STATUS status = RRM_GenerateDump(host, port);
     if (!canMeanLostReply(status))
         return status;
+    // If the agent refuses to list the dump directory, a new dump cannot be recognised. Then a reply of the adapter
+    // counts as success.
     if (isRefused)
         return waitForAdapter(host, port, MAX_RESTART_SECONDS, {PAUSE, PAUSE});
     if (!namesBefore)

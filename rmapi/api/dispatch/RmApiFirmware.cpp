@@ -111,8 +111,7 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
 }
 
 // After a download, the adapter restarts with the new firmware. This function waits until the adapter replies again. It
-// returns `status`, the result of the download, at once if the download has failed or if the caller does not want to
-// wait.
+// returns `status`, the result of the download, at once if the download has failed or the caller does not want to wait.
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
     const bool hasFailed = status != RM_STATUS_OK && !canMeanLostReply(status);
@@ -152,10 +151,10 @@ static bool hasNewVersion(const Versions& before, const Versions& now)
     return false;
 }
 
-// Downloads firmware to a remote port with the older request. The agent sends its reply only after the whole download,
-// so the request can end with a timeout. Then this function reads the firmware versions until one of them changes. This
-// is the only sign of success: the agent also replies to other requests while the download is running, and after it has
-// failed.
+// Downloads firmware to a remote port with the older of two download requests (see downloadToRemotePort()). The agent
+// replies to this request only after the whole download, so the request can end with a timeout. Then this function
+// reads the firmware versions until one of them changes. Only a new version shows that the download was successful: the
+// agent also replies to queries while a download is running, and after a download has failed.
 //
 // Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is in flash, but the adapter does not start it within
 // MAX_RESTART_SECONDS.

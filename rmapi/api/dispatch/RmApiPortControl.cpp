@@ -1,6 +1,6 @@
 // The public functions that reset a port or take it out of service. Each function calls its implementation for local
-// ports, for remote ports or for CIM hosts (see Dispatch.h). If the reply was lost, it finds out whether the request
-// was successful.
+// ports, for remote ports or for CIM hosts (see Dispatch.h). If the reply of a remote host was lost, the public
+// function then finds out whether the request was successful.
 #include "RmPortControl.h"
 
 #include <chrono>
@@ -41,8 +41,8 @@ static RM_STATUS confirmReset(HBA_NAME host, HBA_NAME port, RM_STATUS status)
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
-        // If the read fails with RM_STATUS_ERROR, the port can still be in the reset, or the agent cannot read it at
-        // all. So continue to read. If the agent never returns another result, the reset counts as successful.
+        // If the read fails with RM_STATUS_ERROR, the reset may still be running, or this agent can never read the
+        // state of the port. So read again. If the agent never returns another status, the reset counts as successful.
         if (readStatus != RM_STATUS_ERROR && !canMeanLostReply(readStatus)) {
             isBack = readStatus != RM_STATUS_ERROR_HBA_BUSY && state != HBA_PORTSTATE_OFFLINE;
             if (isBack)
@@ -113,7 +113,7 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
 
 RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
-    constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);  // the result for local ports
+    constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
     return Call(host, port, value).run(NOT_FOR_LOCAL_PORTS, RRM_GetStatus);
 }
 

@@ -1,4 +1,4 @@
-// The public functions that describe ports in the fabric. A local port must have found these ports.
+// The public functions that describe ports in the fabric. They can describe only ports that a local port has found.
 #include <cstring>
 #include <string>
 
@@ -54,9 +54,11 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 // request, `name` does not change.
 static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::string& name)
 {
+    constexpr uint8_t DIRECTORY_SERVICE = 0xFC, NAME_SERVER = 0x02;
     constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x0118;
     constexpr uint32_t FC_ID_MASK = 0xFFFFFF;
-    const CtPreamble toNameServer{.revision = 1, .gsSubtype = 0x02, .gsType = 0xFC, .command = GET_SYMBOLIC_PORT_NAME};
+    const CtPreamble toNameServer{
+        .revision = 1, .gsSubtype = NAME_SERVER, .gsType = DIRECTORY_SERVICE, .command = GET_SYMBOLIC_PORT_NAME};
     uint8_t request[CT_PREAMBLE_SIZE + sizeof fcId];
     memcpy(request, &toNameServer, sizeof toNameServer);
     convertCtByteOrder(request, CT_PREAMBLE_SIZE / sizeof(uint32_t));
@@ -132,8 +134,8 @@ static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& p
 
 // Reads the description of a port in the fabric. There are four versions of HBA_info, and each of them begins with the
 // members of the previous one. So this function fills the newest version, and copies as much as the caller's record
-// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. In later versions, it is a board
-// number.
+// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
+// number in the board map.
 template <typename Info>
 static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, Info* info)
 {

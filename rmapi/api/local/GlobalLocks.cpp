@@ -1,4 +1,4 @@
-// The public functions for named locks, which programs use to exclude other processes.
+// The public functions for named locks. Only one process can hold such a lock at a time.
 #include "RmLibrary.h"
 #include "common/locks/Semaphores.h"
 

@@ -23,8 +23,8 @@
 std::mutex gUseCountLock;
 // While the library is being started or stopped, this pointer points to its use count. Otherwise it is null.
 static std::atomic<int32_t*> gChangedUseCount;
-// True in a child process that was forked while the library was being started or stopped. Its board map may be
-// incomplete.
+// True in a child process that was forked while the library was being started or stopped. The child's board map may
+// therefore be incomplete.
 static bool gHasIncompleteLibrary;
 
 static void resetLibraryInChild()
@@ -125,7 +125,8 @@ bool openSemaphores(const char* callerName)
 void endWorkAndCloseSemaphores()
 {
     UncutWork::forbidNewWork();
-    // This must happen before the semaphores are closed: the tests need them to bring their ports back into service.
+    // Stop the diagnostic tests before the semaphores are closed: the tests need the semaphores to bring their ports
+    // back into service.
     stopDiagnostics();
     // The process may end after this function. If it ended during a change of port names, a port could have its old
     // WWPN and its new WWNN. So wait until the change has finished.

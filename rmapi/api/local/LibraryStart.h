@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <mutex>
 
-// Guards the use count of the library: how often programs have started the library without stopping it. A thread also
-// holds this mutex while it starts or stops the library.
+// Guards the use count of the library, which is the number of starts minus the number of stops. A thread also holds
+// this mutex while it starts or stops the library.
 extern std::mutex gUseCountLock;
 
 // Create an object of this class while the library is being started or stopped. It prepares the library for fork().
@@ -23,13 +23,11 @@ public:
 
 // The functions below return false if they fail.
 
-// Reads the paths of the installation directories from the settings, and sets the paths of all files in these
-// directories.
+// Reads the installation directories from the settings, and sets the paths of all files in these directories.
 bool initDirectoryPaths(const char* callerName);
 bool readRepositoryPath(const char* callerName);
 void openLog();
-// If one of these two functions fails, the start of the library continues: programs can still use a part of the
-// library.
+// If one of the next two functions fails, the library starts nevertheless: programs can still use parts of it.
 bool loadHbaApiAndFindAdapters(const char* callerName);
 bool openSemaphores(const char* callerName);
 

@@ -64,7 +64,7 @@ static RM_STATUS readSource(const char* path, std::string& content)
     return RM_STATUS_OK;
 }
 
-// Creates the repository, a directory, if it does not exist. Returns false if this fails.
+// Creates the directory of the repository if it does not exist. Returns false if this fails.
 //
 // The management groups must be able to write to the repository. But the umask of the process can remove this
 // permission from a new directory. So the function sets the mode again after it has created the directory.

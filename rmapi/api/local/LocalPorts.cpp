@@ -120,8 +120,8 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
 
 // Reads the description of a port of this host. There are four versions of HBA_info, and each of them begins with the
 // members of the previous one. So this function fills the newest version, and copies as much as the caller's record
-// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. In later versions, it is a board
-// number.
+// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
+// number in the board map.
 template <typename Info>
 static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
 {

@@ -28,9 +28,9 @@ static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build
     return status;
 }
 
-// The agents of remote hosts send only the lowest byte of some status codes. So 256 counts as a success, and 351
-// becomes
-// 95. The functions below use this byte too, so that local and remote ports have the same results.
+// The agents of remote hosts send only the lowest byte of some status codes. For example, the agent sends 351 as 95,
+// and 256 as 0, which means success. The functions below also return only this byte, so that the results for local and
+// for remote ports are the same.
 static uint8_t getLowestByte(RM_STATUS status)
 {
     return uint8_t(status);

@@ -11,7 +11,8 @@
 
 RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params)
 {
-    constexpr uint32_t SWITCH_MODE = 1;  // CRM_GetZozoviParams() must switch the chip to maintenance mode itself
+    // CRM_GetZozoviParams() acquires the semaphore of the port, and switches the chip to maintenance mode.
+    constexpr uint32_t SWITCH_MODE = 1;
     const int board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : CRM_GetZozoviParams(board, params, SWITCH_MODE);
 }

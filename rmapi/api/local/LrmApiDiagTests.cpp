@@ -48,8 +48,7 @@ RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane,
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // `lane` is the number of a link within the trunk. The driver needs the number of the link within the whole
-    // adapter.
+    // `lane` is the number of a link within the trunk. The driver needs its number within the whole adapter.
     uint32_t firstLane = 0;
     const int board = RizGetBoardNumber(&port);
     const bool isFibreChannelPort = board >= 0 && board < MAX_BOARDS;  // only these ports can have trunks
@@ -140,6 +139,7 @@ RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block
     if (const RM_STATUS failed = _IntDiagGetPortStatResults(port, handle, &statistics, &additional))
         return failed;
 
+    // The first word of the block is the number of entries. The entries follow.
     if (*size >= sizeof *block)
         *block = 0;
     uint32_t count;

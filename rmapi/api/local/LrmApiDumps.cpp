@@ -80,6 +80,8 @@ RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused)
 
 RM_STATUS LRM_GenerateCoreDump(HBA_NAME port, const char* reason)
 {
+    // If the controller of a converged adapter has failed, the board map does not contain its ports. Then the dump is
+    // read from the failed controller.
     const RM_STATUS status = CRM_GenerateCoreDump(port, reason);
     return status == RM_STATUS_ERROR_NOT_DOVOVE_PORT ? Dump_RetrieveCoreFromDeadBoard(port, reason) : status;
 }

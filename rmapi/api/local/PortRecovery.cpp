@@ -88,9 +88,11 @@ void bringPortBack(int board, uint8_t marks)
     // download has completed the flash.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
         marks &= ~NEED_RESTART;
+    // The mark KERNEL_WRITTEN does not mean that the port is out of service.
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;
+    // The process that has started a link test holds this lock until the test ends.
     std::optional<HolderLock> linkTest;
     if (marks & IN_LINK_TEST &&
         linkTest.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)
@@ -98,7 +100,7 @@ void bringPortBack(int board, uint8_t marks)
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
     // endState() cannot check the maintenance mode of the FCoE chip, because the state of the port does not show this
-    // mode. So it is ended here, without a check.
+    // mode. So end the maintenance mode here, without a check.
     bool isBack = !(marks & IN_CHIP_MAINTENANCE) || ChipMaintenance(board).end() == RM_STATUS_OK;
     for (const auto& state : STATES)
         if (marks & state.mark)

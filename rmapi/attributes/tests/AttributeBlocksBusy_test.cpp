@@ -15,13 +15,13 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
     const HBA_NAME name = wwpnOf(port);
     constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of a block; it begins with the count of its entries
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
-    constexpr int ALL_COUNTERS = 1;
+    constexpr int ALL_COUNTERS = 1, MUST_ACQUIRE_SEMAPHORE = 0;
     static uint8_t block[SIZE];
     void* const entries = block + COUNT_SIZE;
     uint32_t count = 0;
     uint16_t used = 0;
-    AddlHbaAttributes older;
-    AddlHbaAttributesSLI4 newer;
+    AddlHbaAttributes sli3Attributes;
+    AddlHbaAttributesSLI4 sli4Attributes;
     ControllerBootAttributes boot;
     AddlHbaStatistics statistics;
     uint8_t bootState, registers[144];
@@ -37,11 +37,14 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
         {"buildPortStatistics2",
          [&] { return buildPortStatistics2(&name, entries, &count, &used, SIZE, ALL_COUNTERS); }},
         {"RizCNAGetPortState", [&] { return RizCNAGetPortState(name, entries, &count, SIZE - COUNT_SIZE); }},
-        {"getAddlHbaAttributes", [&] { return getAddlHbaAttributes(&name, UNUSED_HANDLE, &older, nullptr); }},
+        {"getAddlHbaAttributes", [&] { return getAddlHbaAttributes(&name, UNUSED_HANDLE, &sli3Attributes, nullptr); }},
         {"getAddlHbaAttributesSLI4",
-         [&] { return getAddlHbaAttributesSLI4(&name, UNUSED_HANDLE, &newer, nullptr, FUNCTION_TYPE_FC_ZEVUDE); }},
+         [&] {
+             return getAddlHbaAttributesSLI4(&name, UNUSED_HANDLE, &sli4Attributes, nullptr, FUNCTION_TYPE_FC_ZEVUDE);
+         }},
         {"getBootAttributesSLI4", [&] { return getBootAttributesSLI4(&name, UNUSED_HANDLE, &boot, &bootState); }},
-        {"getAddlHbaStatistics", [&] { return getAddlHbaStatistics(&name, UNUSED_HANDLE, &statistics, 0); }},
+        {"getAddlHbaStatistics",
+         [&] { return getAddlHbaStatistics(&name, UNUSED_HANDLE, &statistics, MUST_ACQUIRE_SEMAPHORE); }},
         {"RizGetFECRegisters", [&] { return RizGetFECRegisters(name, registers); }},
         {"getAddlPortAttributesSLI4",
          [&] { return getAddlPortAttributesSLI4(&name, UNUSED_HANDLE, &fecState, nullptr, 0); }},

@@ -17,7 +17,7 @@ class HbaAttributes : public AttributeBlocksTest {};
 
 // ---- The attributes of each kind of port, in their order
 
-static const Tags OLDER_FC = {
+static const Tags SLI3_FC = {
     HostName,     NodeWWN,       Manufacturer,     NodeSymbolicName,  DriverVersion,     DriverName,
     SerialNumber, Model,         ModelDescription, HardwareVersion,   BootCodeVersion,   FunctionType,
     OemIndicator, NumberOfPorts, FabricName,       SubsystemDeviceId, SubsystemVendorId, VendorId,
@@ -64,8 +64,8 @@ TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
     const struct {
         uint16_t deviceId;
         const Tags& tags;
-    } rows[] = {{PELLIX, OLDER_FC},    {SILVAR, OLDER_FC},    {CASKEL, OLDER_FC}, {TAMREL, OLDER_FC},
-                {DIREZOV_G5, SLI4_FC}, {DIREZOV_G6, SLI4_FC}, {ZEVUDE, SLI4_FC},  {ZEVUDE_PLUS, SLI4_FC},
+    } rows[] = {{PELLIX, SLI3_FC},     {SILVAR, SLI3_FC},     {CASKEL, SLI3_FC}, {TAMREL, SLI3_FC},
+                {DIREZOV_G5, SLI4_FC}, {DIREZOV_G6, SLI4_FC}, {ZEVUDE, SLI4_FC}, {ZEVUDE_PLUS, SLI4_FC},
                 {DIREZOV_FCOE, FCOE},  {BRONDEL_FCOE, FCOE}};
     for (const auto& row : rows) {
         SCOPED_TRACE(port(row.deviceId)->model);
@@ -75,7 +75,7 @@ TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
     }
 }
 
-// Returns the tags from the beginning of the list up to last, including last.
+// Returns the first tags of a list, up to and including `last`.
 static Tags upTo(const Tags& tags, uint16_t last)
 {
     return {tags.begin(), std::find(tags.begin(), tags.end(), last) + 1};
@@ -83,9 +83,10 @@ static Tags upTo(const Tags& tags, uint16_t last)
 
 TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
 {
-    // If several adapters have the same serial number, the attribute AdapterIdString distinguishes them.
-    sim::Port& oneOfTwo = port(DIREZOV_G5, 2);
-    EXPECT_TRUE(buildBlock(buildHbaAttributes, oneOfTwo).hasTag(AdapterIdString));
+    // If several adapters have the same serial number, the attribute AdapterIdString distinguishes them. The third port
+    // of this kind belongs to such an adapter.
+    constexpr int THIRD_PORT = 2;
+    EXPECT_TRUE(buildBlock(buildHbaAttributes, port(DIREZOV_G5, THIRD_PORT)).hasTag(AdapterIdString));
 
     // The product data contain a list of programs.
     port(PELLIX).changeSetting("vpd.V3", "T2:00,T3:00");
@@ -105,26 +106,26 @@ static std::vector<uint8_t> addressOf(const sim::Port& port)
     return address;
 }
 
-TEST_F(HbaAttributes, OlderAdaptersReportTheirPrograms)
+TEST_F(HbaAttributes, Sli3AdaptersReportTheirPrograms)
 {
-    sim::Port& older = port(SILVAR);
+    sim::Port& sli3 = port(SILVAR);
     constexpr uint32_t ENABLED = 1, DISABLED = 0;
-    const Block block = buildBlock(buildHbaAttributes, older);
-    EXPECT_EQ(block.text(DriverVersion), older->driverVersion);
-    EXPECT_EQ(block.text(Model), older->model);
-    EXPECT_EQ(block.text(FirmwareVersion), older->firmwareVersion);
+    const Block block = buildBlock(buildHbaAttributes, sli3);
+    EXPECT_EQ(block.text(DriverVersion), sli3->driverVersion);
+    EXPECT_EQ(block.text(Model), sli3->model);
+    EXPECT_EQ(block.text(FirmwareVersion), sli3->firmwareVersion);
     EXPECT_EQ(block.text(OperationalName), "SLI-3 Overlay");
-    EXPECT_EQ(block.text(Sli2FwName), older->firmwareVersion);
-    EXPECT_EQ(block.text(BootBiosVersion), older->optionRomVersion);
+    EXPECT_EQ(block.text(Sli2FwName), sli3->firmwareVersion);
+    EXPECT_EQ(block.text(BootBiosVersion), sli3->optionRomVersion);
     EXPECT_EQ(block.number(FamilyCode), SILVAR);
     EXPECT_EQ(block.number(BootBiosState), ENABLED);
-    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(older));
+    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(sli3));
 
     // A disabled boot BIOS is still in the expansion ROM.
-    ASSERT_EQ(DisableBootBios(older->board), RM_STATUS_OK);
-    const Block disabled = buildBlock(buildHbaAttributes, older);
+    ASSERT_EQ(DisableBootBios(sli3->board), RM_STATUS_OK);
+    const Block disabled = buildBlock(buildHbaAttributes, sli3);
     EXPECT_EQ(disabled.number(BootBiosState), DISABLED);
-    EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);
+    EXPECT_EQ(disabled.text(BootBiosVersion), sli3->optionRomVersion);
 }
 
 TEST_F(HbaAttributes, EachProgramHasItsRevision)
@@ -133,35 +134,35 @@ TEST_F(HbaAttributes, EachProgramHasItsRevision)
     // 4, and the kernel gets 5. The lower 16 bits of a program id are the revision, which begins with the 4 bits of the
     // first digit.
     constexpr uint32_t WITHOUT_REVISION = 0xFFFF0000, FIRST_DIGIT_SHIFT = 12;
-    sim::Port& older = port(PELLIX);
-    buildBlock(buildHbaAttributes, older);  // the simulated adapter creates its programs when they are first read
-    auto& programs = older.record<sim::Programs>("programs");
+    sim::Port& sli3 = port(PELLIX);
+    buildBlock(buildHbaAttributes, sli3);  // the simulated adapter creates its programs when they are first read
+    auto& programs = sli3.record<sim::Programs>("programs");
     for (uint32_t i = 0; i < 4; ++i) {
         uint32_t& id = programs.list[i].id.first;
         id = (id & WITHOUT_REVISION) | (i + 1) << FIRST_DIGIT_SHIFT;
     }
-    older.changeSetting("kernel", "0x5000");
+    sli3.changeSetting("kernel", "0x5000");
     const std::pair<uint16_t, const char*> revisions[] = {{OpFwRevision, "1.00n0"},
                                                           {Sli1FwName, "2.00n0"},
                                                           {Sli2FwName, "3.00n0"},
                                                           {Sli3FwName, "4.00n0"},
                                                           {KernelVersion, "5.00n0"}};
-    const Block block = buildBlock(buildHbaAttributes, older);
+    const Block block = buildBlock(buildHbaAttributes, sli3);
     for (const auto& [tag, revision] : revisions)
         EXPECT_EQ(block.text(tag), revision) << "tag " << tag;
 
     // Early firmware reports one revision for all programs.
-    older.changeSetting("old-revision", "1");
-    const Block early = buildBlock(buildHbaAttributes, older);
+    sli3.changeSetting("old-revision", "1");
+    const Block early = buildBlock(buildHbaAttributes, sli3);
     EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
     for (const auto& [tag, unused] : revisions)
         EXPECT_EQ(early.text(tag), "") << "tag " << tag;
 }
 
-TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
+TEST_F(HbaAttributes, Sli4AdaptersReportTheVersionsOfTheirImages)
 {
     // The versions of the boot code. Two attributes have the same source.
-    sim::Port& newer = port(DIREZOV_G5);
+    sim::Port& sli4 = port(DIREZOV_G5);
     const struct {
         uint16_t tag;
         const char* key;
@@ -170,30 +171,30 @@ TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
                   {FCx86BIOSVersion, "boot-x86", "1.2"},      {FCEFIBIOSVersion, "boot-efi", "1.3"},
                   {FCFCODEVersion, "boot-fcode", "1.4"},      {IPLFilename, "boot-file", "FILE.IPL"}};
     for (const auto& image : images)
-        newer.changeSetting(image.key, image.version);
+        sli4.changeSetting(image.key, image.version);
 
     // The adapter reports two firmware versions, and its flash contains a newer one.
-    copyText(sim::sharedStateOf(newer).flashFirmware, "15.0.1.2");
-    newer.changeSetting("second-firmware", "11.2.33.4");
+    copyText(sim::sharedStateOf(sli4).flashFirmware, "15.0.1.2");
+    sli4.changeSetting("second-firmware", "11.2.33.4");
 
-    const Block block = buildBlock(buildHbaAttributes, newer);
+    const Block block = buildBlock(buildHbaAttributes, sli4);
     EXPECT_EQ(block.text(SpFwVersion), "12.80n0");
-    EXPECT_EQ(block.text(SpFwName), newer->firmwareVersion);
+    EXPECT_EQ(block.text(SpFwName), sli4->firmwareVersion);
     EXPECT_EQ(block.text(UlpFwVersion), "11.20n0");
     EXPECT_EQ(block.text(UlpFwName), "11.2.33.4");
     for (const auto& image : images)
         EXPECT_EQ(block.text(image.tag), image.version) << "tag " << image.tag;
-    EXPECT_EQ(block.text(FirmwareVersion), newer->firmwareVersion);
+    EXPECT_EQ(block.text(FirmwareVersion), sli4->firmwareVersion);
     EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
-    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
+    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(sli4));
 
     // The firmware in the flash needs a reset. Another adapter, which has no new firmware, needs none.
     constexpr uint32_t RESET_FOR_FIRMWARE = 1, RESET_FOR_OTHER_CHANGES = 2, NO_RESET = 0xFFFFFFFF;
     EXPECT_EQ(block.number(ResetNeededState), RESET_FOR_FIRMWARE);
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(DIREZOV_G6)).number(ResetNeededState), NO_RESET);
-    newer.changeSetting("activation", "0");
-    newer.changeSetting("activation-csf", "1");
-    EXPECT_EQ(buildBlock(buildHbaAttributes, newer).number(ResetNeededState), RESET_FOR_OTHER_CHANGES);
+    sli4.changeSetting("activation", "0");
+    sli4.changeSetting("activation-csf", "1");
+    EXPECT_EQ(buildBlock(buildHbaAttributes, sli4).number(ResetNeededState), RESET_FOR_OTHER_CHANGES);
 }
 
 TEST_F(HbaAttributes, EachPciIdHasItsTag)
@@ -210,7 +211,7 @@ TEST_F(HbaAttributes, EachPciIdHasItsTag)
 
 TEST_F(HbaAttributes, FcoeFunctionsReportWhetherTheyCanBoot)
 {
-    // Newer converged adapters report whether booting is enabled. Older ones always report that it is.
+    // Direzov adapters report whether booting is enabled. Brondel adapters always report that it is enabled.
     constexpr uint32_t ENABLED = 1, DISABLED = 0;
     for (const auto& [deviceId, expectedState] : {std::pair{DIREZOV_FCOE, DISABLED}, {BRONDEL_FCOE, ENABLED}}) {
         const sim::Port& port = this->port(deviceId);
@@ -265,8 +266,9 @@ TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
 {
     constexpr bool OVERHEATED = true;
+    constexpr int HOT = 105;  // degrees Celsius
     sim::Port& hot = port(DIREZOV_G5);
-    sim::setTemperature(hot, 105, OVERHEATED);
+    sim::setTemperature(hot, HOT, OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     Tags expected = upTo(SLI4_FC, FabricName);
@@ -282,7 +284,7 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
     // The table does not contain this family. So the block ends before the model.
     const Block unknown = buildBlock(buildHbaAttributes, port(DRAXIL));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
-    EXPECT_EQ(unknown.tags(), upTo(OLDER_FC, DriverName));
+    EXPECT_EQ(unknown.tags(), upTo(SLI3_FC, DriverName));
 
     // The table contains this family. Its model replaces the one that the HBA API reports.
     port(PELLIX).changeSetting("vpd", "none");
@@ -297,13 +299,14 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 
 TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
 {
-    // Driver parameters are read and set by the type of the driver, so this type is also needed if the block of the
-    // adapter ends early.
-
-    // The blocks of these two adapters end early: the model of the first one is unknown, and the second one is too hot.
+    // The library must know the type of the driver to read and set driver parameters. So it must find this type even if
+    // the block of the adapter ends early. The blocks of these two adapters end early: the model of the first one is
+    // unknown, and the second one is too hot.
     constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
+    constexpr int HOT = 105;  // degrees Celsius
     constexpr bool OVERHEATED = true;
-    sim::setTemperature(port(DIREZOV_G5), 105, OVERHEATED);
+    sim::setTemperature(port(DIREZOV_G5), HOT, OVERHEATED);
     for (const uint16_t deviceId : {DRAXIL, DIREZOV_G5}) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
@@ -312,15 +315,14 @@ TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
         EXPECT_EQ(readDriverVersion(wwpnOf(port), version), RM_STATUS_OK);
         EXPECT_EQ(version, port->driverVersion);
         uint32_t type = 0;
-        EXPECT_EQ(GetDriverType(wwpnOf(port), 0, &type), RM_STATUS_OK);
+        EXPECT_EQ(GetDriverType(wwpnOf(port), UNUSED_HANDLE, &type), RM_STATUS_OK);
         EXPECT_EQ(type, LINUX_DRIVER_FROM_VERSION_8);
     }
 }
 
 TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 {
-    // The test closes the semaphores while the builder calls the HBA API. So the builder can send no commands to the
-    // adapter.
+    // The test closes the semaphores while the builder calls the HBA API. So it can send no commands to the adapter.
     const auto buildWhileSemaphoresClose = [&](Builder builder, const sim::Port& port) {
         sim::HeldCall call({.board = port->board, .call = "HBA_GetAdapterPortAttributes"});
         std::thread closer([&] {
@@ -334,18 +336,18 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
         return block;
     };
 
-    // The block of an older adapter ends before the versions.
-    const Block older = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
-    EXPECT_EQ(older.status, RM_STATUS_OK);
-    EXPECT_EQ(older.tags(), upTo(OLDER_FC, FirmwareVersion));
+    // The block of an SLI-3 adapter ends before the versions.
+    const Block sli3 = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
+    EXPECT_EQ(sli3.status, RM_STATUS_OK);
+    EXPECT_EQ(sli3.tags(), upTo(SLI3_FC, FirmwareVersion));
 
-    // The block of a newer adapter contains the attributes before and after the versions.
-    const Block newer = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
-    EXPECT_EQ(newer.status, RM_STATUS_OK);
+    // The block of an SLI-4 adapter contains the attributes before and after the versions.
+    const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
+    EXPECT_EQ(sli4.status, RM_STATUS_OK);
     Tags withoutFirmware = upTo(SLI4_FC, SliMode);
     withoutFirmware.insert(withoutFirmware.end(), std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName),
                            SLI4_FC.end());
-    EXPECT_EQ(newer.tags(), withoutFirmware);
+    EXPECT_EQ(sli4.tags(), withoutFirmware);
 }
 
 // ---- The HBA API
@@ -354,8 +356,8 @@ TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
 {
     constexpr uint16_t UNCHANGED = 0xAAAA;  // the used size before the call; a builder that fails does not change it
     const uint16_t wholeSize = buildBlock(buildHbaAttributes, port(DIREZOV_G5)).usedSize;
-    // A call that returns stale data is repeated once. If the data are still stale, the builder accepts them from the
-    // second of these calls, but not from the first one.
+    // A call that returns stale data is repeated once. If the data are still stale, the builder accepts them from
+    // HBA_GetAdapterPortAttributes(), but not from HBA_GetAdapterAttributes().
     const struct {
         const char* call;
         HBA_STATUS result;

@@ -39,7 +39,7 @@ static const Tags SIZES = {PortMaxFrameSize, NumberofDiscoveredPorts};
 static const Tags LINK = {PhysicalPortState, PortState, PortSpeed};
 
 static const Tags FCOE = joinTags({NAMES, {PortSupportedSpeed}, SIZES});
-static const Tags OLDER_FC = joinTags({FCOE, LINK});
+static const Tags SLI3_FC = joinTags({FCOE, LINK});
 static const Tags SLI4_FC = joinTags({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
 
 TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
@@ -48,11 +48,11 @@ TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
         uint16_t deviceId;
         const Tags& tags;
         uint32_t functionType;
-    } rows[] = {{DRAXIL, OLDER_FC, FUNCTION_TYPE_FC},
-                {PELLIX, OLDER_FC, FUNCTION_TYPE_FC},
-                {SILVAR, OLDER_FC, FUNCTION_TYPE_FC},
-                {CASKEL, OLDER_FC, FUNCTION_TYPE_FC},
-                {TAMREL, OLDER_FC, FUNCTION_TYPE_FC},
+    } rows[] = {{DRAXIL, SLI3_FC, FUNCTION_TYPE_FC},
+                {PELLIX, SLI3_FC, FUNCTION_TYPE_FC},
+                {SILVAR, SLI3_FC, FUNCTION_TYPE_FC},
+                {CASKEL, SLI3_FC, FUNCTION_TYPE_FC},
+                {TAMREL, SLI3_FC, FUNCTION_TYPE_FC},
                 {DIREZOV_G5, SLI4_FC, FUNCTION_TYPE_FC_SLI4},
                 {DIREZOV_G6, SLI4_FC, FUNCTION_TYPE_FC_SLI4},
                 {ZEVUDE, SLI4_FC, FUNCTION_TYPE_FC_ZEVUDE},

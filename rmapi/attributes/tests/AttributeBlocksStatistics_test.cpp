@@ -59,10 +59,10 @@ TEST_F(PortStatistics, EachKindOfPortHasItsCounters)
     EXPECT_EQ(buildStatistics(port(PELLIX), WITHOUT_EXTENDED).tags(), joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS}));
 }
 
-TEST_F(PortStatistics, Version2ContainsTheSameCounters)
+TEST_F(PortStatistics, Version2HasTheValuesOfVersion1)
 {
-    // Version 2 of the block contains the same counters as version 1, but with other tags. The first tag of each pair
-    // belongs to version 2, and the second one to version 1. The pairs are in the order of the block.
+    // Version 2 of the block contains most of the counters of version 1, but with other tags. The first tag of each
+    // pair belongs to version 2, and the second one to version 1. The pairs are in the order of the block.
     const std::vector<std::pair<uint16_t, uint16_t>> pairs = {{1, SecondsSinceLastReset},
                                                               {6, TxFrames},
                                                               {7, RxFrames},
@@ -172,8 +172,9 @@ TEST_F(PortStatistics, ContainsTheRegistersOfForwardErrorCorrection)
 {
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80, REGISTER_SIZE = 4;  // in the reply of the adapter
+    constexpr int KEEP_REGISTERS = 0;
     uint8_t reply[144];
-    ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, reply, 0), RM_STATUS_OK);
+    ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, reply, KEEP_REGISTERS), RM_STATUS_OK);
     const Block block = buildStatistics(port);
     EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));
     for (size_t i = 0; i < FEC_REGISTERS.size() - 1; ++i) {

@@ -17,7 +17,8 @@ class AttributeBlocks : public AttributeBlocksTest {};
 
 static RM_STATUS buildStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
-    return buildPortStatistics2(port, entries, count, used, size, 1);
+    constexpr int ALL_COUNTERS = 1;
+    return buildPortStatistics2(port, entries, count, used, size, ALL_COUNTERS);
 }
 
 // ---- Size of the buffer
@@ -179,8 +180,9 @@ TEST_F(AttributeBlocks, DiscoveryBlockOfAnOverheatedAdapterIsComplete)
 {
     sim::Port& hot = port(DIREZOV_G5);
     const Tags whole = buildBlock(buildDiscoveryAttributes, hot).tags();
+    constexpr int HOT = 105;  // degrees Celsius
     constexpr bool IS_OVERHEATED = true;
-    sim::setTemperature(hot, 105, IS_OVERHEATED);
+    sim::setTemperature(hot, HOT, IS_OVERHEATED);
     const Block block = buildBlock(buildDiscoveryAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(block.tags(), whole);
@@ -249,8 +251,8 @@ TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
                             {0x1010, VpdModelName},
                             {0x1006, FamilyCode},
                             {0x1011, DiagVersion}};
-    const sim::Port& older = port(PELLIX);
-    const Block version2 = buildBlock(buildHbaAttributes2, older), version1 = buildBlock(buildHbaAttributes, older);
+    const sim::Port& sli3 = port(PELLIX);
+    const Block version2 = buildBlock(buildHbaAttributes2, sli3), version1 = buildBlock(buildHbaAttributes, sli3);
     EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
     for (const auto& [tag2, tag1] : pairs)
         if (tag1 != NOT_IN_VERSION_1) {
@@ -259,7 +261,7 @@ TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
 
     // This attribute has the value that the HBA API reports.
     HBA_ADAPTERATTRIBUTES attributes;
-    sim::fillHbaAdapterAttributes(older, attributes);
+    sim::fillHbaAdapterAttributes(sli3, attributes);
     EXPECT_EQ(version2.number(VENDOR_SPECIFIC_ID), attributes.VendorSpecificID);
 }
 
@@ -282,8 +284,8 @@ TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
                             {3, PortSpeed},
                             {4, PortMaxFrameSize},
                             {0x1009, NumberofDiscoveredPorts}};
-    const sim::Port& older = port(PELLIX);
-    const Block version2 = buildBlock(buildPortAttributes2, older), version1 = buildBlock(buildPortAttributes, older);
+    const sim::Port& sli3 = port(PELLIX);
+    const Block version2 = buildBlock(buildPortAttributes2, sli3), version1 = buildBlock(buildPortAttributes, sli3);
     EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
     for (const auto& [tag2, tag1] : pairs)
         EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << "tag " << tag2;
@@ -293,8 +295,8 @@ TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
 
 TEST_F(AttributeBlocks, OnlySupportedAttributesWithACorrectSizeCanBeSet)
 {
-    // Only newer adapters support forward error correction (FEC).
-    const HBA_NAME older = wwpnOf(port(PELLIX)), newer = wwpnOf(port(DIREZOV_G5));
+    // Only SLI-4 adapters support forward error correction (FEC).
+    const HBA_NAME sli3 = wwpnOf(port(PELLIX)), sli4 = wwpnOf(port(DIREZOV_G5));
     const uint32_t one = 1;
     const struct {
         const char* title;
@@ -304,14 +306,14 @@ TEST_F(AttributeBlocks, OnlySupportedAttributesWithACorrectSizeCanBeSet)
         uint32_t size;
         RM_STATUS status;
     } rows[] = {
-        {"valid", newer, FecEnabled, &one, 4, RM_STATUS_OK},
-        {"wrong size", newer, FecEnabled, &one, 2, RM_STATUS_ERROR_INVALID_ARG},
-        {"no value", newer, FecEnabled, nullptr, 4, RM_STATUS_ERROR_INVALID_ARG},
-        {"attribute cannot be set", newer, PortState, &one, 4, RM_STATUS_ERROR_INVALID_ARG},
-        {"unknown speed", newer, ForcedLinkSpeed, "3", 1, RM_STATUS_ERROR_INVALID_ARG},
-        {"empty text", newer, ForcedLinkSpeed, "", 0, RM_STATUS_ERROR_INVALID_ARG},
-        {"only for FCoE ports", newer, PfcThrottleState, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {"only for newer adapters", older, FecEnabled, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {"valid", sli4, FecEnabled, &one, 4, RM_STATUS_OK},
+        {"wrong size", sli4, FecEnabled, &one, 2, RM_STATUS_ERROR_INVALID_ARG},
+        {"no value", sli4, FecEnabled, nullptr, 4, RM_STATUS_ERROR_INVALID_ARG},
+        {"attribute cannot be set", sli4, PortState, &one, 4, RM_STATUS_ERROR_INVALID_ARG},
+        {"unknown speed", sli4, ForcedLinkSpeed, "3", 1, RM_STATUS_ERROR_INVALID_ARG},
+        {"empty text", sli4, ForcedLinkSpeed, "", 0, RM_STATUS_ERROR_INVALID_ARG},
+        {"only for FCoE ports", sli4, PfcThrottleState, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {"only for newer adapters", sli3, FecEnabled, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
     };
     for (const auto& row : rows)
         EXPECT_EQ(LocalSetAdapterAttribute(&row.port, row.tag, row.value, row.size), row.status) << row.title;

@@ -28,8 +28,7 @@ struct Vpd {
                                        : RM_GetVPDV2(host, port, kind, data.data(), &length);
     }
 
-    // Returns the entries without the spaces at their ends. If the data could not be read, the only entry is the
-    // status.
+    // Returns the entries without the spaces at their ends. If reading failed, the only entry is the status.
     Entries entries() const
     {
         if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
@@ -126,8 +125,8 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
     ASSERT_EQ(whole.status, RM_STATUS_OK);
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
 
-    // Read the same data with the newer function into buffers of all sizes. The address sanitizer finds writes beyond
-    // the buffer. A buffer of whole.length bytes can still be too small, because the function also writes an end mark.
+    // Read the same data with RM_GetVPDV2() into buffers of all sizes. The address sanitizer finds writes beyond the
+    // buffer. A buffer of whole.length bytes can still be too small, because the function also writes an end mark.
     for (uint32_t size = 0; size <= UNIT_SIZE + 4; ++size) {
         SCOPED_TRACE("buffer size " + std::to_string(size));
         const Vpd adapter(LOCAL_HOST, name, VPD_KIND_ADAPTER, size);
@@ -214,7 +213,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
 
-    // No entries, and more data than the API supports
+    // The first reply contains no entries. The second reply contains more data than the API supports.
     const Vpd empty = readAfterOrder(acceptWith(""), 8);
     EXPECT_EQ(empty.status, RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(empty.length, 0u);

@@ -58,6 +58,7 @@ protected:
 
     const HBA_NAME sli4Port = wwpnOf(port(DIREZOV_G5));
     static constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
+    static constexpr uint32_t NO_FLAGS = 0;  // of a download
     TestFolder folder;
 };
 
@@ -90,8 +91,7 @@ TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
     LRM_ExitLib();
     const size_t remaining = countLivingThreads();
 
-    // The next exit must leave no more threads behind. It also cancels the loopback test, so that the port has a link
-    // again.
+    // The next exit must leave no more threads behind. It also cancels the loopback test, so the port has a link again.
     ASSERT_EQ(LRM_InitLib(), RM_STATUS_OK);
     startThreads();
     EXPECT_GT(countLivingThreads(), remaining);
@@ -111,14 +111,14 @@ TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
     EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, sli4Port, ""), RM_STATUS_ERROR_OPENING_RESOURCE);
 
     // A download needs the file in the repository. After the import, the original file is no longer necessary.
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS), RM_STATUS_ERROR_OPENING_RESOURCE);
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     fs::remove(path);
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_OK);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_THAT(readAttributes(), HasSubstr("14.2.1.7"));
 
     const std::string longName(250, 'a');
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, longName.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, longName.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
 TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
@@ -130,7 +130,8 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
     // Start a download in another thread, and stop it after the firmware has been written: when the library reads the
     // new version from the restarted adapter.
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
-    auto download = std::async(std::launch::async, [&] { return LRM_DownloadFirmware(sli4Port, path.c_str(), 0); });
+    auto download =
+        std::async(std::launch::async, [&] { return LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS); });
     reset.waitUntilMade();
     sim::HeldCall versionRead({.call = "HBA_GetAdapterAttributes"});
     reset.release();
@@ -146,7 +147,7 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
 
     // The download has succeeded. No other download can start after the last exit.
     EXPECT_EQ(download.get(), RM_STATUS_OK);
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS), RM_STATUS_ERROR_HBA_BUSY);
 }
 
 TEST_F(LocalOnly, ReportsAStatusCodeForDownloadsToTheFcoeChip)
@@ -158,34 +159,37 @@ TEST_F(LocalOnly, ReportsAStatusCodeForDownloadsToTheFcoeChip)
     const std::string damaged = folder.write("damaged.bin", file);
 
     // The host does not have this port, or the file is not in the repository yet.
-    EXPECT_EQ(LRM_ZozoviDownload(UNKNOWN_PORT, good.c_str(), 0), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
-    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(LRM_ZozoviDownload(UNKNOWN_PORT, good.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), NO_FLAGS), RM_STATUS_ERROR_OPENING_RESOURCE);
 
     // Both files are in the repository. Only the good file is written, and only to an adapter with the chip.
     ASSERT_EQ(RM_ImportHBAFileA(good.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_ImportHBAFileA(damaged.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, damaged.c_str(), 0), RM_STATUS_ERROR_CHECKSUM);
-    EXPECT_EQ(LRM_ZozoviDownload(sli4Port, good.c_str(), 0), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), 0), RM_STATUS_OK);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, damaged.c_str(), NO_FLAGS), RM_STATUS_ERROR_CHECKSUM);
+    EXPECT_EQ(LRM_ZozoviDownload(sli4Port, good.c_str(), NO_FLAGS), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), NO_FLAGS), RM_STATUS_OK);
 
     const std::string longName(250, 'a');
-    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, longName.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, longName.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
 TEST_F(LocalOnly, DoesNotSupportRemoteHostsAndReports)
 {
-    // The library makes no addresses of remote hosts. The output parameter keeps its value.
-    HBA_NAME host = UNKNOWN_PORT;
+    // The library cannot build addresses of remote hosts. `host` keeps its value.
+    constexpr uint16_t DEFAULT_TCP_PORT = 0;
+    const HBA_NAME oldValue = UNKNOWN_PORT;
+    HBA_NAME host = oldValue;
     RM_IP_INFO address{};
-    EXPECT_EQ(RM_RemoteOOBHostAddr("127.0.0.1", 0, &host), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(host, UNKNOWN_PORT);
-    EXPECT_EQ(RM_RemoteOOBHostAddrV2("127.0.0.1", 0, &address), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_RemoteOOBHostAddr("127.0.0.1", DEFAULT_TCP_PORT, &host), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(host, oldValue);
+    EXPECT_EQ(RM_RemoteOOBHostAddrV2("127.0.0.1", DEFAULT_TCP_PORT, &address), RM_STATUS_ERROR_NOT_SUPPORTED);
 
     // These two functions do nothing, and report success.
     EXPECT_EQ(RM_SetOOBTimeout(5), RM_STATUS_OK);
     EXPECT_EQ(RM_SendHBAFileA(UNKNOWN_PORT, UNKNOWN_PORT, "none", "none"), RM_STATUS_OK);
 
-    EXPECT_EQ(RM_GenerateSANReport("/tmp/report", 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+    constexpr uint32_t CSV = 0;
+    EXPECT_EQ(RM_GenerateSANReport("/tmp/report", CSV), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_FALSE(fs::exists("/tmp/report"));
 }
 

@@ -1,5 +1,5 @@
-// The public functions for the network settings of iSCSI functions. Each function calls its implementation for local
-// ports, for remote ports or for CIM hosts (see Dispatch.h).
+// The public functions for the network settings of iSCSI ports. Each function calls its implementation for local ports,
+// for remote ports or for CIM hosts (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/NetworkRequests.h"

@@ -1,5 +1,5 @@
-// The older public functions for DH-CHAP authentication, and RM_PersistAuthenticationConfig(). They only work for local
-// ports.
+// The first version of the public functions for DH-CHAP authentication, and RM_PersistAuthenticationConfig(). All these
+// functions only work for local ports. The second version is in storage/RmApiDhchap.cpp.
 #include "RmDhchap.h"
 #include "rmapi/api/dispatch/Call.h"
 

@@ -55,9 +55,9 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
     EXPECT_EQ(RM_QueryHBA(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanRestart)
+TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanLostReply)
 {
-    // After a download, the upper 16 bits can say what activates the new firmware.
+    // After a download, the upper 16 bits of a status can say when the new firmware becomes active.
     constexpr RM_STATUS WITH_ACTIVATION = 0xFFE90000 | RM_STATUS_ERROR_RESOURCES;
     for (const RM_STATUS status :
          {RM_STATUS_ERROR_RESOURCES, RM_STATUS_ERROR_RESPONSE_TIMEOUT, RM_STATUS_ERROR_OOB_TIMEOUT, WITH_ACTIVATION})

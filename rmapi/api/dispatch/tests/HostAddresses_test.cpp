@@ -16,8 +16,7 @@ static std::string formatBytes(const RM_IP_INFO& info)
 
 class HostAddressesTest : public testing::Test {
 protected:
-    // Gives this host an IPv4 and an IPv6 address. The name "both" has both addresses, and "only6" has only the second
-    // one.
+    // Gives this host an IPv4 and an IPv6 address. The name "both" has both addresses, "only6" only the second one.
     HostAddressesTest()
     {
         EXPECT_EQ(sethostname("Thishost", 8), 0);
@@ -89,7 +88,8 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
 TEST_F(HostAddressesTest, ListsAddressesOfThisHost)
 {
     RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES];
-    ASSERT_EQ(RizGetLocalHostAddrs(0, addresses), 2);
+    constexpr int UNUSED = 0;
+    ASSERT_EQ(RizGetLocalHostAddrs(UNUSED, addresses), 2);
 
     // The addresses are 10.1.2.3 and 2001:db8::5, in any order.
     const int ipv4 = addresses[0].flags & RM_IP_V6 ? 1 : 0, ipv6 = 1 - ipv4;
@@ -99,8 +99,8 @@ TEST_F(HostAddressesTest, ListsAddressesOfThisHost)
 
 TEST_F(HostAddressesTest, FormatsIpAddresses)
 {
-    // "::" replaces the first zeros of an IPv6 address, even if there is only one. The text never ends with "::":
-    // another zero follows.
+    // "::" replaces the first zeros of an IPv6 address, even if there is only one zero. If the address ends with these
+    // zeros, the text ends with "::0".
     const struct {
         uint16_t groups[8];
         const char* text;

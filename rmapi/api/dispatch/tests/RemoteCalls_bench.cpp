@@ -37,6 +37,7 @@ static bool sendFrame(const Descriptor& socket, const auto& frame)
     return send(socket.get(), frame.data(), frame.size(), MSG_NOSIGNAL) == ssize_t(frame.size());
 }
 
+// Lets a socket send small messages at once. The returned object closes the socket.
 static Descriptor disableSendDelay(int socket)
 {
     const int on = 1;
@@ -126,7 +127,8 @@ static void publicCall(benchmark::State& state)
 }
 BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(16)->Threads(MAX_THREADS)->UseRealTime();
 
-// Measures the same while other requests wait for their replies.
+// Measures publicCall() while other requests wait for their replies. These requests go to the second and to the third
+// address of the server.
 static void besideHangingCalls(benchmark::State& state)
 {
     const int otherCalls = int(state.range(0));

@@ -132,6 +132,8 @@ TEST_F(RemoteDiagnostics, RestoreLinkAfterDPortTest)
     ASSERT_TRUE(waitUntil(
         [&] { return RM_DiagGetResultsDPort(host, port, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
     EXPECT_EQ(RM_DiagGetResultsDPort(host, port, handle, &results), RM_STATUS_OK);
+
+    // The simulated adapter always reports these results.
     EXPECT_EQ(results.NumPhases, 4);
     EXPECT_EQ(results.LinkDistance, 20u);
     EXPECT_EQ(results.phases[3].RemDetErrs, 3u);

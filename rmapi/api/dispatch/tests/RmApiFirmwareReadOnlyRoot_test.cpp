@@ -35,7 +35,7 @@ TEST_F(FirmwareOnReadOnlyRoot, IsUsedWithoutCopyInRepository)
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port), newFile.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_STREQ(port->firmwareVersion, "14.2.1.7");
 
-    // The older function does the same.
+    // RM_DownloadFirmwareUNIX() also uses the file where it is.
     const std::string olderContent = image::createGrpImage(DIREZOV_G5, "14.2.1.6");
     const std::string olderFile = folder.write("older firmware.grp", olderContent);
     EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port), olderFile.c_str(), NO_FLAGS), RM_STATUS_OK);

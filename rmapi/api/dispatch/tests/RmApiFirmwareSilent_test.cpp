@@ -14,8 +14,9 @@ protected:
 TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
 {
     // Each request waits 30 s for its reply. So the number of requests shows whether the download ends in time.
+    constexpr size_t REQUEST_LIMIT = 30;
 
-    // The agent accepts a download without flags, which it runs like a diagnostic test. It replies to nothing else.
+    // The agent accepts a download without flags, which it runs like a diagnostic test. It replies to no other request.
     const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
     for (const char* opcode :
          {opcodes::TEST_RESULTS, opcodes::DOWNLOAD, opcodes::QUERY_PORT, opcodes::ADAPTER_ATTRIBUTES})
@@ -28,7 +29,7 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
         SCOPED_TRACE(flags == NO_FLAGS ? "download without flags" : "download with the older request");
         const size_t requestsBefore = agent.receivedRequests().size();
         EXPECT_NE(RM_DownloadFirmwareA(agent.host(), PORT, "a.grp", flags), RM_STATUS_OK);
-        EXPECT_LT(agent.receivedRequests().size() - requestsBefore, 30u);
+        EXPECT_LT(agent.receivedRequests().size() - requestsBefore, REQUEST_LIMIT);
     }
 }
 
@@ -40,8 +41,8 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsIfReplyIsLostAndVersionIsOld)
     constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
     EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), PORT, "a.all", DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_OOB_TIMEOUT);
 
-    // The version is read before the download. After that, the agent returns only "Not Available" in place of a
-    // version. This is no new version.
+    // The library reads the version before the download. After that, the agent returns a block that contains only the
+    // attribute FirmwareVersion (0x20A) with 16 bytes: "Not Available". This must not count as a new version.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", tagAndLength = "020a 0010",
                       notAvailable = formatHex(std::string("Not Available\0\0\0", 16));
     agent.sendOrder(

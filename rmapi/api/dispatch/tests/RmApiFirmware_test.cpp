@@ -19,7 +19,7 @@ protected:
 
     static std::string repositoryPathOf(const char* name) { return clientRepository + std::string(name); }
 
-    const sim::Port& newerPort = port(DIREZOV_G5);
+    const sim::Port& sli4Port = port(DIREZOV_G5);
     const std::string newFirmware = image::createGrpImage(DIREZOV_G5, "14.2.1.7");
 };
 
@@ -27,8 +27,8 @@ protected:
 
 TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 {
-    // Verifies a file with both functions for this purpose, which must return the same. Returns their status, and the
-    // end of the line that each of them writes to the system log.
+    // Verifies a file with RM_VerifyFirmwareA() and VerifyFirmwareA(), which must return the same status. Returns this
+    // status, and the end of the line that each function writes to the system log.
     const sim::SystemLog log;
     using StatusAndLine = std::pair<RM_STATUS, std::string>;
     const auto verify = [&](uint16_t kind, const char* name, const std::string& file) -> StatusAndLine {
@@ -46,12 +46,12 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
     };
     EXPECT_EQ(verify(PELLIX, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)), StatusAndLine(RM_STATUS_OK, ""));
 
-    // A file with a single program is not logged.
+    // If the file contains a single program, the failure is not logged.
     EXPECT_EQ(verify(PELLIX, "a.prg", createPrgImage(CASKEL, Firmware)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE, ""));
 
-    // The log contains the name of the file after the last backslash. For newer adapters, it also says whether they
-    // accept only signed firmware.
+    // The log contains the part of the file name after the last backslash. For an SLI-4 adapter, the log also says
+    // whether the adapter accepts only signed firmware.
     EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createAllFile(CASKEL, NEW_RELEASE)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
                             "using image file 'a.all' failed - error 194. Incompatible Image ."));
@@ -61,8 +61,8 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
                       "using image file '' failed - error 194. Incompatible Image . Secure Firmware is disabled.."));
 
     // These calls fail before the file is read.
-    EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(newerPort), ""), RM_STATUS_ERROR_OPENING_RESOURCE);
-    EXPECT_EQ(RM_VerifyFirmwareA(CIM_HOST, wwpnOf(newerPort), "a.grp"), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(sli4Port), ""), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(RM_VerifyFirmwareA(CIM_HOST, wwpnOf(sli4Port), "a.grp"), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_TRUE(log.take().empty());
 }
 
@@ -70,26 +70,26 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 {
     // The product data of the adapter list the programs that it accepts. The program in the file is not in this list. A
     // failed read must not lead to the result that the file fits.
-    const sim::Port& olderPort = port(PELLIX);
+    const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {
         store().reset();
-        olderPort.changeSetting("vpd.V3", "T2:E3 T3:E3");
+        sli3Port.changeSetting("vpd.V3", "T2:E3 T3:E3");
         RizClearCNAMgmt();  // the process forgets earlier product data
     };
     sim::testWithEachCallFailing(
         {.prepare = setAcceptedPrograms,
-         .operation = [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(olderPort), path.c_str()); },
+         .operation = [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(sli3Port), path.c_str()); },
          .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, RM_STATUS_OK); },
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
          .sampleAbove = 4,
          .isLasting = true,
-         .filter = [&](const sim::Call& call) { return call.board == olderPort->board; }});
+         .filter = [&](const sim::Call& call) { return call.board == sli3Port->board; }});
 }
 
 TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 {
-    const sim::Port& olderPort = port(PELLIX);
+    const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     // The command that reads the product data fails with this result and this mailbox status.
     constexpr int STATUS_NOT_WRITTEN = -9, GENERAL_ERROR = 1, OTHER_ERROR = 0xE0, MAILBOX_BUSY = 0xFD;
@@ -109,26 +109,26 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
         store().reset();
         RizClearCNAMgmt();  // the process forgets earlier product data
         sim::injectFault(
-            {.board = olderPort->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
-        sim::injectFault({.board = olderPort->board,
+            {.board = sli3Port->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
+        sim::injectFault({.board = sli3Port->board,
                           .call = "KDL_IssueMboxWithRetryEx",
                           .times = sim::ALL_CALLS,
                           .result = row.result,
                           .status = uint16_t(row.mailboxStatus)});
-        EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(olderPort), path.c_str()), row.verification);
-        EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(olderPort), path.c_str()), row.download);
+        EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(sli3Port), path.c_str()), row.verification);
+        EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(sli3Port), path.c_str()), row.download);
         sim::removeAllFaults();
     }
 }
 
 TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)
 {
-    // Another operation holds the port for 15 seconds. The verification waits for it.
-    const sim::Port& olderPort = port(PELLIX);
+    // Another operation holds the port for 15 seconds. The verification waits until the port is released.
+    const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.all", image::createAllFile(PELLIX, NEW_RELEASE));
-    AdapterLock otherOperation(olderPort->board);
+    AdapterLock otherOperation(sli3Port->board);
     auto status =
-        std::async(std::launch::async, [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(olderPort), path.c_str()); });
+        std::async(std::launch::async, [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(sli3Port), path.c_str()); });
     std::this_thread::sleep_for(std::chrono::seconds(15));
     otherOperation.release();
     EXPECT_EQ(status.get(), RM_STATUS_OK);
@@ -139,10 +139,11 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     // A file that is not in the repository cannot be downloaded.
     std::filesystem::remove_all(clientRepository);
     const std::string path = folder.write("new firmware.grp", newFirmware);
-    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), path.c_str(), NO_FLAGS),
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS),
               RM_STATUS_ERROR_OPENING_RESOURCE);
 
-    // The import creates the repository, and replaces the blank in the name. The file can also be imported from there.
+    // The import creates the repository, and replaces the blank in the name. If the file is already in the repository,
+    // the import succeeds, too.
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     constexpr auto OWNER_AND_GROUP = std::filesystem::perms(0770);
     EXPECT_EQ(std::filesystem::status(clientRepository).permissions(), OWNER_AND_GROUP);
@@ -150,11 +151,11 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     EXPECT_EQ(contentOf(repositoryPathOf("new_firmware.grp")), newFirmware);
 
     // For a local port, there is nothing to send.
-    EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, wwpnOf(newerPort), "none", "none"), RM_STATUS_OK);
+    EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, wwpnOf(sli4Port), "none", "none"), RM_STATUS_OK);
 
-    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), path.c_str(), NO_FLAGS), RM_STATUS_OK);
-    EXPECT_EQ(readAttribute(newerPort, FirmwareVersion), "14.2.1.7");
-    EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(newerPort), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
+    EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)
@@ -162,7 +163,7 @@ TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)
     // The path of the file in the repository would have one character too many.
     constexpr size_t MAX_PATH_SIZE = 256;  // with the terminating NUL
     const std::string tooLong(MAX_PATH_SIZE - strlen(clientRepository), 'a'), longest = tooLong.substr(1);
-    const HBA_NAME port = wwpnOf(newerPort);
+    const HBA_NAME port = wwpnOf(sli4Port);
     EXPECT_EQ(RM_ImportHBAFileA(folder.write(tooLong, newFirmware).c_str()), RM_STATUS_ERROR_PATH_LENGTH);
     EXPECT_EQ(RM_ImportHBAFileA(folder.write(longest, newFirmware).c_str()), RM_STATUS_OK);
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, port, tooLong.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);

@@ -50,7 +50,7 @@ TEST(FirstStart, NeedsRootUnlessManagementIsSecure)
     });
     EXPECT_TRUE(userWithoutRights.waitForSuccess());
 
-    // Secure management is enabled. Now other users than root may start the library.
+    // Secure management is enabled. Now users other than root may start the library.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     ChildProcess userOfSecureManagement([] {
         EXPECT_EQ(startAsNobody(), RM_STATUS_OK);

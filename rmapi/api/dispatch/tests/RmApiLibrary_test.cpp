@@ -64,7 +64,8 @@ class Library : public AdapterTest {
 protected:
     Library()
     {
-        // The first start creates simulated adapters, which remain in the process. So it must not be measured.
+        // The first start creates simulated adapters, which remain in the process. So this start must come before the
+        // test counts the resources.
         static const bool hasStartedBefore = RM_InitLib() == RM_STATUS_OK && RM_ExitLib() == RM_STATUS_OK;
         EXPECT_TRUE(hasStartedBefore);
     }

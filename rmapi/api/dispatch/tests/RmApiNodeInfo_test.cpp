@@ -16,7 +16,8 @@ protected:
     // Returns an empty list, which is valid until the next call.
     RM_NodeInfo* createList(uint32_t capacity)
     {
-        m_words = std::make_unique<uint64_t[]>((sizeof(RM_NodeInfo) + capacity * sizeof(RM_NodeInfoEntry)) / 8);
+        const size_t size = sizeof(RM_NodeInfo) + capacity * sizeof(RM_NodeInfoEntry);
+        m_words = std::make_unique<uint64_t[]>(size / sizeof(uint64_t));
         auto* list = reinterpret_cast<RM_NodeInfo*>(m_words.get());
         list->NumberOfEntries = capacity;
         return list;

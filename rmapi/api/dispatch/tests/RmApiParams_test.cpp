@@ -59,11 +59,12 @@ TEST_F(Params, ReadsChangedFirmwareParams)
         const char* param;
         int value;
         uint32_t activation;   // when the change takes effect
-        Values changedValues;  // a change can also change other parameters
+        Values changedValues;  // the values that are read after the change
     } rows[] = {
         {"FA-PWWN", 1, PARAM_AFTER_RESET, {{"FA-PWWN", 1}}},
         {"16G-FEC", 0, PARAM_AT_ONCE, {{"16G-FEC", 0}}},
         {"dynamic-dport", 1, PARAM_AT_ONCE, {{"DYNAMIC-DPORT", 1}}},
+        // CGN-MODE 3 enables congestion management with a medium reaction of the driver. Three parameters show this.
         {"CGN-MODE", 3, PARAM_AT_ONCE, {{"CGN-MODE", 1}, {"CGN-DRV-RESPONSE", 1}, {"CGN-ACR", 1}}},
         {"CGN-BS", 9, PARAM_AT_ONCE, {{"CGN-BS", 9}}},
         {"cgn-bw", 15, PARAM_AT_ONCE, {{"CGN-BW", 15}}},
@@ -87,7 +88,7 @@ TEST_F(Params, ReadsChangedFirmwareParams)
 
 TEST_F(Params, ReadsChangedDriverParams)
 {
-    // The parameter is changed for one port. The global value stays.
+    // The parameter is changed for one port. The global value does not change.
     EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["nodev-tmo"], 17);
     EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["nodev-tmo"], 30);
@@ -104,8 +105,8 @@ TEST_F(Params, ReportsConfiguredQueueDepthOnlyForNewerDriver)
     adapter.changeSetting("port-parameter", "lun-queue-depth");
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CURRENT_DEPTH);
 
-    // The configured value takes effect when the driver is loaded again. For a newer driver, it is reported before
-    // that.
+    // The configured value takes effect when the driver is loaded again. For a driver from version 8 on, the library
+    // reports this value even before that.
     write(MODPROBE_FILE, "options frfc frfc_lun_queue_depth=12\n");
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CONFIGURED_DEPTH);
     setDriverVersion("7.4.14");

@@ -22,7 +22,8 @@ constexpr HBA_NAME LOCAL_HOST{}, CIM_HOST{{HOST_CIM}}, UNKNOWN_PORT{{0x10, 0, 0,
 constexpr uint8_t UNTOUCHED = 9;
 constexpr uint8_t HAS_THIS_SETTING = 0;  // the activation of a change that was not necessary
 constexpr int DISABLE = 0, ENABLE = 1;
-// Older adapters and two generations of newer adapters do some steps differently.
+constexpr uint32_t CANNOT_BOOT = 0, CAN_BOOT = 1;  // whether the host can boot from a port
+// An SLI-3 adapter, and two generations of SLI-4 adapters. Some steps are different for each of them.
 constexpr uint16_t KINDS[] = {PELLIX, DIREZOV_G5, ZEVUDE_PLUS};
 
 class PortControl : public StartedAdapterTest {
@@ -31,7 +32,7 @@ protected:
     static sim::Port& dataPort(uint16_t kind)
     {
         sim::Port& port = AdapterTest::port(kind);
-        EXPECT_EQ(SetBootBiosState(wwpnOf(port), 0), RM_STATUS_OK);
+        EXPECT_EQ(SetBootBiosState(wwpnOf(port), CANNOT_BOOT), RM_STATUS_OK);
         sim::resetCallCounts();
         return port;
     }
@@ -48,7 +49,7 @@ protected:
     }
     static uint32_t countRestarts(const sim::Port& port)
     {
-        constexpr uint32_t CALLS_FOR_RESTART = 2;  // an older adapter goes offline, and then online
+        constexpr uint32_t CALLS_FOR_RESTART = 2;  // an SLI-3 adapter goes offline, and then online
         return sim::callCount(port->board, "KDL_ResetAdapter") +
                sim::callCount(port->board, "SetBrdEnv") / CALLS_FOR_RESTART;
     }
@@ -65,8 +66,8 @@ protected:
 
 }  // namespace
 
-// A disabled port does not take its link up after the next restart of the adapter. So it goes out of service only with
-// the next reset.
+// When a port is disabled, it remains in service until the adapter restarts. After the restart, the port does not bring
+// up its link. The member persistLinkDown of a simulated port contains this setting: it is 1 if the port is disabled.
 
 TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
 {
@@ -124,7 +125,7 @@ TEST_F(PortControl, EnablesPortThatIsResetAtTheSameTime)
             ;
     };
 
-    // Another operation holds the port. First a call that enables the port waits for it, and then a reset.
+    // Another operation holds the port. First a call that enables the port begins to wait for it, then a reset.
     std::optional<AdapterLock> otherOperation(port->board);
     uint8_t activation;
     std::jthread enabling([&] { repeatWhileBusy([&] { return setEnabled(port, ENABLE, activation); }); });
@@ -145,7 +146,8 @@ TEST_F(PortControl, EnablesPortWithNextResetIfFirstResetFails)
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
 
-        // The port is disabled and out of service. It is enabled, but the restart that this needs fails.
+        // The port is disabled and out of service. Then it is enabled, but the restart that would bring it back into
+        // service fails.
         sim::Port& port = dataPort(kind);
         port->persistLinkDown = 1;
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
@@ -176,7 +178,6 @@ TEST_F(PortControl, DisablesPortWithoutLink)
 
 TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 {
-    constexpr uint32_t CAN_BOOT = 1, CANNOT_BOOT = 0;
     sim::Port& port = this->port(DIREZOV_G6);
     uint8_t activation;
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), CAN_BOOT), RM_STATUS_OK);
@@ -224,7 +225,6 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 
 TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 {
-    constexpr uint32_t CAN_BOOT = 1;
     constexpr int GET_BOOT_CONFIG = 0x142;  // a configuration command, which reads whether the host boots from the port
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
@@ -305,7 +305,7 @@ TEST_F(PortControl, FailsToEnablePortWhileDriverFeaturesCannotBeRead)
 TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
 {
     // The port now looks like a port of a converged adapter. Such a port can be disabled only through the management
-    // service, which does not exist here.
+    // service, which does not exist on this host.
     sim::Port& port = dataPort(DIREZOV_G6);
     setFeature(port, FEATURE_CNA, 1);
     uint8_t activation, canBoot;
@@ -318,22 +318,22 @@ TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
 
 TEST_F(PortControl, ReportsFailedReset)
 {
-    sim::Port &port = this->port(DIREZOV_G6), &olderPort = this->port(PELLIX);
+    sim::Port &port = this->port(DIREZOV_G6), &sli3Port = this->port(PELLIX);
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
     sim::injectFault({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_ERROR_LIBKDL);
 
-    // For a reset, an older adapter goes offline, and then online. Here it cannot go offline.
-    sim::injectFault({.board = olderPort->board, .call = "SetBrdEnv", .result = 1});
-    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(olderPort)), RM_STATUS_ERROR_LIBKDL);
+    // For a reset, an SLI-3 adapter goes offline, and then online. This adapter fails to go offline.
+    sim::injectFault({.board = sli3Port->board, .call = "SetBrdEnv", .result = 1});
+    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(sli3Port)), RM_STATUS_ERROR_LIBKDL);
 
-    // The older adapter goes offline. There are three attempts to bring it online.
+    // The SLI-3 adapter goes offline. The library makes up to three attempts to bring it online.
     const std::pair<uint32_t, RM_STATUS> FAILED_ATTEMPTS[] = {{2, RM_STATUS_OK}, {3, RM_STATUS_ERROR_LIBKDL}};
     for (const auto& [failures, status] : FAILED_ATTEMPTS) {
         SCOPED_TRACE(testing::Message() << failures << " attempts fail");
-        sim::injectFault({.board = olderPort->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
-        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(olderPort)), status);
-        const bool isOnline = sim::getRequestedState(olderPort) == sim::AdapterState::Online;
+        sim::injectFault({.board = sli3Port->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
+        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(sli3Port)), status);
+        const bool isOnline = sim::getRequestedState(sli3Port) == sim::AdapterState::Online;
         EXPECT_EQ(isOnline, status == RM_STATUS_OK);
     }
 
@@ -347,7 +347,8 @@ TEST_F(PortControl, ReportsFailedReset)
     setFeature(port, FEATURE_RESET, 0);
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    EXPECT_EQ(LRM_ResetHBA(UNKNOWN_PORT, 1), RM_STATUS_ERROR_WWN_FORMAT);
+    constexpr int UNUSED = 1;
+    EXPECT_EQ(LRM_ResetHBA(UNKNOWN_PORT, UNUSED), RM_STATUS_ERROR_WWN_FORMAT);
 }
 
 TEST_F(PortControl, DoesNotSupportSomeFunctionsForLocalPortsOrCimHosts)
@@ -355,7 +356,9 @@ TEST_F(PortControl, DoesNotSupportSomeFunctionsForLocalPortsOrCimHosts)
     const sim::Port& port = this->port(DIREZOV_G6);
 
     // These functions are not supported for local ports.
-    EXPECT_EQ(RM_GetStatus(LOCAL_HOST, wwpnOf(port), 1), RM_STATUS(-1));
+    constexpr uint32_t ANY_VALUE = 1;
+    constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
+    EXPECT_EQ(RM_GetStatus(LOCAL_HOST, wwpnOf(port), ANY_VALUE), NOT_FOR_LOCAL_PORTS);
     int32_t firstNumber = UNTOUCHED, secondNumber = UNTOUCHED;
     EXPECT_EQ(RM_getKdlLibraryVersion(LOCAL_HOST, wwpnOf(port), &firstNumber, &secondNumber), RM_STATUS_ERROR);
     EXPECT_EQ(firstNumber, 0);

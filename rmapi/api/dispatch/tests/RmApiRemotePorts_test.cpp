@@ -59,7 +59,7 @@ protected:
         return NOT_LISTED;
     }
 
-    // The agent changes its replies only to the next requests with this opcode, as many as `count` says.
+    // Limits the order that changes the replies to this opcode: after `count` requests, the agent replies normally.
     void limitOrder(const char* opcode, int count) const
     {
         agent.sendOrder(std::string("times ") + opcode + " " + std::to_string(count));
@@ -92,7 +92,7 @@ TEST_F(RemotePorts, KeepChangedParameters)
     RM_FwParam unknown{"LUNS"};
     EXPECT_EQ(RM_SetFwParam(host, name, &unknown), RM_STATUS_ERROR_INVALID_ARG);
 
-    // A parameter of the driver is changed for one port. The global value stays.
+    // A parameter of the driver is changed for one port. The global value does not change.
     constexpr uint32_t ONLY_THIS_PORT = 0;
     EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "nodev-tmo"), 17u);
@@ -125,8 +125,8 @@ TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
     limitOrder(opcodes::PORT_ATTRIBUTES, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // The agent refuses the request, and its refusal is lost. After that, the remote host cannot read the setting of
-    // the port once, and reports the port as enabled. This must not count as a success.
+    // The agent refuses the request, and its refusal is lost. When the remote host then reads the setting of the port,
+    // the first attempt fails, and the host reports the port as enabled. This must not count as a success.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -204,20 +204,20 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
 
 TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
 {
-    // For a reset, the older adapter goes offline, and then online. Here it does not come online. Each attempt takes
-    // longer than a request waits for its reply.
-    const HBA_NAME olderPort = remoteWwpnOf(PELLIX);
+    // For a reset, an SLI-3 adapter goes offline, and then online. This adapter fails to come online. Each attempt
+    // takes longer than a request waits for its reply.
+    const HBA_NAME sli3Port = remoteWwpnOf(PELLIX);
     agent.sendOrder("adapterctl fail SetBrdEnv skip=1 times=0 result=1 delay=35000 board=" +
                     std::to_string(port(PELLIX)->board));
-    EXPECT_EQ(RM_ResetHBA(host, olderPort), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_ERROR_OOB_TIMEOUT);
 
     agent.sendOrder("adapterctl heal");
-    EXPECT_EQ(RM_ResetHBA(host, olderPort), RM_STATUS_OK);
+    EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_OK);
 }
 
 TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
 {
-    // The library asks the agent again and again whether the port has restarted. It gives up after this time.
+    // The library sends queries until the port has restarted. It gives up after this time.
     constexpr std::chrono::seconds MAX_RESTART_TIME(90);
     agent.carryOutWithoutReply(opcodes::RESET);
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);

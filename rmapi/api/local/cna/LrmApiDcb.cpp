@@ -1,11 +1,11 @@
-// Functions for data centre bridging (DCB) on local converged adapters.
+// Functions for data center bridging (DCB) on local converged adapters.
 #include "RmDcb.h"
 #include "common/Log.h"
 #include "rmapi/cna/dcb/Dcb.h"
 
 // Checks whether a port supports DCB, and then calls `call`. If the port does not support DCB, returns
-// RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, the function is called nevertheless, and returns its
-// own failure.
+// RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, `call` is called nevertheless, and the caller receives
+// its status.
 template <typename Call, typename... Arguments>
 static RM_STATUS callIfDcb(Call call, HBA_NAME port, Arguments... arguments)
 {

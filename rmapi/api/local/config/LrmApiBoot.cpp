@@ -3,8 +3,8 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/boot/BootFromSan.h"
 
-// Checks the settings, and writes them if they are valid. If `params` is null, `write` writes the default settings. The
-// two steps need separate functions, because each of them acquires the semaphore of the port.
+// Checks the settings with check(), and writes them with write() if they are valid. If `params` is null, write() writes
+// the default settings. Both functions acquire the semaphore of the port, so write() cannot call check() itself.
 template <typename Record>
 static RM_STATUS checkAndWrite(HBA_NAME port, const Record* params, RM_STATUS (*check)(HBA_NAME, const Record*),
                                RM_STATUS (*write)(int, const Record*))

@@ -1,4 +1,4 @@
-// Functions that read the trunks, the transceivers and the type of the flash chip of local ports.
+// Functions for the trunks, the transceivers and the flash chip of local ports.
 #include "RmParams.h"
 #include "common/Log.h"
 #include "rmapi/adapters/flash/FlashPart.h"

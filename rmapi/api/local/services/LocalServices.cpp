@@ -34,7 +34,7 @@ const uint8_t* RM_GetNextVpdEntry(const uint8_t* position, char* key, uint32_t k
 
 RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level)
 {
-    constexpr uint8_t MANAGEMENT_SERVICE = 'j';  // the only module that has such a level
+    constexpr uint8_t MANAGEMENT_SERVICE = 'j';  // the only module whose trace level can be set
     constexpr uint32_t HIGHEST_LEVEL = 6;
     trace(TRACE_ENTRY, "LRM_SetDebugTraces");
     if (uint8_t(module) != MANAGEMENT_SERVICE || level > HIGHEST_LEVEL)

@@ -1,4 +1,4 @@
-// These functions do the work for some functions of RmServices.h, for ports of this host.
+// The implementation of some functions of RmServices.h for ports of this host.
 #pragma once
 
 #include "RmParams.h"

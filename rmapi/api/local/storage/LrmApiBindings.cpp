@@ -67,12 +67,11 @@ using ApiList = EntryList<HBA_FCPBINDING2>;
 
 static HBA_FCPBINDINGENTRY2& getEntry(const ApiList& list, uint32_t index)
 {
-    // The HBA API declares `entry` as an array with one element, but the list can be longer. So do not use
-    // `entry[index]`.
+    // The HBA API declares `entry` as an array of one element, but there can be more. So do not use `entry[index]`.
     return *(list->entry + index);
 }
 
-// Converts a list into the format of the HBA API. Does not copy the LUID. Returns null if there is not enough memory.
+// Converts a list into the format of the HBA API, without the LUID of each entry. Returns null if there is no memory.
 static ApiList convertToApiList(const RM_BindingList& list)
 {
     ApiList apiList = makeEntryList(&HBA_FCPBINDING2::NumberOfEntries, list.NumberOfEntries);
@@ -129,7 +128,7 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
 
 // Adds the bindings to the running driver. Returns RM_STATUS_OK, RM_STATUS_ERROR_TARGET_MODE if the port is in target
 // mode, or RM_STATUS_ERROR_SET_PBIND for all other failures.
-static RM_STATUS addToDriver(const HBA_NAME& port, RM_BindingList& list)
+static RM_STATUS addToRunningDriver(const HBA_NAME& port, RM_BindingList& list)
 {
     const RM_STATUS status = SetPersistentBindingsImmediate(port, &list);
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status : RM_STATUS_ERROR_SET_PBIND;
@@ -164,7 +163,8 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
     if (mode < BIND_NOW)
         return mode == BIND_STORED ? storeBindings(port, *list, REPLACE_OLD_FAILURES) : RM_STATUS_OK;
 
-    const RM_STATUS driverStatus = addToDriver(port, *list);
+    // All modes above BIND_NOW count as BIND_STORED | BIND_NOW.
+    const RM_STATUS driverStatus = addToRunningDriver(port, *list);
     if (mode == BIND_NOW)
         return driverStatus;
     const RM_STATUS storeStatus = storeBindings(port, *list, KEEP_OLD_FAILURES);

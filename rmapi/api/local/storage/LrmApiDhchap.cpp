@@ -38,7 +38,7 @@ RM_STATUS convertStoreFailure(RM_STATUS status)
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
 
-// What a public function does if it is called for an older adapter. An adapter counts as older if it is not an SLI-4
+// Says what a public function does for an older adapter. In this file, an older adapter is one that is not an SLI-4
 // Fibre Channel adapter.
 enum class OnOlderAdapter {
     Works,         // The function works, but the adapter cannot save the change.
@@ -139,9 +139,8 @@ public:
     }
 
 private:
-    // Acquires the semaphores of all ports of the adapter, and returns the result of work(). `lockFailure` is the
-    // status to return if a semaphore cannot be acquired. If it is RM_STATUS_OK, returns the status of the semaphore
-    // instead.
+    // Acquires the semaphores of all ports of the adapter, and returns the result of work(). If a semaphore cannot be
+    // acquired, returns `lockFailure`, or the status of the semaphore if `lockFailure` is RM_STATUS_OK.
     template <typename Work>
     RM_STATUS runWithAllPorts(RM_STATUS lockFailure, Work work) const
     {
@@ -222,8 +221,7 @@ bool copyStatuses(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
 }
 
 // Converts the caller's list into the format of the driver, with copy(to, from) for each entry. Then calls
-// change(entries), which passes the entries to the driver. If the driver has accepted at least one entry, saves the
-// configuration.
+// change(entries), which passes them to the driver. If the driver has accepted at least one, saves the configuration.
 template <typename Change>
 RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
                         Change change)
@@ -249,10 +247,10 @@ RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, vo
     });
 }
 
-// Call this after the secrets of two ports were changed. Saves the configuration on the adapter, but only if it
-// contains an entry for these two ports: without such an entry, the driver does not use the secrets. If this cannot be
-// found out, the function does not save the configuration, and writes a line to the log. The caller must hold the
-// semaphores of the ports.
+// Call this after the secrets of two ports were changed. Saves the configuration on the adapter, but only if the
+// configuration contains an entry for these two ports: without such an entry, the driver does not use the secrets. If
+// the driver cannot say whether the entry exists, the function does not save the configuration, and writes a line to
+// the log. The caller must hold the semaphores of the ports.
 void saveIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {
@@ -480,7 +478,7 @@ RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
     return status;
 }
 
-// ---- Older functions, which are not supported for local ports
+// ---- The first version of the functions above, which is not supported for local ports
 
 RM_STATUS LRM_GetAuthConfigList(HBA_NAME, _RM_DHCHAP_ENTITY_LIST*)
 {

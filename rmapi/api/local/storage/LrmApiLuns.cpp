@@ -1,5 +1,5 @@
-// Functions for the LUNs of local ports. Masks define which LUNs the host can use. Other functions define which LUNs
-// have priority (OAS).
+// Functions for the LUNs of local ports. Masks define which LUNs the host can use. The functions with "OAS" in their
+// names define which LUNs have priority (optimised access storage).
 #include "RmLuns.h"
 #include "rmapi/storage/Luns.h"
 

@@ -1,5 +1,5 @@
-// Functions for the multipath driver, which does not exist on this host. Only two functions work nevertheless: they
-// convert the name of a port into its board number, and back.
+// Functions for the multipath driver, which does not exist on this host. Only two functions work nevertheless: one
+// converts the name of a port into its board number, and the other converts a board number into the name of the port.
 #include "RmMultipath.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 

@@ -45,12 +45,13 @@ static void PrintTo(const Info& info, std::ostream* out)
 
 namespace {
 
-constexpr uint16_t UNKNOWN = 0xFFFF;     // the PCI function or bus of a port that does not report it
-constexpr int CARD_WITH_TWO_ASICS = 14;  // board number of a port; only such a card has an adapter id
-constexpr uint32_t MISSING_PORT = 200;   // no port of this host has this board number or index
-constexpr uint32_t REQUIRED_VALUE = 1;   // of the field word2 in each request
+constexpr uint16_t UNKNOWN = 0xFFFF;                // the PCI function or bus of a port that does not report it
+constexpr int CARD_WITH_TWO_ASICS = 14;             // board number of a port; only such a card has an adapter id
+constexpr uint32_t MISSING_PORT = 200;              // no port of this host has this board number or index
+constexpr uint32_t REQUIRED_VALUE = 1;              // of the field word2 in each request
+constexpr bool OVERHEATED = true, RUNNING = false;  // arguments of sim::setTemperature()
 
-// Returns a description of an earlier version, with the first fields of this description.
+// Converts a description to an earlier version, which contains only the first fields.
 template <typename EarlierInfo>
 EarlierInfo shorten(const HBA_info_v4& info)
 {
@@ -75,8 +76,7 @@ protected:
         return readInfo(port, state);
     }
 
-    // Adds a port to the fabric that a port of this host is connected to. Returns the request that selects the new
-    // port.
+    // Adds a port to the fabric that a port of this host is connected to. Returns the request for the new port.
     static RM_DiscoveredPort addToFabricOf(sim::Port& localPort, sim::Target newPort)
     {
         constexpr uint32_t STORAGE_PORTS = 2;  // are already in the fabric, and have the indexes 0 and 1
@@ -256,13 +256,13 @@ TEST_F(AdapterInfo, DescribesAnOverheatedPort)
     RM_LocalPort state{};
 
     // An overheated adapter has stopped. Its description is unchanged, and its state says that it is too hot.
-    sim::setTemperature(port, HOT, true);
+    sim::setTemperature(port, HOT, OVERHEATED);
     EXPECT_EQ(readInfo(port, state), before);
     EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(state.overheated, PORT_OVERHEATED);
 
     // The adapter has cooled down. The four bytes from portState to overheated contain only the state again.
-    sim::setTemperature(port, NORMAL, false);
+    sim::setTemperature(port, NORMAL, RUNNING);
     readInfo(port, state);
     EXPECT_EQ(loadLe<uint32_t>(&state.portState), uint32_t(HBA_PORTSTATE_ONLINE));
 }
@@ -485,7 +485,7 @@ TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
 
     // If the second port is overheated, its description is still the same.
     constexpr int HOT = 110;  // degrees Celsius
-    sim::setTemperature(secondPort, HOT, true);
+    sim::setTemperature(secondPort, HOT, OVERHEATED);
     ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
     EXPECT_EQ(info, expected);
 }

@@ -28,7 +28,8 @@ RM_IP_INFO toAddress(const std::string& text)
 // Returns a line of the host list as the library writes it.
 std::string formatLine(std::string address, const std::string& name)
 {
-    address.resize(48, ' ');
+    constexpr size_t COMMENT_COLUMN = 48;
+    address.resize(COMMENT_COLUMN, ' ');
     return address + "# " + name + "\n";
 }
 
@@ -145,7 +146,7 @@ TEST_F(HostListFile, KeepsTheLinesOfOtherHosts)
 
 TEST_F(HostListFile, IsCreatedWhenTheFirstHostIsAdded)
 {
-    // To remove a host from a missing list is no error, and does not create the list.
+    // If the list does not exist, the removal of a host succeeds, and does not create the list.
     EXPECT_EQ(CRM_RemoveHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), NO_FILE);
 
@@ -155,8 +156,7 @@ TEST_F(HostListFile, IsCreatedWhenTheFirstHostIsAdded)
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB\n10.6.6.6 # evil", toAddress("fe80::1")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), formatLine("10.0.0.5", "hostA") + formatLine("fe80::1", "hostB"));
 
-    // The list already contains the host, in another format. The line is unchanged. But two such lines are replaced by
-    // one.
+    // The list already contains the host, in another format. The line stays. But two such lines become one.
     const std::string existingLine = "\t10.0.0.5:24000 # hostA, twice";  // the name is "hostA,": it ends at the blank
     write(existingLine);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA,", toAddress("10.0.0.5")), RM_STATUS_OK);

@@ -176,6 +176,7 @@ protected:
     // Returns an empty text if the results are the same as after a start without failures.
     std::string findDifferences(const Results& results)
     {
+        constexpr size_t DIGITS_BEFORE = 8, SHOWN_DIGITS = 40;
         std::string differences;
         for (const auto& [name, expected] : resultsWithoutFailures) {
             const auto found = results.find(name);
@@ -184,9 +185,10 @@ protected:
                 continue;
             // Shows only the text around the first difference, because the contents can be very long.
             const size_t position = size_t(std::ranges::mismatch(expected, actual).in1 - expected.begin());
-            const size_t start = position < 8 ? 0 : position - 8;
-            differences += name + " differs at " + std::to_string(position) + ": " + actual.substr(start, 40) +
-                           " instead of " + expected.substr(start, 40) + "\n";
+            const size_t start = position < DIGITS_BEFORE ? 0 : position - DIGITS_BEFORE;
+            differences += name + " differs at " + std::to_string(position) + ": " +
+                           actual.substr(start, SHOWN_DIGITS) + " instead of " + expected.substr(start, SHOWN_DIGITS) +
+                           "\n";
         }
         if (results.size() != resultsWithoutFailures.size())
             differences +=
@@ -300,14 +302,13 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
                           .status = UNSPECIFIED_FAILURE});
     startLocalAdapters();
 
-    // The adapter now returns its product data. After a refusal, the library waits for 5 seconds before it reads them
-    // again.
+    // The adapter now returns its product data. After a refusal, the library waits 5 seconds until it reads them again.
     sim::removeAllFaults();
     std::this_thread::sleep_for(std::chrono::seconds(6));
     EXPECT_EQ(findDifferences(collectResults()), "");
 }
 
-// The next tests start the library again and again. In each start, another call to the adapter fails.
+// The next tests start the library many times. In each start, a different call to the adapter fails.
 
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {

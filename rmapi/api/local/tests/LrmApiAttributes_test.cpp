@@ -4,6 +4,7 @@
 
 #include "MakerIds.h"
 #include "RmAttributes.h"
+#include "RmHost.h"
 #include "RmParams.h"
 #include "common/Bytes.h"
 #include "simulation/testing/LocalAdapters.h"
@@ -12,8 +13,8 @@ namespace {
 
 static_assert(LINUX_FROM_8 == 5, "other programs use this number");
 
-constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{0xFE}};
-constexpr HBA_NAME REMOTE_HOST = {{0xFF, 0, 0x39, 0x30, 127, 0, 0, 1}};  // port 12345 of the address 127.0.0.1
+constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{HOST_CIM}};
+constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND, 0, 0x39, 0x30, 127, 0, 0, 1}};  // TCP port 12345 of 127.0.0.1
 constexpr HBA_NAME PORT_OF_ANOTHER_HOST = {{0x10, 0, 2, 0xD0, 0xF0, 9, 9, 9}};
 
 class LocalAttributes : public StartedAdapterTest {
@@ -78,8 +79,8 @@ TEST(AttributeValue, IsTakenFromTheFirstEntryWithTheTag)
     EXPECT_EQ(RM_GetAttributeValue(&block, TAG_WITHOUT_VALUE, &length, nullptr), &block.withoutValue + 1);
     EXPECT_EQ(length, 0);
 
-    // The tag is missing in a block, an empty block has no tags at all, and there may be no block. The length is then
-    // unchanged.
+    // The function finds nothing if the block does not contain the tag, if the block is empty, or if there is no block.
+    // The length is then unchanged.
     constexpr uint32_t EMPTY_BLOCK = 0;
     length = 99;
     for (const void* blockWithoutTag : std::initializer_list<const void*>{&block, &EMPTY_BLOCK, nullptr}) {
@@ -114,7 +115,7 @@ TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
     EXPECT_EQ(read(RM_GetPortAttributes, port, neededSize - 1), RM_STATUS_ERROR);
     EXPECT_EQ(m_size, neededSize - 1) << "after a failure, the size must be unchanged";
 
-    // Other functions have a more exact status for a block that is too small.
+    // For a block that is too small, the other functions return RM_STATUS_ERROR_BUFFER_TOO_SMALL.
     constexpr uint32_t TOO_SMALL = 40;
     EXPECT_EQ(read(RM_GetDiscoveryAttributes, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(read(RM_GetPortStatistics, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
@@ -132,9 +133,10 @@ TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
 TEST_F(LocalAttributes, CanBeReadFromAnOverheatedAdapter)
 {
     constexpr int HOT = 120;  // degrees Celsius
+    constexpr bool OVERHEATED = true;
     constexpr uint64_t UNKNOWN_TEMPERATURE = 0xFFFFFF;
     sim::Port& port = this->port(DIREZOV_G6);
-    sim::setTemperature(port, HOT, true);
+    sim::setTemperature(port, HOT, OVERHEATED);
 
     // The functions report that the adapter is too hot, and return its attributes nevertheless. But an overheated
     // adapter does not report its temperature.
@@ -161,10 +163,9 @@ TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
 TEST_F(LocalAttributes, ReportAFailedResetOfTheStatistics)
 {
     // The reset has two steps. Each step fails if its command is refused.
-    constexpr sim::Fault FIRST_STEP_FAILS{
-        .command = 0x0E, .times = sim::ALL_CALLS, .result = 1};  // reads the link status
-    constexpr sim::Fault SECOND_STEP_FAILS{
-        .command = 0x0B3F, .times = sim::ALL_CALLS, .result = 1};  // reads the FEC counters
+    constexpr int READ_LINK_STATUS = 0x0E, READ_FEC_COUNTERS = 0x0B3F;
+    constexpr sim::Fault FIRST_STEP_FAILS{.command = READ_LINK_STATUS, .times = sim::ALL_CALLS, .result = 1};
+    constexpr sim::Fault SECOND_STEP_FAILS{.command = READ_FEC_COUNTERS, .times = sim::ALL_CALLS, .result = 1};
     const HBA_NAME port = wwpnOf(this->port(ZEVUDE));
 
     sim::injectFault(SECOND_STEP_FAILS);
@@ -195,7 +196,7 @@ TEST_F(LocalAttributes, IncludeTheTypeOfTheDriver)
 
 TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
 {
-    // These functions choose between local, remote and CIM hosts in another way than most functions.
+    // The attributes of a local port can be read with the address of a remote host, but not with that of a CIM host.
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
     EXPECT_EQ(read(RM_GetHBAAttributes, port, sizeof m_bytes, REMOTE_HOST), RM_STATUS_OK)
         << "a local port is found by its name, whatever the host is";
@@ -206,9 +207,10 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
         EXPECT_EQ(read(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED);
 
     // Attributes cannot be set. For remote ports, the functions do nothing, and nevertheless return RM_STATUS_OK.
+    constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
     auto* block = reinterpret_cast<RM_AttributeBlock*>(m_bytes);
     for (const auto set : {RM_SetHBAAttributes, RM_SetPortAttributes, RM_SetServerAttributes}) {
-        EXPECT_EQ(set(LOCAL_HOST, port, block), RM_STATUS(-1));
+        EXPECT_EQ(set(LOCAL_HOST, port, block), NOT_FOR_LOCAL_PORTS);
         EXPECT_EQ(set(REMOTE_HOST, PORT_OF_ANOTHER_HOST, block), RM_STATUS_OK);
     }
 

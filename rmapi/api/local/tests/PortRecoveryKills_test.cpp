@@ -28,7 +28,11 @@ protected:
             sim::Port& port = AdapterTest::port(kind);
             SCOPED_TRACE(testing::Message() << name << (kind == PELLIX ? " of SLI-3 adapter" : " of SLI-4 adapter"));
             sim::testWithEachCallKilled({
-                .prepare = [&] { store().reset(), prepare(port); },
+                .prepare =
+                    [&] {
+                        store().reset();
+                        prepare(port);
+                    },
                 .operation = [&] { return operation(port); },
                 .check =
                     [&](const sim::Outcome& outcome) {

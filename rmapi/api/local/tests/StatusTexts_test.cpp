@@ -25,7 +25,7 @@ TEST(StatusText, IsEmptyForAnUnknownCode)
     for (const auto& row : knownCodes) {
         SCOPED_TRACE(row.code);
         char text[256] = "something else";
-        EXPECT_EQ(RM_StatusString(row.code, text, 255), RM_STATUS_OK);
+        EXPECT_EQ(RM_StatusString(row.code, text, sizeof text), RM_STATUS_OK);
         EXPECT_STREQ(text, row.text);
     }
 
@@ -33,7 +33,7 @@ TEST(StatusText, IsEmptyForAnUnknownCode)
     for (const RM_STATUS unknownCode : {END_OF_CODES, RM_STATUS(8), RM_STATUS(65), MINUS_ONE}) {
         SCOPED_TRACE(unknownCode);
         char text[256] = "something else";
-        EXPECT_EQ(RM_StatusString(unknownCode, text, 255), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(RM_StatusString(unknownCode, text, sizeof text), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_STREQ(text, "");
     }
 }

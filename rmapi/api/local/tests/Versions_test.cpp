@@ -5,6 +5,7 @@
 #include <string>
 
 #include "RmAdapterInfo.h"
+#include "RmHost.h"
 #include "RmLibrary.h"
 #include "simulation/testing/AdapterTest.h"
 
@@ -50,7 +51,7 @@ TEST(Versions, AreReportedForEachComponent)
     // RM_GetAllVersions() returns the versions of the components from VERSION_SUITE to VERSION_AGENT.
     constexpr size_t SIZE = 64, COUNT = VERSION_AGENT - VERSION_SUITE + 1;
     char versions[COUNT][SIZE], driverLibraryVersion[SIZE];
-    constexpr HBA_NAME ANY_HOST = {{0xFF}}, CIM_HOST = {{0xFE}};
+    constexpr HBA_NAME ANY_HOST = {{HOST_OUT_OF_BAND}}, CIM_HOST = {{HOST_CIM}};
     EXPECT_EQ(RM_GetAllVersions(ANY_HOST, versions[0]), RM_STATUS_OK);
     EXPECT_EQ(RM_GetKdlLibVer(driverLibraryVersion), RM_STATUS_OK);
     EXPECT_STREQ(versions[0], CURRENT_VERSION);

@@ -52,8 +52,7 @@ class ConvergedBlocks : public ModelTest {
 protected:
     using Builder = PortAttributeBlock::Builder;
 
-    // Adds an FCoE function, a second adapter on the same card, and a vNIC for iSCSI. So the blocks contain all
-    // attributes.
+    // Adds an FCoE function, a second adapter on the same card, and a vNIC for iSCSI. So no attribute is missing.
     ConvergedBlocks()
     {
         host = {};
@@ -80,7 +79,8 @@ protected:
     static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size)
     {
-        return buildPortStatistics(port, entries, count, used, size, 1);
+        constexpr int ALL_COUNTERS = 1;
+        return buildPortStatistics(port, entries, count, used, size, ALL_COUNTERS);
     }
 
     const HBA_NAME fcoe = wwpnOf(port(DIREZOV_FCOE));
@@ -322,7 +322,7 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
     ASSERT_GT(port.size(), counters.size());
     EXPECT_EQ(Tags(port.end() - long(counters.size()), port.end()), counters);
 
-    // The statistics contain these counters in place of the usual ones.
+    // The statistics contain the counters with the prefix CnaStat, but not ErrorFrames.
     const Block statistics = buildBlock(fcoe, buildStatistics);
     EXPECT_FALSE(statistics.hasTag(ErrorFrames));
     EXPECT_EQ(statistics.number(CnaStat1062), 9u);
@@ -404,8 +404,7 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 
 TEST_F(ConvergedBlocks, SettingsAreWrittenToTheFunction)
 {
-    // Any number except for 0 enables a setting. With this one, the test also finds code that uses only the lowest
-    // byte.
+    // Any number except for 0 enables a setting. With this one, the test also finds code that reads only the low byte.
     constexpr uint32_t ENABLE = 0x100, DISABLE = 0;
     changeToSecondGeneration();
     const struct {
@@ -460,7 +459,8 @@ TEST_F(ConvergedBlocks, StateOfTheLinkCanBeReadAlone)
     service.at(converged::NIC).set("LogicalLinkStatus", "Down");
     for (const HBA_NAME& name : {THIRD_NIC, fcoe}) {
         SCOPED_TRACE("function " + hexText(name.wwn, sizeof name.wwn, ":"));
-        uint8_t entries[2 * 8];
+        constexpr size_t ENTRY_SIZE = 8;
+        uint8_t entries[2 * ENTRY_SIZE];
         uint32_t count = 0;
         EXPECT_EQ(RizCNAGetPortState(name, entries, &count, sizeof entries), RM_STATUS_OK);
         EXPECT_THAT(service.calls(), testing::Not(testing::Contains(sim::Call{"get PortState"})));

@@ -48,8 +48,8 @@ struct Row {
     Statuses statuses;
 };
 
-// Makes the first three members of a row from a function and its arguments after the port. Numbers among the arguments
-// only have to be valid.
+// Makes the first three members of a row from a function and its arguments after the port. The numbers among these
+// arguments must be valid, but have no other meaning.
 // clang-format off
 #define CALL(name, ...) #name, \
     [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Record record) { return name(host, port __VA_OPT__(,) __VA_ARGS__); }, \
@@ -177,8 +177,7 @@ TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 
 TEST_F(CnaCalls, RunLocallyForLocalPort)
 {
-    // Each public function has a local function, whose name begins with LRM. Both must return the same for a local
-    // port.
+    // Each public function has a local function with the prefix LRM. Both must return the same for a local port.
     for (const HBA_NAME localPort : {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(BRONDEL_FCOE))}) {
         for (const Row& row : ROWS) {
             SCOPED_TRACE(row.name);
@@ -190,7 +189,7 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
             }
 
             // With the address of a remote host, most functions still use the local port. These functions do not: they
-            // would send a request to the remote host, which does not exist here.
+            // would send a request to the remote host, which does not exist in this test.
             RM_STATUS statusWithRemoteHost = localStatus;
             if (row.name.starts_with("RM_GetVirtualFunction"))
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
@@ -198,6 +197,8 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
                 statusWithRemoteHost = NOT_SUPPORTED;
             EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, {}), statusWithRemoteHost);
         }
+
+        // These functions check the kind of the port first. It is neither an iSCSI port, nor a port in target mode.
         EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), 1), RM_STATUS_ERROR_ILLEGAL_MAC);
         EXPECT_EQ(RM_GetComstarPortStatistics(LOCAL_HOST, localPort, Record()), RM_STATUS_ERROR_TARGET_MODE);
     }
@@ -216,13 +217,19 @@ TEST_F(CnaCalls, CheckValuesBeforePointers)
     EXPECT_EQ(RM_CNA_GetPGSetting(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // Here all values are valid, or there is no pointer to check.
+    // If the selector is valid, the function reports the null pointer.
+    EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), RM_STATUS_ERROR_NULL_BUFFER);
+
+    // The speed mode must not be 0.
     constexpr RM_PHY_SPEED_MODE NO_MODE = 0;
     constexpr int32_t NO_CABLE_LENGTH = -1;
-    EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_INVALID_ARG);
+
+    // One of the two records can be null, but not both.
     EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(LOCAL_HOST, UNKNOWN_PORT, "target", nullptr, nullptr),
               RM_STATUS_ERROR_NULL_BUFFER);
+
+    // For a CIM host, this function does not check its pointers.
     EXPECT_EQ(RM_ListAllDeadNicPorts(CIM_HOST, nullptr, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

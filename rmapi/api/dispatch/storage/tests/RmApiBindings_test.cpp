@@ -20,7 +20,7 @@ List createList(uint32_t count)
     return makeEntryList(&RM_BindingList::NumberOfEntries, count);
 }
 
-// Returns this member of each entry.
+// Returns one member of each entry, for example all target numbers.
 Numbers valuesOf(const List& list, uint32_t RM_NodeInfoEntry::*member)
 {
     Numbers numbers;
@@ -111,8 +111,8 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
         return valuesOf(nodes, &RM_NodeInfoEntry::targetID);
     };
 
-    // The third target shall get the number of the first target, 0. The running driver refuses this binding, but the
-    // binding is stored. The text of the caller is unchanged.
+    // Bind the third target to number 0, which the first target already has. The running driver refuses this binding,
+    // but the binding is stored. The member LUID of the caller's entry does not change.
     constexpr size_t THIRD_TARGET = 2;
     const List list = createList(1);
     RM_NodeInfoEntry& binding = list->entries[0];
@@ -127,7 +127,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     reloadDriver();
     EXPECT_THAT(readTargetNumbers(), ElementsAre(1, 2, 0));
 
-    // The binding is removed. To remove it again fails.
+    // The binding is removed. A second removal of the same binding fails.
     ASSERT_EQ(RM_RemovePersistentBinding(host, name, list.get()), RM_STATUS_OK);
     EXPECT_EQ(binding.nodeState, RM_STATUS_OK);
     ASSERT_EQ(RM_RemovePersistentBinding(host, name, list.get()), RM_STATUS_OK);
@@ -162,13 +162,13 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
         return;
 
     // A remote host returns the bindings in several replies: first their number, and then pages of 16, 16 and 8
-    // entries. These orders change one of the replies.
+    // entries. The orders in the table below let the agent change one of these replies.
     constexpr size_t PAGE_HEADER = 16, ENTRY = sizeof(RM_NodeInfoEntry), HEX_DIGITS_PER_BYTE = 2;
     const auto replyWithPage = [&](size_t size) {
         return formatAcceptOrder(opcodes::BINDINGS, std::string(HEX_DIGITS_PER_BYTE * (PAGE_HEADER + size), '0'));
     };
-    const std::string refusal =
-        std::string("refuse ") + opcodes::BINDINGS + " ff 0 5";  // 5: RM_STATUS_ERROR_WWN_FORMAT
+    constexpr char REASON_AND_STATUS[] = " ff 0 5";  // reason 0xFF, explanation 0, RM_STATUS_ERROR_WWN_FORMAT
+    const std::string refusal = std::string("refuse ") + opcodes::BINDINGS + REASON_AND_STATUS;
     const struct {
         const char* title;
         std::string order;
@@ -197,15 +197,17 @@ TEST_P(Bindings, ReportSupportedMethods)
     EXPECT_EQ(RM_GetBindingCapability(host, name, &capability), RM_STATUS_OK);
     EXPECT_EQ(capability, BIND_TO_D_ID | BIND_TO_WWPN | BIND_TO_WWNN | BIND_AUTOMAP | BIND_CONFIGURED);
 
-    // A port uses one of these methods.
-    int32_t method = 77;
+    // A port uses one of these methods. The running driver reports which one, but the stored configuration does not.
+    constexpr int32_t UNSET = 77;
+    int32_t method = UNSET;
     EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CONFIGURED, &method), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CURRENT, &method), RM_STATUS_OK);
     EXPECT_EQ(method, BIND_AUTOMAP | BIND_TO_WWPN);
     EXPECT_EQ(RM_SetBindingSupport(host, name, BIND_TO_WWPN | BIND_TO_WWNN), RM_STATUS_ERROR_INVALID_ARG)
         << "only one method can be set";
 
-    // A binding can use the target numbers 0 to 254, and otherwise only 0. The whole record must be filled.
+    // A binding can use the target numbers 0 to 254. All other limits of the range are 0. The function must write the
+    // whole record.
     RM_BindingRange range;
     memset(&range, 0xEE, sizeof range);
     EXPECT_EQ(RM_GetRangeValue(host, name, &range), RM_STATUS_OK);
@@ -214,7 +216,7 @@ TEST_P(Bindings, ReportSupportedMethods)
 
     // Only drivers of remote hosts can create bindings automatically.
     constexpr int32_t NOT_SUPPORTED = 4, NEW_STATE = 2;
-    int32_t state = 77;
+    int32_t state = UNSET;
     EXPECT_EQ(RM_AutoPBConfigure(host, name, NEW_STATE), isLocal() ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
     EXPECT_EQ(RM_AutoPBState(host, name, &state), RM_STATUS_OK);
     EXPECT_EQ(state, isLocal() ? NOT_SUPPORTED : NEW_STATE);
@@ -232,7 +234,7 @@ TEST_P(Bindings, ReportSupportedMethods)
 TEST_F(BindingFailures, ReportsSuccessOnlyForExistingBinding)
 {
     sim::Port& port = this->port(DIREZOV_G5);
-    // Each of the three bindings has another method. So its method is enough to find it.
+    // Each of the three bindings identifies its target by another method. So a binding can be found by its method.
     const auto isBoundIn = [&](sim::BindingSet bindings, const RM_NodeInfoEntry& entry) {
         sim::BindBy method = sim::BindBy::FcId;
         if (entry.Type == NODE_BY_WWPN)
@@ -307,33 +309,36 @@ TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
     const auto formatSettings = [&](const char* automap, const char* method) {
         return portKey + "_automap = " + automap + ";\n" + portKey + "_fcp_bind_method = " + method + ";\n";
     };
+    constexpr char OFF[] = "0", ON[] = "1";
     constexpr char BY_WWNN[] = "1", BY_WWPN[] = "2";
     initDirPaths();
     std::filesystem::create_directories("/etc/frfc");
     std::filesystem::remove(FRFC_CONF_FILE);
     std::filesystem::create_symlink("frfc/frfc.conf", FRFC_CONF_FILE);
-    ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, formatSettings("1", BY_WWPN), 0644));
+    ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, formatSettings(ON, BY_WWPN), 0644));
 
     // The new method does not contain BIND_AUTOMAP. So automatic mapping is switched off.
     EXPECT_EQ(RM_SetBindingSupport(LOCAL_HOST, wwpnOf(port), BIND_TO_WWNN), RM_STATUS_OK);
     std::string text;
     EXPECT_TRUE(readWholeFile(FRFC_CONF_FILE, text));
-    EXPECT_EQ(text, formatSettings("0", BY_WWNN));
+    EXPECT_EQ(text, formatSettings(OFF, BY_WWNN));
 }
 
 TEST_F(BindingFailures, ReturnsNoListIfReadFails)
 {
     sim::Port& port = this->port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(port);
+
+    // The list is empty for an unknown source, and for a CIM host.
     constexpr int UNKNOWN_SOURCE = 2;
     EXPECT_THAT(readBoundNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
     EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
-    // The port has two stored bindings. The HBA API returns success and this number, although the list has a capacity
-    // of 1.
+    // The port has two stored bindings, but the list has a capacity of 1. The fault makes the HBA API return the number
+    // 2 and HBA_STATUS_OK in place of an error. Without a status that is not 0, the fault would not change the result.
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
-    sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = 0, .status = 1, .takesEffect = true});
+    sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = 1, .takesEffect = true});
     EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, createList(1).get()),
               RM_STATUS_ERROR_MORE_DATA);
 

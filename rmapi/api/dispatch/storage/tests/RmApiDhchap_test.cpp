@@ -27,7 +27,7 @@ HBA_NAME entity(int number)
     return {{0x20, 0, 0, 0xA5, 0, 0, 0, uint8_t(number)}};
 }
 
-// Returns an entry for a port and a remote entity. Each entity has another timeout and another interval.
+// Returns an entry for a port and a remote entity. The timeout and the interval are different for each entity.
 Entry createEntry(HBA_NAME port, int number)
 {
     return {.localEntity = port,
@@ -72,9 +72,9 @@ protected:
         const _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number), createSecret(local), createSecret(remote)};
         return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
-    // Returns the numbers of the entities that have an entry. The selector can restrict them to entries that belong to
-    // the port or the pair of `key`. Reads them through the other port of the adapter, because both ports share the
-    // entries.
+    // Returns the numbers of the entities that have an entry. `selector` can restrict the list to the entries of one
+    // port or one pair, which `key` contains. Reads the entries through the second port of the adapter, because both
+    // ports share the entries.
     std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
         constexpr size_t CAPACITY = 48;
@@ -85,8 +85,9 @@ protected:
             numbers.push_back(entry.remoteEntity.wwn[7]);
         return numbers;
     }
-    // Returns both secrets as "local/remote", or NO_SECRETS.
     static constexpr char NO_SECRETS[] = "no secrets";
+    // Reads the two secrets of the pair that consists of the first port and an entity. Returns them in the form
+    // "local/remote", or NO_SECRETS.
     std::string readSecrets(int number) const
     {
         _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number)};
@@ -115,7 +116,7 @@ protected:
 TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
 {
     // Each process adds entries for one port of the same adapter. A call can fail because the other process is holding
-    // the adapter. It is then repeated.
+    // the adapter. Then the process repeats the call.
     constexpr int ENTRIES_PER_PORT = 20;
     const HBA_NAME ports[] = {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(DIREZOV_G5, 1))};
     const auto addEntries = [&](HBA_NAME port) {
@@ -147,8 +148,8 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
 
 TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 {
-    // Three pairs have an entry, and the first of them has secrets. An empty secret keeps the old one. Pair 9 has a
-    // secret, but no entry.
+    // Three pairs have an entry, and the first of them also has secrets. If a new secret is empty, the old secret
+    // remains. The pair with entity 9 has a secret, but no entry.
     Entry firstEntry = createEntry(first, 1);
     firstEntry.flags = 0xFF;  // only the lowest bit is used
     ASSERT_EQ(setEntries({firstEntry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
@@ -205,9 +206,10 @@ TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
     EXPECT_THAT(getEntryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
 
     // Now none of the entries exists. So the library must not save anything.
+    constexpr int ANY_BOARD = -1;
     sim::resetCallCounts();
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), NO_FLAG), DHCHAP_STATUS_PARTLY_DONE);
-    EXPECT_EQ(sim::callCount(-1, "KDL_PersistAuthConfig"), 0u);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_PersistAuthConfig"), 0u);
 }
 
 TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
@@ -370,8 +372,8 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 
 TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
 {
-    // If a change cannot be saved, the call succeeds nevertheless, and the log says what is missing. After a reboot,
-    // the old secret is back.
+    // If a change cannot be saved, the call succeeds nevertheless, and the log contains a line about the unsaved
+    // change. After a reboot, the old secret is back.
     const struct {
         uint32_t failures;
         const char* secretsAfterReboot;
@@ -438,11 +440,11 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
     EXPECT_THAT(log + printed, Not(HasSubstr("secret-of"))) << "both secrets begin with this text";
 }
 
-TEST_F(Dhchap, ConfiguresRemotePortWithOlderFunctions)
+TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
 {
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     const Entry entry = createEntry(name, 1);
-    const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // the older record has the first fields of an entry
+    const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // this record consists of the first fields of an entry
     const _RM_DHCHAP_SECRET none = createSecret(""), wrong = createSecret(WRONG_SECRET),
                             right = createSecret(RIGHT_SECRET);
     // Replaces the old secret, authenticates, and returns the result.
@@ -465,7 +467,8 @@ TEST_F(Dhchap, ConfiguresRemotePortWithOlderFunctions)
         EXPECT_EQ(authenticate(none, wrong).state, DHCHAP_FAILED);
         const _RM_DHCHAP_STATE state = authenticate(wrong, right);
         EXPECT_EQ(state.state, DHCHAP_AUTHENTICATED);
-        EXPECT_EQ(state.values[1], entry.reauthInterval * 60) << "the interval of the entry, in seconds";
+        constexpr uint32_t SECONDS_PER_MINUTE = 60;
+        EXPECT_EQ(state.values[1], entry.reauthInterval * SECONDS_PER_MINUTE) << "the interval, in seconds";
 
         // The entry and the secret are read.
         _RM_DHCHAP_CONFIG readConfig{name, entity(1)};
@@ -476,7 +479,7 @@ TEST_F(Dhchap, ConfiguresRemotePortWithOlderFunctions)
         EXPECT_EQ(textOf(password.currentLocal), RIGHT_SECRET);
         EXPECT_EQ(password.newLocal.kind, DHCHAP_SECRET_NONE << 8) << "the byte order of this field is not converted";
 
-        // One entity is listed. A list can have up to 256 entities.
+        // The agent lists one entity. The capacity of the list can be up to 256 entities.
         list->count = 0;
         EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(list->count, 1u);

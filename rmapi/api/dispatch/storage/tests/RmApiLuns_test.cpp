@@ -8,8 +8,8 @@ namespace {
 
 class LunPriorities : public EitherHostTest {
 protected:
-    // Returns "LUN:state:priority" for each LUN that has a priority. Checks that both versions of the function return
-    // the same LUNs.
+    // Returns "LUN:state:priority" for each LUN that has a priority. Checks that RM_GetOASLunList() and
+    // RM_GetOASLunListV2() return the same LUNs.
     std::string readPriorities(uint32_t selector) const
     {
         constexpr uint32_t CAPACITY = 8;
@@ -85,7 +85,7 @@ TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
     EXPECT_EQ(readPriorities(OAS_CURRENT), "");
     EXPECT_EQ(readPriorities(OAS_CONFIGURED), "1:1:11 ");
 
-    // All LUNs cannot be enabled at once. The initiator and the target must exist.
+    // One call can disable all LUNs, but not enable all of them. The initiator and the target must exist.
     const HBA_NAME unknownInitiator = m_target, unknownTarget = name;
     EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, OAS_ALL_LUNS, ENABLED, OAS_BOTH),
               RM_STATUS_ERROR_INVALID_ARG);
@@ -111,8 +111,8 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
     ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, second.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u + 2u);
 
-    // The remote host has invented LUNs, with numbers above the real ones. Each LUN has another priority than its
-    // neighbours.
+    // The agent adds simulated LUNs to the list. Their numbers are above those of all real LUNs. The priorities of
+    // successive LUNs differ.
     ASSERT_EQ(second->count, PRIORITY_COUNT);
     for (uint32_t i = 0; i < PRIORITY_COUNT; ++i) {
         ASSERT_EQ(uint64_t(first->entries[i].lun), sim::MAX_LUNS + i);
@@ -127,7 +127,9 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 TEST_F(RemoteLuns, FailIfPrioritiesAreMissing)
 {
     const std::string opcode = opcodes::LUN_PRIORITIES;
-    const std::string refuse = "refuse " + opcode + " ff 0 17", refuseWithoutStatus = "refuse " + opcode + " ff 0 0";
+    // The numbers of a refusal are its reason, its explanation and its status, in hexadecimal digits.
+    const std::string refuse = "refuse " + opcode + " ff 0 17";  // 0x17 is RM_STATUS_ERROR_FEATURE_DISABLED
+    const std::string refuseWithoutStatus = "refuse " + opcode + " ff 0 0";
     const std::string onlyAfterFirstReply = "after " + opcode + " 1", onlyTwice = "times " + opcode + " 2";
     // A reply begins with two words that the library does not use, and the number of priorities. An entry has 36 bytes.
     const std::string unusedWords(16, '0'), count = "00000258";
@@ -135,7 +137,8 @@ TEST_F(RemoteLuns, FailIfPrioritiesAreMissing)
     const auto replyWithEntries = [&](size_t digits) {
         return formatAcceptOrder(opcode, unusedWords + count + std::string(digits, '0'));
     };
-    constexpr size_t MAX_REQUESTS = 101;  // then the library gives up
+    // The complete list needs three requests. The library repeats a refused request up to this number of requests.
+    constexpr size_t MAX_REQUESTS = 101;
     const struct {
         const char* title;
         std::vector<std::string> orders;
@@ -168,8 +171,7 @@ TEST_F(RemoteLuns, FailIfPrioritiesAreMissing)
 
 TEST_F(RemoteLuns, ListChangedMasks)
 {
-    // The current list: the second LUN is masked. The stored list: the whole target is masked, except for the first two
-    // LUNs.
+    // In the current list, mask the second LUN. In the stored list, mask the whole target except its first two LUNs.
     constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;
     constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, ALL_LUNS = 0;
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, SECOND_LUN, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
@@ -179,7 +181,7 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(readMasks(CURRENT), "-m-");
     EXPECT_EQ(readMasks(STORED), "--m");
 
-    // In the stored list, only the target is masked as a whole, and not all LUNs behind the port.
+    // In the stored list, the target counts as masked, but the port does not.
     int32_t isPortUnmasked = 7, isTargetUnmasked = 7;
     EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &isPortUnmasked), RM_STATUS_OK);
     EXPECT_EQ(RM_GetLunUnMaskByTarget(host, name, m_target, STORED, &isTargetUnmasked), RM_STATUS_OK);
@@ -190,7 +192,8 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(RM_RescanLuns(host, name, m_target), RM_STATUS_OK);
     EXPECT_EQ(readMasks(CURRENT), "--m");
 
-    // The agent reports four LUNs, but returns only three.
+    // The agent reports that there are four LUNs, but its reply contains only three. With a capacity of four, this is
+    // an error. With a capacity of three, the list is too small, and receives the number four.
     const auto list = makeEntryList(&RM_LUN_LIST::count, 4);
     agent->sendOrder("surplus 1");
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_BAD_DATA);

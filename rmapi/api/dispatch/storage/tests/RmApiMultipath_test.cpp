@@ -12,10 +12,10 @@ using Paths = std::vector<mplPathEntry>;
 using PathList = EntryList<mplPathList>;
 
 // The multipath driver of the remote host reports a path for each LUN that a port can reach, up to LUN 255. Two ports
-// of the host have 38 such LUNs, and three ports have 4. The paths are numbered in this order.
+// of the host have 38 such LUNs, and three ports have 4. The numbers of the paths follow this order.
 constexpr uint32_t ALL_PATHS = 2 * 38 + 3 * 4;
 
-// Returns a list of paths that belong to a route or a device, its owner.
+// Returns a list of paths. `owner` is the route or the device to which the paths belong.
 PathList createPathList(const mplIdentifier& owner, const Paths& paths)
 {
     PathList list = makeEntryList(&mplPathList::pathCount, uint32_t(paths.size()));
@@ -97,8 +97,9 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     ASSERT_THAT(pathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
 
     // Create a route with two paths, of which the second one is the primary path. Then add two paths, and remove one.
+    constexpr uint8_t SOME_OPTIONS = 0x3, OTHER_OPTIONS = 0x21;  // only the multipath driver interprets them
     mplRouteControl control{
-        .controlType = MPL_CONTROL_ONE_PATH, .optionBits = 0x3, .primary = {paths[1].pathId, device}};
+        .controlType = MPL_CONTROL_ONE_PATH, .optionBits = SOME_OPTIONS, .primary = {paths[1].pathId, device}};
     ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {paths[0], paths[1]}).get(), &control), RM_STATUS_OK);
     EXPECT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {paths[2]}).get(), &control),
               RM_STATUS_ERROR_DUPLICATE);
@@ -107,9 +108,10 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_THAT(pathNumbers(pathsOfRoute()), ElementsAre(38, 76, 80));
     EXPECT_THAT(pathNumbers(pathsOfRoute(), MPL_PATH_PRIMARY), ElementsAre(38));
 
-    // Let the route use a set of paths instead of one path. The larger record of a set must fit into the buffer.
+    // Let the route use a set of paths instead of one path. The record for a set is larger than the record for one
+    // path, and must fit into the buffer.
     constexpr uint32_t SIZE_FOR_ONE_PATH = 160;
-    control = {.controlType = MPL_CONTROL_PATH_SET, .optionBits = 0x21, .set = {.pathCount = 1}};
+    control = {.controlType = MPL_CONTROL_PATH_SET, .optionBits = OTHER_OPTIONS, .set = {.pathCount = 1}};
     control.set.slots[7] = {.slotInUse = 1, .pathId = paths[2].pathId, .validationId = device};
     EXPECT_EQ(RM_mplSetRouteControl(host, name, &route, &control), RM_STATUS_OK);
     mplRouteControl readControl{};
@@ -117,14 +119,15 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, sizeof readControl), RM_STATUS_OK);
     EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control));
 
-    // Change the status of a path, and read it. The driver also reports other values.
-    constexpr uint32_t NEW_STATE = 5;
+    // Change the state of path 38, and read its status. The status also contains other values, which the simulated
+    // driver derives from the number of the path.
+    constexpr uint32_t NEW_STATE = 5, LAST_VALUE_OF_PATH_38 = 3909;
     mplPathStatus status{.size = sizeof status, .item = 1, .state = NEW_STATE};
     EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &paths[1].pathId, &status), RM_STATUS_OK);
     status = {};
     EXPECT_EQ(RM_mplGetPathStatus(host, name, &paths[1].pathId, &device, &status), RM_STATUS_OK);
     EXPECT_EQ(status.state, NEW_STATE);
-    EXPECT_EQ(status.values[4], 3909u);
+    EXPECT_EQ(status.values[4], LAST_VALUE_OF_PATH_38);
 
     // Read the description of a path, and the name of its disk.
     mplPathInfo info{};
@@ -167,8 +170,8 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
         EXPECT_EQ(textOf(list->entries[i].validationId), "device " + std::to_string(i));
     }
 
-    // The second request asks for the bytes from 0x2390 on. The 62nd route begins shortly before this offset. The rest
-    // of the request is not used.
+    // The second request reads the bytes from 0x2390 on. The 62nd route begins shortly before this offset. The rest of
+    // the request is not used.
     constexpr size_t PAYLOAD = 108, UNUSED_BYTES = 156;
     const auto received = agent->receivedRequests();
     ASSERT_EQ(received.size(), 2u);
@@ -231,7 +234,7 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, paths).get(), &control), RM_STATUS_OK);
     testCapacities("paths of a route", &mplPathList::pathCount, readWithOwner(route, RM_mplGetPathList), 5);
 
-    // The driver has nine parameters. Only a list without any capacity has another status.
+    // The driver has nine parameters. If the list is too small, the status depends on whether its capacity is 0.
     const std::pair<uint32_t, RM_STATUS> CAPACITIES[] = {{0, RM_STATUS_ERROR},
                                                          {1, RM_STATUS_ERROR_NOT_SUPPORTED},
                                                          {8, RM_STATUS_ERROR_NOT_SUPPORTED},

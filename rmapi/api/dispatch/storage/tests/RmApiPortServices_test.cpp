@@ -20,8 +20,8 @@ protected:
 
     struct Levels {
         RM_STATUS status;
-        uint32_t setting;              // of the driver
-        std::vector<uint32_t> levels;  // of the fabric
+        uint32_t setting;              // the driver parameter VOzudPriority
+        std::vector<uint32_t> levels;  // the priority levels that the fabric offers
 
         bool operator==(const Levels&) const = default;
         friend void PrintTo(const Levels& result, std::ostream* out)
@@ -64,7 +64,7 @@ TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
     if (isLocal())
         return;
 
-    // The agent reports two levels more than its reply contains. They are ignored.
+    // The agent reports two levels more than its reply contains. The library must return only the levels in the reply.
     agent->sendOrder("surplus 2");
     EXPECT_EQ(readLevels(name), complete);
 
@@ -159,7 +159,8 @@ TEST_F(PortServices, ReportsHotAdapterToCallback)
     ASSERT_EQ(RM_RegisterForAdapterPortEvents(callback, wwpnOf(port), &type, &handle), RM_STATUS_OK);
 
     constexpr int HOT = 95;  // degrees Celsius; above this adapter's limit for a warning
-    sim::setTemperature(port, HOT, false);
+    constexpr bool STOPPED_BY_HEAT = false;
+    sim::setTemperature(port, HOT, STOPPED_BY_HEAT);
     auto event = reported.get_future();
     ASSERT_EQ(event.wait_for(std::chrono::seconds(30)), std::future_status::ready);
     const PortEventRecord record = event.get();
@@ -208,7 +209,8 @@ TEST_F(PortServices, SupportsSomeCallsOnlyForLocalPorts)
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), remotePort = remoteWwpnOf(port(DIREZOV_G5));
     EXPECT_EQ(RM_UpdateTargetMode(localPort), RM_STATUS_OK);
     EXPECT_EQ(RM_UpdateTargetMode(remotePort), RM_STATUS_ERROR_LOCAL_ONLY);
-    EXPECT_EQ(RM_SecretCommand(LOCAL_HOST, remotePort, 3, 0, 0, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+    constexpr uint32_t ANY_COMMAND = 3;
+    EXPECT_EQ(RM_SecretCommand(LOCAL_HOST, remotePort, ANY_COMMAND, 0, 0, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_RunFwCli(LOCAL_HOST, localPort, "version", "text"), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the adapter is not a converged adapter";
 

@@ -13,10 +13,10 @@ constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
 constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16;
 
 constexpr uint32_t FIRST_LUN = 0;            // each target has this LUN
-constexpr uint32_t FAR_DISK = 300;           // a LUN of the first target; larger than most LUNs
+constexpr uint32_t FAR_DISK = 300;           // a LUN of the first target; commands encode LUNs above 255 differently
 constexpr uint32_t VIRTUAL_PORT_DISK = 301;  // a LUN that only the virtual port can reach
 
-// Sends SCSI commands through a port, and through a virtual port of this port. Both see different targets.
+// Sends SCSI commands through a port, and through a virtual port of this port. The two ports reach different targets.
 class Scsi : public EitherHostTest {
 protected:
     void start(std::vector<std::string> changes = {})
@@ -71,9 +71,10 @@ protected:
             escaped += "\\x" + hexText(&byte, 1);
         port(DIREZOV_G5).changeSetting("scsi-data", escaped);
     }
-    // Lets the LUNs of this host return their usual data again. The simulation has this special text for it.
+    // Lets the LUNs of this host return their usual data again. For this, the simulated adapter has a special value.
     void restoreLocalReplies() { setLocalReply("its own"); }
-    // Return a part of the buffer of the last command, as it is or in hexadecimal digits.
+    // These functions return a part of the data that the last command has received. The second one returns the data as
+    // hexadecimal digits.
     std::string received(size_t offset, size_t size) const { return {m_data.data() + offset, size}; }
     std::string receivedHex(size_t size) const { return formatHex(received(0, size)); }
 
@@ -122,7 +123,7 @@ TEST_P(Scsi, ReachesTargetsOfVirtualPort)
     const std::string lastBlock = "000007cf", blockSize = "00000200";
     EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
 
-    // The target has the LUNs 0 and 301. Here, the buffer must be large enough for the whole list.
+    // The target has the LUNs 0 and 301. For a virtual port, the buffer must be large enough for the whole list.
     constexpr uint32_t LIST_SIZE = 24;
     const std::string listSize = "00000010", reserved = "00000000";
     const std::string lun0 = "0000000000000000", lun301 = "412d000000000000";
@@ -146,7 +147,8 @@ TEST_P(Scsi, ReturnsSenseDataWithCheckCondition)
         return "7000" + key + "000000000a00000000" + code + "0000000000";
     };
 
-    // The first INQUIRY and the first REPORT LUNS fail, because the target was reset.
+    // The first INQUIRY and the first REPORT LUNS fail, because the target was reset. The result 9 is
+    // HBA_STATUS_SCSI_CHECK_CONDITION.
     start({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
     EXPECT_EQ(inquire(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(UNIT_ATTENTION, RESET_OCCURRED));
@@ -178,8 +180,7 @@ TEST_P(Scsi, ReturnsSenseDataThroughVirtualPort)
 
 TEST_P(Scsi, RefusesIncompleteReplies)
 {
-    // Each reply is cut after each of its bytes. The library must refuse a reply that lacks some of its LUNs or
-    // numbers.
+    // Each reply is cut after each byte. The library must refuse a reply that lacks some of its LUNs or numbers.
     start();
     // Returns a function that sends this command, and that only needs the size of the buffer for the reply.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
@@ -187,8 +188,8 @@ TEST_P(Scsi, RefusesIncompleteReplies)
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
-    // What the buffer contains behind the end of the reply. For a virtual port of this host, the driver library writes
-    // the list of LUNs, and can also change the bytes behind the list.
+    // What the buffer contains after the end of the reply. For a virtual port of this host, the driver library writes
+    // the list of LUNs, and can also change the bytes after the list.
     enum Rest { ZEROS, UNCHANGED, UNDEFINED };
     const Rest restOfVirtualPortLuns = isLocal() ? UNDEFINED : UNCHANGED;
     const struct {
@@ -268,8 +269,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
 
 TEST_P(Scsi, AcceptsCompleteLocalRepliesWithUnusualBytes)
 {
-    // For a local port, the HBA API does not report the length of a reply. So the library must find the end of the
-    // data.
+    // For a local port, the HBA API does not report the length of a reply. So the library must find the end of data.
     if (!isLocal())
         return;
     start();
@@ -331,8 +331,8 @@ TEST_P(Scsi, ChecksBuffersBeforeItSendsCommand)
 
 TEST_P(Scsi, ListsAllLuns)
 {
-    // The first list has no space for LUNs. It receives their number. The LUNs do not fit into one reply of a remote
-    // host.
+    // The first list has a capacity of 0, and receives only the number of LUNs. A remote host needs several replies for
+    // so many LUNs.
     start();
     constexpr uint32_t LUNS = 39;
     auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);

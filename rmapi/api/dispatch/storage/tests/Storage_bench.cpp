@@ -1,5 +1,8 @@
-// Measures how much time the library adds to long lists of a remote host, compared with IssueMgmtCmd() alone, and to
-// SCSI commands of this host, compared with the HBA API alone. Run this program on a simulated host:
+// Measures how much time the library needs in addition to the functions that it calls:
+// - for long lists of a remote host, compared with IssueMgmtCmd()
+// - for SCSI commands of this host, compared with the HBA API
+//
+// Run this program on a simulated host:
 //
 //     simhost --scenario storage.scn --net storage=10.60.0.1 -- rmapi_api_dispatch_storage_bench
 #include <benchmark/benchmark.h>
@@ -72,13 +75,15 @@ void list(benchmark::State& state, RM_STATUS (*read)())
 // Reads a list once, and then measures how long the same requests take through IssueMgmtCmd() alone.
 void bareRequests(benchmark::State& state, RM_STATUS (*read)())
 {
+    constexpr size_t OPCODE_OFFSET = 8;
+    constexpr uint32_t TIMEOUT_SECONDS = 4;
     environment().agent.sendOrder("normal");
     read();
     std::vector<std::string> requests = environment().agent.receivedRequests();
     for (std::string& request : requests) {
         uint32_t words, replyWords;
-        getSwapCounts(loadBe<uint16_t>(&request[8]), &words, &replyWords);
-        convertCtByteOrder(request.data(), CT_GS3_HEADER_SIZE / 4 + words);
+        getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &words, &replyWords);
+        convertCtByteOrder(request.data(), CT_GS3_HEADER_SIZE / sizeof(uint32_t) + words);
     }
     state.counters["requests"] = double(requests.size());
     std::vector<uint8_t> reply(CT_REPLY_SIZE);
@@ -88,7 +93,7 @@ void bareRequests(benchmark::State& state, RM_STATUS (*read)())
             uint32_t size = CT_REPLY_SIZE;
             failure |= IssueMgmtCmd(environment().agent.host(), environment().remotePort,
                                     reinterpret_cast<CT_Req*>(request.data()), uint32_t(request.size()),
-                                    reinterpret_cast<CT_Rsp*>(reply.data()), &size, 4);
+                                    reinterpret_cast<CT_Rsp*>(reply.data()), &size, TIMEOUT_SECONDS);
         }
         return failure;
     });
@@ -101,22 +106,24 @@ BENCHMARK_CAPTURE(bareRequests, priorities, readPriorities)->UseRealTime();
 
 // ---- Commands
 
+constexpr uint32_t INQUIRY_SIZE = 252;
 uint8_t data[16384], sense[255];
 
 void inquiry(benchmark::State& state)
 {
     repeat(state, [] {
-        return RM_ScsiInquiry({}, environment().localPort, environment().target, 0, data, 252, sense, sizeof sense);
+        return RM_ScsiInquiry({}, environment().localPort, environment().target, 0, data, INQUIRY_SIZE, sense,
+                              sizeof sense);
     });
 }
-BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(
-    0.5);  // the first calls are slower, because the simulated adapters record them
+// The first calls are slower than later calls, because the simulated adapters record them. So warm up.
+BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);
 
 void bareInquiry(benchmark::State& state)
 {
     repeat(state, [] {
         const LocalAdapterHandle adapter(environment().localPort);
-        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(environment().target), 0, 0, 0, data, 252, sense,
+        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(environment().target), 0, 0, 0, data, INQUIRY_SIZE, sense,
                                    sizeof sense);
     });
 }

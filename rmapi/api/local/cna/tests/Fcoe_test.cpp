@@ -119,6 +119,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
     ASSERT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, list), RM_STATUS_OK);
     EXPECT_EQ(list->count, 5u);
     EXPECT_EQ(list->ActiveFCFs, 1u);
+
+    // These are the values of the second simulated forwarder.
     const RM_FCF_ENTRY& second = list->entries[1];
     EXPECT_EQ(second.switch_name, SWITCH_NAME);
     EXPECT_EQ(second.Mac[4], 2);
@@ -242,14 +244,18 @@ TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
 
 TEST_F(LocalFcoe, FunctionsWithoutARecordFailWithoutTheManagementService)
 {
-    constexpr uint32_t UNUSED = 0;
+    // The arguments are valid, so the status does not depend on them.
+    constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
+    constexpr uint8_t USE_ID = 0;
+    constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;
     for (const HBA_NAME& port : {fc, fcoe, UNKNOWN_PORT}) {
         SCOPED_TRACE(port == fc ? "FC port" : port == fcoe ? "FCoE port" : "unknown port");
         EXPECT_EQ(LRM_SetAdapterPortConfigDefaults(port), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(LRM_SetAriFuncs(port, 8), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(LRM_SetPortLinkReConfigInfo(port, 5, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(LRM_SetAriFuncs(port, FUNCTION_COUNT), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(LRM_SetPortLinkReConfigInfo(port, LINK_CONFIGURATION, USE_ID), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(LRM_CNA_ClearEventLog(port), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(LRM_SetPhyPortSpeedSettings(port, "1Gb", PHY_SPEED_FORCE, 0), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+        EXPECT_EQ(LRM_SetPhyPortSpeedSettings(port, "1Gb", PHY_SPEED_FORCE, CABLE_LENGTH),
+                  RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(LRM_EraseAdapterConfig(port, ERASE_FUNCTION_CONFIG, UNUSED), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         RM_VF_PROPERTIES properties{.version = 1};
         EXPECT_EQ(LRM_GetVirtualFunctionProperties(port, SWITCH_NAME, &properties),

@@ -15,7 +15,7 @@ protected:
     template <typename Record>
     static void compareRecords(const Record& local, const Record& remote)
     {
-        using Words = std::array<uint32_t, sizeof(Record) / 4>;
+        using Words = std::array<uint32_t, sizeof(Record) / sizeof(uint32_t)>;
         const auto localWords = std::bit_cast<Words>(local), remoteWords = std::bit_cast<Words>(remote);
         for (size_t i = 0; i < localWords.size(); ++i)
             EXPECT_EQ(localWords[i], remoteWords[i]) << "word " << i << " of a record of " << sizeof local << " bytes";

@@ -87,7 +87,7 @@ protected:
 
 }  // namespace
 
-TEST_F(LocalChannels, HaveModes)
+TEST_F(LocalChannels, ReportTheirModes)
 {
     EXPECT_EQ(
         readModes(FCOE_FUNCTION),
@@ -153,8 +153,8 @@ TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
 
 TEST_F(LocalChannels, AreNotPossibleOnSlowPorts)
 {
-    // A port needs at least 10 Gbit/s for channels. If several speeds are configured, the highest one counts. To
-    // disable the channels is always possible.
+    // A port needs at least 10 Gbit/s for channels. If several speeds are configured, the highest one counts. The
+    // channels can always be disabled.
     const std::pair<const char*, RM_STATUS> CASES[] = {{"1Gb", RM_STATUS_ERROR_PORT_TOO_SLOW},
                                                        {"100Mb", RM_STATUS_ERROR_PORT_TOO_SLOW},
                                                        {"1Gb/10Gb", RM_STATUS_OK},
@@ -225,7 +225,7 @@ TEST_F(LocalChannels, HaveAProtocolThatDependsOnTheirType)
 
 TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 {
-    // The channels use 100 % of the bandwidth, before and after this change. So some must release bandwidth first.
+    // The channels use 100 % of the bandwidth before and after this. So some channels must release bandwidth first.
     EXPECT_EQ(write(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
 

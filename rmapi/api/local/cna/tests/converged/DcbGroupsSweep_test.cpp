@@ -21,6 +21,8 @@ TEST_F(LocalDcbGroupsSweep, ReportsEachFailure)
 
 TEST_F(LocalDcbGroupsSweep, KeepsTheUnlimitedGroupIfItCannotBeRead)
 {
+    // While the priorities of the first eight groups are written, the library cannot read those of the unlimited group.
+    // These must not change.
     constexpr uint32_t OLD_PRIORITIES = 0x80;  // of the unlimited group
     const uint32_t newPriorities[8] = {0x10, 0x47, 0x28};
     service.injectFault({.verb = "find", .name = "PG15PriorityMembership", .times = 2});

@@ -308,10 +308,10 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 {
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
-        const char* applications;                  // from here on, the proposal; see formatApplications()
-        uint32_t flowControl = 0;                  // the priorities with flow control
-        uint32_t unlimitedGroup = 0;               // the priorities of this group
-        uint32_t hasQcn = 0;                       // 1 if congestion notification is enabled
+        const char* applications;     // this and all members below are the proposal; see formatApplications()
+        uint32_t flowControl = 0;     // the priorities with flow control
+        uint32_t unlimitedGroup = 0;  // the priorities of this group
+        uint32_t hasQcn = 0;          // 1 if congestion notification is enabled
         GroupValues priorities = {}, bandwidths = {};
     } CASES[] = {
         {.configured = {FCOE, UNKNOWN, ISCSI},

@@ -54,8 +54,7 @@ TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
                             {{.title = "disable", .operation = disablePort, .prepare = [&] { disableNetworkBoot(); }},
                              {.title = "enable", .operation = enablePort, .prepare = startDisabled}});
 
-    // The boot settings cannot be read, so it is not known whether the host boots from this port. The port must stay
-    // enabled.
+    // The boot settings cannot be read, so the host may boot from this port. The port must stay enabled.
     service.reset();
     service.injectFault({.verb = "get", .name = "NetworkBootState"});
     rebuildModel();
@@ -176,7 +175,7 @@ TEST_F(LocalPorts, HaveAStateThatNeedsABlockOfTheRightSize)
 
 TEST_F(LocalPorts, OfDeadControllersAreListed)
 {
-    // One adapter has a dead controller. It has two ports.
+    // The controller of one adapter has failed. This controller has two ports.
     RM_DEAD_NIC_PORT ports[2];
     uint32_t count = 2;
     EXPECT_EQ(CRM_ListDeadNicPorts(ports, &count), RM_STATUS_OK);

@@ -193,8 +193,7 @@ TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
         EXPECT_THAT(service.takeChanges(), Not(HasSubstr("SaveProfile")));
     }
 
-    // A profile is written without any change. Values that have not changed are not sent, so these faults have no
-    // effect.
+    // A profile is written without any change. Unchanged values are not sent, so these faults have no effect.
     Config config = read();
     service.injectFault({.verb = "set", .name = "ProfileID"});
     service.injectFault({.verb = "set", .name = "Protocol"});
@@ -281,7 +280,7 @@ TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
         EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_ERROR_INVALID_ARG);
     }
 
-    // The caller selects a profile by its id, and no protocols.
+    // The caller selects a profile by its id, and passes no protocols.
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, UNKNOWN_PROFILE), RM_STATUS_ERROR);
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, NIC_AND_ISCSI), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetProfileId(17)");
@@ -308,8 +307,8 @@ TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
     EXPECT_EQ(info.entries[1].id, TWO_PORTS);
     EXPECT_STREQ(info.entries[1].description, "2 x 10 Gb");
 
-    // For the older adapter, the status depends on the content of the record before the call: it is a different one if
-    // the record already contains link configurations.
+    // For the older adapter, the status depends on the content of the record before the call. If the record already
+    // contains link configurations, the status is RM_STATUS_ERROR_MAL.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_MAL);
 }
 

@@ -68,7 +68,9 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
     const struct {
         std::string path;
         std::vector<uint16_t> fittingKinds;
-        bool isSentToAllPorts = false;  // the remote host verifies this file for all kinds of adapters, to save time
+        // If true, the file is also verified for remote ports that it does not fit. To save time, this is true for only
+        // two files.
+        bool isVerifiedForAllRemotePorts = false;
     } files[] = {
         {folder.write("draxil.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), {DRAXIL}},
         {folder.write("oskelt.all", image::createAllFile(OSKELT, NEW_RELEASE)), {OSKELT}},
@@ -93,7 +95,7 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
                 const bool fits = &file == &fittingFile;
                 const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(kind)), file.path.c_str());
                 EXPECT_EQ(status == RM_STATUS_OK, fits) << "status " << status;
-                if (fits || file.isSentToAllPorts) {
+                if (fits || file.isVerifiedForAllRemotePorts) {
                     EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(kind), file.path.c_str()), status);
                 }
             }
@@ -129,7 +131,7 @@ TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 
 TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 {
-    // The download succeeds. The newer request is sufficient.
+    // The download succeeds with the newer request. So the library sends neither the older request nor queries.
     constexpr size_t FILE_SIZE = 30'000;  // needs several requests to be sent
     const std::string path =
         copyToRepositories("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
@@ -145,7 +147,7 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
     const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath), RM_STATUS_ERROR_REBOOT_REQUIRED);
 
-    // An SLI-3 adapter
+    // A download to an SLI-3 adapter succeeds, too.
     const std::string pellixFile = image::createAllFile(PELLIX, NEW_RELEASE);
     EXPECT_EQ(download(PELLIX, copyToRepositories("old.all", pellixFile)), RM_STATUS_OK);
     EXPECT_EQ(readVersion(PELLIX), "3.21a5");
@@ -161,7 +163,8 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 {
     const std::string path = copyToRepositories("new.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
-    // The agent runs a download like a diagnostic test. It now reports this state to the next requests for the results.
+    // The agent runs a download like a diagnostic test. This function lets the agent report a state to the next
+    // requests for the results of the test.
     const auto reportState = [&](RM_DiagState state, int requests) {
         const std::string unusedWord = "00000000", downloadTest = "0000000e",
                           stateWord = "0000000" + std::to_string(state), otherResults(80, '0');
@@ -224,7 +227,7 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     // The agent refuses this request.
     const struct {
         const char* title;
-        std::string refusal;  // the reason, an explanation and a code of the agent
+        std::string refusal;  // the reason, an explanation and a status code, in hexadecimal digits
         RM_STATUS status;
     } rows[] = {
         {.title = "mailbox busy", .refusal = "ff 0 13", .status = RM_STATUS_ERROR_MAILBOX_BUSY},

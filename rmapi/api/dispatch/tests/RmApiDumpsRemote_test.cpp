@@ -19,39 +19,45 @@ protected:
         std::istringstream receivedOpcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcodes::GENERATE_DUMP));
     }
-    // Limits the order that changes how the agent replies to requests for the list of dumps. The agent replies normally
-    // to the first requests, changes its replies to the next ones, and then replies normally again.
-    void limitListOrder(int requestsBefore, int changedReplies) const
+    struct ListReplies {
+        int normalBefore, changed;
+    };
+
+    // Call this after an order that changes how the agent replies to requests for the list of dumps. It limits the
+    // order to some of these requests: the agent replies normally to the first requests, then sends the changed
+    // replies, and then replies normally again.
+    void limitListOrder(const ListReplies& replies) const
     {
-        agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requestsBefore));
-        agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(changedReplies));
+        agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(replies.normalBefore));
+        agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(replies.changed));
     }
 
-    // Boards of the remote host. NAMELESS has no serial number, and FUNCTION belongs to a converged adapter.
-    static constexpr uint8_t OLDER = 1, CONVERGED = 9, FUNCTION = 10, NEWER = 11, NEWEST = 13, NAMELESS = 16;
+    // Boards of the remote host. OLDER is a port of an SLI-3 adapter, and both FCOE boards are functions of converged
+    // adapters. The adapter of the last board has no serial number.
+    static constexpr uint8_t OLDER = 1, FIRST_FCOE = 9, SECOND_FCOE = 10, NEWER = 11, NEWEST = 13, WITHOUT_SERIAL = 16;
     const sim::TestAgent agent{"rm-dumps-there=10.62.2.2", "", "second_host.scn"};
 };
 
 TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
 {
-    for (const uint8_t board : {OLDER, CONVERGED, NEWER, FUNCTION, NAMELESS}) {
+    // The reply to the request for a dump is lost.
+    for (const uint8_t board : {OLDER, FIRST_FCOE, NEWER, SECOND_FCOE, WITHOUT_SERIAL}) {
         agent.replyNormally();
         agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
         EXPECT_EQ(generateDump(board), RM_STATUS_OK) << "board " << int(board);
     }
 
-    // The first request for the list fails, because the host has no directory for dumps yet. The first dump creates the
-    // directory.
+    // The host has no dump directory before its first dump. So the first request for the list fails.
     agent.replyNormally();
     agent.refuse(opcodes::DUMP_FILE_NAMES, RM_STATUS_ERROR_FILE_NOT_FOUND);
-    limitListOrder(0, 1);
+    limitListOrder({.normalBefore = 0, .changed = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
 
     // A reply with the list of dumps is lost after the dump. The library reads the list again.
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitListOrder(2, 1);
+    limitListOrder({.normalBefore = 2, .changed = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
 
@@ -60,7 +66,7 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     const std::string unusedWord = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
     const std::string listWithoutNames = unusedWord + namesInThisReply + allNames;
     agent.sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, listWithoutNames));
-    limitListOrder(2, 2);
+    limitListOrder({.normalBefore = 2, .changed = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
 }
@@ -72,7 +78,7 @@ TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
     ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitListOrder(0, 2);
+    limitListOrder({.normalBefore = 0, .changed = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
@@ -86,7 +92,7 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
     agent.sendOrder("adapterctl fail KDL_SetDumpEnv times=0 result=4 board=" + std::to_string(NEWER));
     agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(NEWER)));
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitListOrder(0, 1);
+    limitListOrder({.normalBefore = 0, .changed = 1});
 
     // Meanwhile, two other ports create dumps. The library must not mistake them for the missing dump.
     std::jthread otherDumps([&] {
