@@ -9,6 +9,8 @@ using FCoEFIPParams = RM_FCOE_FIP_PARAMS;
 
 // ---- Forwarders, and how a port finds them
 //
+// A forwarder (FCF) is a switch through which an FCoE port logs in to a Fibre Channel fabric.
+//
 // These functions call the driver library and return its status. Before the call, they return
 // - RM_STATUS_ERROR_NULL_BUFFER if the record is null;
 // - RM_STATUS_ERROR_WWN_FORMAT if there is no such port;

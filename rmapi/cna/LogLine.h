@@ -1,4 +1,4 @@
-// Writes lines to the log. The functions that log whole records use it: they write a line for each member.
+// Writes lines to the log. Functions that log a whole record use logLine() to write one line for each member.
 #pragma once
 
 #include <cstdarg>

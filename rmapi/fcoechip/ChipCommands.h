@@ -72,7 +72,8 @@ static_assert(sizeof(ZozoviInit) == 32 && sizeof(ZozoviConfig) == 96 && sizeof(Z
 
 // ---- Commands that change the chip
 
-// These two functions return RM_STATUS_ERROR_INVALID_ARG if mode is not a ChipMode, or image is not a ChipImage.
+// The next two functions return RM_STATUS_ERROR_INVALID_ARG if `mode` is not a ChipMode, or if `image` is not a
+// ChipImage.
 RM_API RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode);
 RM_API RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image);
 RM_API RM_STATUS CRM_ZozoviCmd_Panic(int board);
@@ -81,8 +82,8 @@ RM_API RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mod
 // The high word of a MAC address contains the first two bytes of the address, and the low word the other four.
 RM_API RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High,
                                           uint32_t mac1Low, uint32_t flags);
-// Writes up to four words to the chip's memory. count says how many of the words are written. Returns
-// RM_STATUS_ERROR_INVALID_ARG if count is above 4.
+// Writes up to four words to the chip's memory. `count` says how many of the words are written. Returns
+// RM_STATUS_ERROR_INVALID_ARG if `count` is above 4.
 RM_API RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
                                         uint32_t word2, uint32_t word3);
 
@@ -100,9 +101,9 @@ RM_API RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log);
 RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
-// The next four functions read a response of variable size into a buffer. The buffer can also change if the command
-// fails. Its first word is the chip's status, so the functions return RM_STATUS_ERROR_INVALID_ARG if length is below 4.
-// ChipLogs.h parses the logs.
+// The next four functions read a response of variable size into a buffer. `length` is the size of the buffer in bytes.
+// The buffer can also change if the command fails. The first word of the response is the chip's status. So the
+// functions return RM_STATUS_ERROR_INVALID_ARG if `length` is below 4. The functions in ChipLogs.h parse the logs.
 RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);

@@ -14,9 +14,9 @@ RM_API RM_STATUS CRM_ZozoviTest_ResetOp(int board);
 RM_API RM_STATUS CRM_ZozoviTestResetGold(int board);
 RM_API RM_STATUS CRM_ZozoviTest_SetMaintMode(int board);
 RM_API RM_STATUS CRM_ZozoviTest_SetNormMode(int board);
-// Returns RM_STATUS_ERROR_PARAM_VALUE if count is above 1024 words.
+// Returns RM_STATUS_ERROR_PARAM_VALUE if `count` is above 1024 words.
 RM_API RM_STATUS CRM_ZozoviTest_ReadMem(int board, uint32_t address, uint32_t count);
-// Returns RM_STATUS_ERROR_INVALID_ARG if count is above 4 words.
+// Returns RM_STATUS_ERROR_INVALID_ARG if `count` is above 4 words.
 RM_API RM_STATUS CRM_ZozoviTest_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
                                          uint32_t word2, uint32_t word3);
 RM_API RM_STATUS CRM_ZozoviTest_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High,
@@ -28,11 +28,12 @@ RM_API RM_STATUS CRM_ZozoviTest_Panic(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetConfig(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetFruData(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetInit(int board);
-RM_API RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId);  // portId is 0 or 1
+RM_API RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId);  // `portId` is 0 or 1
 RM_API RM_STATUS CRM_ZozoviTest_GetSfpData(int board);
 
-// lifId is the number of an interface, from 0 to 3. portId is the number of a port: 0 to 3 are Ethernet ports, and 4
-// and 5 are Fibre Channel ports. The functions return RM_STATUS_ERROR_PARAM_VALUE for other numbers.
+// The next three functions print counters. `lifId` is the number of an interface, from 0 to 3. `portId` is the number
+// of a port: 0 to 3 are Ethernet ports, and 4 and 5 are Fibre Channel ports. The functions return
+// RM_STATUS_ERROR_PARAM_VALUE for other numbers.
 RM_API RM_STATUS CRM_ZozoviTest_GetAsicStats(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLifStats(int board, uint32_t lifId);
 RM_API RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId);
@@ -40,6 +41,6 @@ RM_API RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId);
 // For the status codes of the next four functions, see ChipLogs.h.
 RM_API RM_STATUS CRM_ZozoviTest_GetDiagLog(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLogConfig(int board);
-// Prints one log, or all logs if index is 99. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no log with this index.
+// Prints one log, or all logs if `index` is 99. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no log with this index.
 RM_API RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index);
 RM_API RM_STATUS CRM_ZozoviTest_GetPanicLog(int board);

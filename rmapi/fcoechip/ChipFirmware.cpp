@@ -99,7 +99,7 @@ static uint32_t checkFields(const zozovi_image_hdr_t& header, const zozovi_versi
         {trailer.padded <= 1, ZOZOVI_FW_FILE_VALIDATION_ERROR_6},
         {trailer.padded || header.image_length == maxImageLength, ZOZOVI_FW_FILE_VALIDATION_ERROR_7},
         {!trailer.padded || header.image_length < maxImageLength, ZOZOVI_FW_FILE_VALIDATION_ERROR_8},
-        {trailer.type == 1 || trailer.type == 2, ZOZOVI_FW_FILE_VALIDATION_ERROR_9},
+        {trailer.type == 1 || trailer.type == 2, ZOZOVI_FW_FILE_VALIDATION_ERROR_9},  // there are only these two types
     };
     for (const auto& [isFulfilled, error] : rules)
         if (!isFulfilled)
@@ -221,7 +221,7 @@ try {
         lock.emplace(port);
     if (lock && !*lock)
         return RM_STATUS_ERROR_HBA_BUSY;
-    const UncutWork uncut;
+    const UncutWork uncut;  // until the download has finished, the process must not end
     if (!uncut)
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(board);

@@ -45,10 +45,11 @@ struct ZozoviPanicLog {
 };
 static_assert(sizeof(ZozoviPanicLog) == 160);
 
-// Lists the logs of the chip. The caller must read config with CRM_ZozoviCmd_GetConfig() before, because it contains
-// the size of the list.
+// Lists the logs of the chip. The caller must first read `config` with CRM_ZozoviCmd_GetConfig(), because `config`
+// contains the size of the list.
 RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<ChipLogInfo>& logs);
-// Reads one log. info is an element of the list that readChipLogTable() has filled, and index is its position in this
-// list.
+// Reads one log. `info` is an element of the list that readChipLogTable() has filled, and `index` is the position of
+// this element.
 RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log);
+// Reads the panic log. `config` contains the size of this log.
 RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog& panic, ChipLog& log);

@@ -101,7 +101,7 @@ RM_STATUS requestData(int board, uint32_t selector, Response* response)
 }  // namespace chip
 
 // Sends the words of a command to the chip. `length` and `responseLength` are in bytes. Returns RM_STATUS_ERROR if the
-// driver library or the chip fails. `numberWords` is ignored: only a big-endian host would have to know how many words
-// of the command are numbers.
+// driver library or the chip fails. `numberWords` is ignored: it says how many words of the command are numbers, which
+// only matters on a big-endian processor.
 RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t numberWords, void* response,
                              uint32_t* responseLength);

@@ -81,7 +81,7 @@ RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t parameter, uint32_t value)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return runInChipSession(board, [&] {
         ZozoviParams params;
-        if (const RM_STATUS failed = CRM_GetZozoviParams(board, &params, false))
+        if (const RM_STATUS failed = CRM_GetZozoviParams(board, &params, /* switchMode */ false))
             return failed;
         // The command always sets both parameters. So send the present value of the other one.
         if (parameter == ZOZOVI_PAUSE_TYPE)

@@ -6,9 +6,9 @@
 
 // ---- Parameters
 
-// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the board has no port name. If switchMode is 0, the function neither
-// acquires the semaphore nor changes the mode of the chip, because the caller already has a ChipSession (see
-// ChipSession.h).
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the board has no port name. Pass 0 for `switchMode` if the caller already
+// has a ChipSession (see ChipSession.h). The function then neither acquires the semaphore nor changes the mode of the
+// chip.
 RM_API RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMode);
 RM_API RM_STATUS CRM_SetZozoviParam(int board, uint32_t which, uint32_t value);
 
@@ -29,8 +29,8 @@ RM_API RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag);
 RM_API RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info);
 RM_API RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups);
 RM_API RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params);
-// Also sets params->version to 1, although the caller only passes settings here.
+// Writes the settings in `params`. Also sets `params->version` to 1.
 RM_API RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params);
-// Reads the list of FCoE forwarders. list->count is the capacity of the list. Returns RM_STATUS_ERROR_NO_RESOURCE if
-// there is too little memory.
+// Reads the list of FCoE forwarders. `list->count` is the capacity of the list before the call. Returns
+// RM_STATUS_ERROR_NO_RESOURCE if there is too little memory.
 RM_API RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list);

@@ -74,6 +74,7 @@ RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
         } response;
         if (const RM_STATUS failed = requestData<GET_ETS>(board, 0, &response))
             return failed;
+        // The chip does not report the members `fixed` and `fixed2`. They always have the same values.
         *info = {.groupCount = response.groupCount,
                  .inSync = response.inSync,
                  .operational = response.operational,

@@ -92,7 +92,7 @@ RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* in
 // Returns true for interfaces with a speed of 1 Gbit/s. They cannot have channels.
 static bool isGigabitInterface(const char* type)
 {
-    // numbers that MapInterfaceType() returns
+    // These are numbers that MapInterfaceType() returns.
     constexpr int SFP_1GB = 3, BASET_1000 = 8, BASEX_1000 = 9, SGMII = 10;
     constexpr int GIGABIT_INTERFACES[] = {SFP_1GB, BASET_1000, BASEX_1000, SGMII};
     return std::ranges::count(GIGABIT_INTERFACES, MapInterfaceType(type));

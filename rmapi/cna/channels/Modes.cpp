@@ -22,6 +22,9 @@ static const Row& findRow(std::span<const Row> rows, const Row& defaultRow, Matc
 
 static constexpr uint32_t LPVID_AND_BANDWIDTH = CHANNEL_LPVID | CHANNEL_BANDWIDTH;
 
+// Each row consists of the code, the name, the controllerWord, the profileWord, the availableBit, the
+// changeableParameters and hasLpvid.
+//
 // ZJFLEXQBG must stand before ZJFLEX. Otherwise findModeAtStartOf("ZJFLEXQBG") would return ZJFLEX, because it returns
 // the first mode whose name matches.
 static constexpr ChannelMode MODES[] = {
@@ -69,6 +72,8 @@ std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
 
 // ---- Protocols
 
+// Each row consists of the code, the name, the channelWord, the profileWord, the availableWord, the availableFlag and
+// the channelType.
 static constexpr Protocol PROTOCOLS[] = {
     {PROTOCOL_NIC, "NIC", "NIC", "NIC", "NIC", FUNCTION_NIC_AVAILABLE, CHANNEL_NIC},
     {PROTOCOL_ROCE, "NIC+RoCE", "", "ROCE", "RoCE", FUNCTION_ROCE_AVAILABLE, CHANNEL_ROCE},

@@ -237,7 +237,7 @@ static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n
 static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
 {
     return listing.addFields(
-        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // with this space, all values stand one column later
+        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // the space moves all values one column to the right
          {"MacAddress", channel.MACAddress},
          {"Max Bandwidth", channel.MaxBandwidth},
          {"Min Bandwidth", channel.MinBandwidth},

@@ -3,7 +3,7 @@
 // The management service changes only one group at a time. It refuses a change if a priority would then be in two
 // groups, or if all groups together would have more than 100 percent of the bandwidth. So each write has two parts: it
 // first clears the priorities or bandwidths of all groups, and then sets the new ones. A failure of the first part is
-// ignored: the service then refuses the second part too, unless the new values fit to the old ones.
+// ignored: the service then refuses the second part too, unless the new values do not conflict with the old ones.
 #include <algorithm>
 
 #include "rmapi/adapters/inventory/Capabilities.h"

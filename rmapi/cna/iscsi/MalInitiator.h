@@ -82,8 +82,8 @@ struct MAL_IscsiPhysicalProperties {
     MAL_PciGroup pci;
     MAL_DriverGroup driver;
     MAL_VnicGroup vnic;
-    int32_t DefaultETO;  // -1 if not available
-    int32_t LDTO;        // -1 if not available
+    int32_t DefaultETO;  // the default extended time-out of targets; -1 if not available
+    int32_t LDTO;        // a time-out whose exact meaning is unknown; -1 if not available
     int32_t MaxCDBLength;
     int32_t PortNumber;
     int32_t iSCSIBIOSEnable;  // a value of MalState

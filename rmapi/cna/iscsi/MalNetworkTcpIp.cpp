@@ -39,7 +39,8 @@ RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
 // ---- DHCP
 
 // Checks whether a DHCP server has assigned an address. The action "DHCPEnable" succeeds even if no DHCP server
-// replies, but then it records a code. So call this function directly after this action.
+// replies, but then the service records the code NO_ADDRESS_ASSIGNED. Call checkDhcpAddress() directly after this
+// action, because a later call can replace the code.
 static RM_STATUS checkDhcpAddress()
 {
     constexpr int32_t NO_ADDRESS_ASSIGNED = 33;
@@ -152,8 +153,8 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
 }
 
 // Changes the VLAN. A DHCP server may have assigned the present address in the old VLAN. This address is not valid in
-// the new VLAN, so the function requests a new one. This is not necessary if the caller also changes DHCP, because
-// changeDhcp() runs next.
+// the new VLAN, so the iSCSI function must request a new address. This is not necessary here if the caller also changes
+// DHCP, because changeDhcp() runs next.
 RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arguments)
 {
     const RM_STATUS status = runAction(m_tcpIp, action, arguments);
@@ -164,9 +165,14 @@ RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arg
 
 RM_STATUS TcpIpChange::configureVlan()
 {
-    const ActionValue id{"VLANId", m_wanted.VLANId != MAL_UNCHANGED, std::to_string(m_wanted.VLANId), "", "0"};
-    const ActionValue priority{"Priority", m_wanted.Priority != MAL_UNCHANGED, std::to_string(m_wanted.Priority), "",
-                               "0"};
+    const auto makeValue = [](const char* property, int32_t number) {
+        return ActionValue{.property = property,
+                           .isGiven = number != MAL_UNCHANGED,
+                           .text = std::to_string(number),
+                           .defaultText = "0"};
+    };
+    const ActionValue id = makeValue("VLANId", m_wanted.VLANId);
+    const ActionValue priority = makeValue("Priority", m_wanted.Priority);
     if (!id.isGiven && !priority.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
@@ -209,11 +215,16 @@ RM_STATUS TcpIpChange::changeGateway()
 
 RM_STATUS TcpIpChange::changeAddress()
 {
+    constexpr char DEFAULT_ADDRESS[] = "169.254.1.109", DEFAULT_MASK[] = "255.255.255.0";
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
-        return ActionValue{property, isNewIpAddress(bytes), malIpv4Text(bytes), "0.0.0.0", defaultText};
+        return ActionValue{.property = property,
+                           .isGiven = isNewIpAddress(bytes),
+                           .text = malIpv4Text(bytes),
+                           .unsetText = "0.0.0.0",
+                           .defaultText = defaultText};
     };
-    const ActionValue address = makeValue("InitiatorIPAddress", m_wanted.InitiatorIPAddress, "169.254.1.109");
-    const ActionValue mask = makeValue("InitiatorSubnetMask", m_wanted.InitiatorSubnetMask, "255.255.255.0");
+    const ActionValue address = makeValue("InitiatorIPAddress", m_wanted.InitiatorIPAddress, DEFAULT_ADDRESS);
+    const ActionValue mask = makeValue("InitiatorSubnetMask", m_wanted.InitiatorSubnetMask, DEFAULT_MASK);
     if (!address.isGiven && !mask.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;

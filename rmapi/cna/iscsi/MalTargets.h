@@ -1,8 +1,8 @@
 // Reads and writes the discovery portals, targets, sessions and LUNs of an iSCSI initiator in the management service. A
 // discovery portal (SendTargets portal) is an address that lists the targets of a storage system.
 //
-// A member `flags` contains MAL_IPV6 if the address beside it is an IPv6 address. The functions that delete something
-// take its tag, and return RM_STATUS_ERROR_PARAM_VALUE if there is no such entry.
+// In each record, the member `flags` contains MAL_IPV6 if the addresses of the record are IPv6 addresses. The functions
+// that delete an entry take the tag of this entry, and return RM_STATUS_ERROR_PARAM_VALUE if no entry has this tag.
 #pragma once
 
 #include "rmapi/cna/iscsi/MalInitiator.h"

@@ -66,7 +66,7 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
     for (uint32_t i = 0; i < MAL_MAX_LOG_MODES; ++i) {
         const RM_EVENTLOG_DEST& entry = module->destinations[i];
         MalExtFatMode& mode = serviceModule->modes[i];
-        if (!entry.Mode[0]) {
+        if (!entry.Mode[0]) {  // an empty name marks the end of the list, which must not be empty
             if (i == 0)
                 return RM_STATUS_ERROR_PARAM_VALUE;
             mode.PortMask = mode.PCIFunctionMask = mode.TraceLevel = MAL_LOG_UNCHANGED;
@@ -114,6 +114,7 @@ RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* v
 // ---- The configuration of a controller
 
 namespace {
+// The log configuration of a controller, as the service reports it.
 struct Configuration {
     std::vector<int32_t> moduleTags;  // in the same order as data.modules
     MalExtFatData data{};
@@ -127,6 +128,7 @@ struct Configuration {
 };
 }  // namespace
 
+// Converts a list of names, such as "UART,RAM", to the bits of RM_EVENTLOG_CONFIG_ALL::destinations.
 static uint32_t parseDestinations(const char* supportedModes)
 {
     constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
@@ -165,6 +167,7 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
     const uint32_t validCount = module ? normalizeAndCountDestinations(*module, maskMode) : 0;
     if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
+    // Clear the destinations after the last valid one, so that they are not written.
     EventLogModuleConfig validated = *module;
     std::fill(validated.destinations + validCount, std::end(validated.destinations), RM_EVENTLOG_DEST{});
 

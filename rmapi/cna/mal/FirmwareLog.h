@@ -1,5 +1,6 @@
-// Configures the log that the firmware of a converged controller writes, and saves logs and dumps to files. The records
-// and numbers are those of RmDiag.h. MalLogging.h contains those of the management service.
+// Configures the log that the firmware of a converged controller writes, and saves logs and dumps to files. The
+// functions use the records and trace levels of RmDiag.h, and convert them to those of the management service (see
+// MalLogging.h).
 #pragma once
 
 #include <cstdio>
@@ -10,11 +11,12 @@
 using EventLogConfigAll = RM_EVENTLOG_CONFIG_ALL;
 using EventLogModuleConfig = RM_EVENTLOG_MODULE;
 
-// The number of PCI functions for which a mask has bits.
+// Says whether the masks of PCI functions have bits for 4 or for 8 functions.
 enum EventLogMaskMode { MASK_OF_4_FUNCTIONS = 2, MASK_OF_8_FUNCTIONS = 3 };
 enum SnapshotMode { SNAPSHOT_FLASH = 0, SNAPSHOT_RAM = 1, SNAPSHOT_DDR = 2 };
 
-// Returns RM_STATUS_ERROR if the service reports an unknown trace level.
+// Reads the log settings of all modules of the firmware. Returns RM_STATUS_ERROR if the service reports an unknown
+// trace level.
 RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* config, int maskMode);
 // The next two functions check the settings in `module`, and change the names of its destinations to upper case. They
 // return RM_STATUS_ERROR_PARAM_VALUE if the settings are not valid. The first function also sets `valid` to 1 or 0. The

@@ -45,7 +45,7 @@ constexpr int PARAMETERS_SHOWN = 5;  // the trace contains only the first five p
 constexpr uint32_t PROPERTY_VALUE = 1u << PARAMETERS_SHOWN;
 
 // The properties and actions that contain secrets. `hiddenParts` says what the trace must hide: PROPERTY_VALUE for a
-// property, or bit n for the parameter of an action with index n.
+// property, or bit n for parameter n of an action (the first parameter is 0).
 constexpr struct {
     std::string_view name;
     uint32_t hiddenParts;

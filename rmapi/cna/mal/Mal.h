@@ -4,11 +4,12 @@
 // The service does not exist on Linux, so these calls fail, mostly with RM_STATUS_ERROR_MAL. Tests provide a simulated
 // service with setMalService().
 //
-// Each call can write a trace. Secrets appear there as asterisks.
+// Each call can write a trace to the log. In the trace, secrets are replaced by asterisks.
 #pragma once
 
 #include "RmTypes.h"
 
+// Says what MAL_get_node_tag() searches for: a child node, a property, an action, or any of these three (MAL_PATH).
 enum MalLookup { MAL_PATH = 0, MAL_CHILD = 1, MAL_PROPERTY = 2, MAL_ACTION = 3 };
 
 constexpr int32_t MAL_ROOT = 0;

@@ -11,7 +11,8 @@ int MAL_isControllerAlive(int32_t controller)
     return !malIsOneOf(state, {"Dead"});
 }
 
-static MalRowList textsOrNotAvailable(std::initializer_list<MalRow> rows)
+// Makes a list of texts. If one of them cannot be read, all texts of the list that are empty become "Not Available".
+static MalRowList makeTextList(std::initializer_list<MalRow> rows)
 {
     return {MAL_TEXTS, rows, MAL_STOP_IF_BUSY, MAL_NOT_AVAILABLE_IF_EMPTY};
 }
@@ -20,15 +21,15 @@ static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_Controll
 {
     const RM_STATUS status = readProperties(
         controller,
-        {textsOrNotAvailable({ROWS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
-                                   ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
-                                   ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
+        {makeTextList({ROWS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
+                            ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
+                            ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
          {MAL_INTEGERS, {ROWS(properties, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
-         textsOrNotAvailable(
+         makeTextList(
              {ROWS(properties, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
                    UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
-         textsOrNotAvailable({ROWS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
-         textsOrNotAvailable({ROWS(properties, FFVName)})});
+         makeTextList({ROWS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
+         makeTextList({ROWS(properties, FFVName)})});
     properties->BandcoreOnDieTemperature &= 0xFF;  // only the low byte contains the temperature
     return status;
 }
@@ -50,6 +51,8 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
                               {MAL_TEXTS, {ROWS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
+    // If the controller does not have one of the next nodes, readIfNodeExists() reads nothing. Then the properties keep
+    // the default values that are set before the call.
     properties->FATDataValid = MAL_DISABLED;
     if (const RM_STATUS busy =
             readIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(properties, FATDataValid)}}}))
@@ -64,7 +67,7 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
         return busy;
 
     properties->NCSIVersion[0] = '\0';
-    return readPropertiesOrDefaults(controller / "NCSI", {textsOrNotAvailable({ROWS(properties, NCSIVersion)})});
+    return readPropertiesOrDefaults(controller / "NCSI", {makeTextList({ROWS(properties, NCSIVersion)})});
 }
 
 RM_STATUS MAL_SetDizaDebugLevel(uint32_t level)

@@ -52,7 +52,7 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 
 // ---- Change
 
-static constexpr uint32_t WRITABLE_MODES = 2;
+static constexpr uint32_t WRITABLE_MODES = 2;  // only the first two modes of a module can be changed
 
 static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
 {

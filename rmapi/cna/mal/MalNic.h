@@ -71,14 +71,14 @@ struct MalSriovVfList {
 
 struct MalVfProperties {
     int32_t VLANID;
-    uint8_t firstIndicator;  // all three indicators are always 0
+    uint8_t firstIndicator;  // the meaning of the three indicators is not known; they are always 0
     char LinkStatus[32];
     uint8_t secondIndicator;
     uint32_t TxRate;  // Mbit/s
     uint8_t thirdIndicator;
 };
 
-// Fails only if `VolatileMACAddress` cannot be read.
+// Reads the settings for booting from the network. Fails only if `VolatileMACAddress` cannot be read.
 RM_API RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot);
 RM_API RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim);
 // Reads the properties of the function's own node. The members `pci`, `driver`, `cim`, `vnic`, `boot` and `pciConfig`

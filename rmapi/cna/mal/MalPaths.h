@@ -2,8 +2,9 @@
 // backslash also separates names.
 //
 // The functions return RM_STATUS_ERROR_INVALID_ARG if the path or another parameter is malformed, and
-// RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist. `serviceStatus` can be null. It receives the service's
-// own code if the service refuses the access, and otherwise 0.
+// RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist. `serviceStatus` can be null. If the service refuses to
+// read or write the property, or to run the action, `serviceStatus` receives the service's own code. Otherwise it
+// receives 0.
 #pragma once
 
 #include "RmTypes.h"

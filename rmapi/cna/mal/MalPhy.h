@@ -4,7 +4,7 @@
 
 #include "RmTypes.h"
 
-// The first member is the lowest bit.
+// The bits of the property "10GBaseTDiagStatus". The first member is the lowest bit.
 struct Mal10GBaseTDiagStatus {
     uint32_t LinkPartnerAutoNegAbility : 1;
     uint32_t reserved4 : 1;

@@ -53,12 +53,13 @@ RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32
 RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* settings)
 {
     constexpr int32_t BEACON_SECONDS = 60;
-    constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // the service records this code if another port already beacons
+    constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // recorded by the service if the beacon of another port is on
     const MalNode port(tag);
     if (settings->PortState == MAL_ENABLED || settings->PortState == MAL_DISABLED)
         if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {ROWS(settings, PortState)}))
             return failed;
 
+    // The parameters of the action "Beacon" are the duration in seconds, an interval, and the new state.
     if (settings->Beacon == MAL_ENABLED)
         return MalAction(port, "Beacon")
             .run({BEACON_SECONDS, "0", "Enabled"}, {.codes = {{OTHER_BEACON_ACTIVE, RM_STATUS_ERROR_BEACON_ONE_PORT}},
@@ -98,9 +99,9 @@ RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* setting
          {MAL_INTEGERS, {ROWS(settings, DACCableLength)}}});
     if (malIsOneOf(settings->ConfiguredSpeed, {"n/a"}))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    for (const auto& known : SPEED_MODES)
-        if (malIsOneOf(mode, {known.name}))
-            settings->mode = known.mode;
+    for (const auto& speedMode : SPEED_MODES)
+        if (malIsOneOf(mode, {speedMode.name}))
+            settings->mode = speedMode.mode;
     return status;
 }
 
@@ -109,9 +110,9 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
     const MalAction action(MalNode(port), "SetPortSpeed");
     if (action.status())
         return action.status();
-    for (const auto& known : SPEED_MODES)
-        if (known.mode == mode)
-            return action.run({argumentIfGiven(speed && *speed, speed), known.name,
+    for (const auto& speedMode : SPEED_MODES)
+        if (speedMode.mode == mode)
+            return action.run({argumentIfGiven(speed && *speed, speed), speedMode.name,
                                argumentIfGiven(cableLength >= 0, int32_t{cableLength})},
                               SPEED_FAILURES);
     return RM_STATUS_ERROR_INVALID_ARG;

@@ -9,7 +9,7 @@
 
 static void storeNumber(const MalRow& row, uint64_t number)
 {
-    // The host is little-endian. So the first row.width bytes are the low bytes of the number.
+    // The processor is little-endian. So the first row.width bytes of the number are its low bytes.
     ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
 }
 
@@ -35,6 +35,7 @@ static void storeHex(const MalRow& row, const std::string& text)
 
 static uint64_t parseInteger(std::string_view name, const std::string& text)
 {
+    // "ETO" and "DefaultETO" are time-outs. A time-out that is not available has the value NO_TIME_OUT, and not 0.
     constexpr uint64_t NO_TIME_OUT = 0x0FFFFFFF;
     const bool isNotAvailable = text.starts_with("N/");  // the service returns "N/A"
     if (isNotAvailable)
@@ -130,7 +131,7 @@ static bool storeDefault(MalPropertyKind kind, const MalRow& row)
             return true;
         default:
             memset(row.field, 0, row.width);
-            return kind != MAL_MACS || strcmp(row.name, "MACAddress") != 0;
+            return kind != MAL_MACS || strcmp(row.name, "MACAddress") != 0;  // "MACAddress" can be missing
     }
 }
 

@@ -35,9 +35,9 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 
 // The kinds of values. The comments say which value a member receives if its property cannot be read.
 //
-// If the adapter is busy, the remaining properties of a list are not read. After other failures, they are still read,
-// and the status of the list is the last failure. MAC addresses are an exception: all properties are read even if the
-// adapter is busy, and a missing property "MACAddress" is not a failure.
+// If the adapter is busy, the remaining properties of a list are not read. After any other failure, the remaining
+// properties are still read, and the status of the list is the last failure. MAC addresses are an exception: all
+// properties are read even if the adapter is busy, and a missing property "MACAddress" is not a failure.
 enum MalPropertyKind {
     MAL_FLAGS,     // MAL_STATE_UNKNOWN; this is not a failure
     MAL_HEX,       // 0

@@ -55,7 +55,7 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
 }
 
 // Copies the names that the management service reports. But names from the product data and from the FCoE ports have
-// priority, so the function does not replace them.
+// priority, so CopyNames() does not replace them.
 void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
 {
     m_Manufacturer = malFieldText(properties.Manufacturer);

@@ -182,7 +182,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
                  "\n Time: ", HBAFeatureLogFile::todayDate());
         if (i == 0) {
             CorrectIdentityByVpd(function, "iSCSI");
-            SetTemperatureThresholds(false);
+            SetTemperatureThresholds(/* isDirezov */ false);
         }
         InitLogicalHBAs(function, nextBoard);
         AttachToPort(function, &CnaPort::m_iSCSICount);
@@ -284,8 +284,8 @@ void CnaAdapter::ChooseDefaultModel()
 // ---- FCoE
 
 // Finds the FCoE ports of this adapter in the inventory, and adds an FCoE function for each of them. The management
-// service and the inventory report the same factory name for a port. By this name, the function finds the CnaPort that
-// belongs to a port of the inventory.
+// service and the inventory report the same factory name for a port. So this name shows which CnaPort belongs to a port
+// of the inventory.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = getInventory().GetHbaPortList();

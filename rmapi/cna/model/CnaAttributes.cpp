@@ -180,6 +180,7 @@ constexpr Row<Value> ATTRIBUTES[] = {
     {VepaState, NICS, FROM(objects.nic().m_VEPAState)},
     {CnaPortAttr866, ALL, FROM(Value(objects.port.m_InterfaceKind))},
 
+    // The numbers are indexes in CnaPort::m_Properties. Most of these elements have no names.
     {CnaPortAttr850, ALL, FROM(objects.word(PORT_WORD_SPEED_MODE))},
     {CnaPortStat826, ALL, FROM(objects.word(3))},
     {CnaPortStat825, ALL, FROM(objects.word(5))},
@@ -206,6 +207,7 @@ constexpr Row<Value> ATTRIBUTES[] = {
 
 namespace longNumbers {
 using Value = uint64_t;
+// Each value consists of two elements of CnaPort::m_Properties: first the index of the high word, then of the low word.
 constexpr Row<Value> ATTRIBUTES[] = {
     {CnaPortStat832, ALL, FROM(objects.words(13, 14))},
     {CnaPortStat837, ALL, FROM(objects.words(19, 20))},
@@ -451,8 +453,8 @@ std::string CRizCNAMgmt::getHWRevFromPCIRegs(HBA_NAME name)
     const uint8_t revision = function->m_RevisionId;
     if (!adapter.m_bDirezov)
         return joinAsText("E", adapter.m_Generation, " ", char('A' + (revision >> 4)), formatHexNumber(revision & 0xF));
-    for (const auto& [known, text] : DIREZOV_REVISIONS)
-        if (revision == known)
+    for (const auto& [direzovRevision, text] : DIREZOV_REVISIONS)
+        if (revision == direzovRevision)
             return text;
     return "0x" + formatHexNumber(revision);
 }

@@ -64,8 +64,8 @@ bool hasProductData(const FunctionInfo& info)
            (info.function && (info.function->GetCNAType() == CNA_FCOE || info.isAfterSecondGeneration()));
 }
 
-// Checks the capability 417, whose meaning is unknown. So the name of this function only says which adapters have the
-// capability.
+// Checks the capability 417. Its meaning is unknown, so the name isNotPlainNicOfSecondGeneration() only says which
+// functions have the capability.
 bool isNotPlainNicOfSecondGeneration(const FunctionInfo& info)
 {
     if (info.isDirezov())

@@ -43,7 +43,7 @@ CnaLinkStatus parseLinkStatus(std::string_view text);
 
 // Converts "10Gb" to "10 Gbit/sec", and "100Mb" to "100 Mbit/sec". Returns nothing if the text has neither unit.
 std::optional<std::string> formatLinkSpeed(std::string speed);
-// Copies a MAC address to the first six bytes of a name. The other two are 0.
+// Copies a MAC address to the first six bytes of a name. The last two bytes of the name are 0.
 HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 std::string formatHexNumber(uint32_t number);  // without "0x"
 

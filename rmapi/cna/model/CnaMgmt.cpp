@@ -261,8 +261,8 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const auto* iscsi = dynamic_cast<const iSCSI*>(function);
-    // The function can have several initiators. If the caller passes the name of the function itself, `index` selects
-    // one of them. Otherwise the name is the name of an initiator.
+    // An iSCSI function can have several initiators. If the caller passes the name of the iSCSI function itself,
+    // `index` selects one of its initiators. Any other name is the name of an initiator.
     const bool isSelectedByIndex = iscsi && name == iscsi->Name();
     if (iscsi && !isSelectedByIndex) {
         const iSCSILogicalHBA* named = findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name);

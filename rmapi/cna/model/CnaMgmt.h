@@ -62,7 +62,7 @@ public:
     uint32_t GetFCoECount() const { return m_FCoECount; }
     uint32_t GetiSCSICount() const { return m_iSCSICount; }
     uint32_t GetNICCount() const { return m_NICCount; }
-    bool IsDIZARunning() const { return false; }
+    bool IsDIZARunning() const { return false; }  // DIZA is the management service, which does not exist on Linux
 
     bool isiSCSI(HBA_NAME function);
     bool isNIC(HBA_NAME function);
@@ -104,10 +104,10 @@ public:
     // Finds the tags of a function in the management service: `asic` receives the tag of its adapter, and `physical`
     // the tag of the function itself.
     //
-    // An iSCSI function has one or more initiators. `logical` receives the tag of one of them. If `function` is the
-    // name of an initiator, this initiator is meant. If `function` is the name of the iSCSI function itself, `index`
-    // selects the initiator, and then receives the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there
-    // is no initiator with this index.
+    // An iSCSI function has one or more initiators. `logical` receives the tag of one of its initiators:
+    // - If `function` is the name of an initiator, `logical` receives the tag of this initiator.
+    // - If `function` is the name of the iSCSI function itself, `index` selects the initiator. Afterwards, `index` is
+    //   the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator with this index.
     RM_STATUS GetTags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index);
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port);

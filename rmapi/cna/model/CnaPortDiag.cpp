@@ -81,6 +81,7 @@ public:
         }
     }
 
+    // Fails if a chunk has failed, or if no chunk has run: runChunk() sets m_control.RunTest to 1.
     RM_STATUS status() const { return m_control.RunTest && !m_hasFailed ? RM_STATUS_OK : RM_STATUS_ERROR; }
 
     void log(HBAFeatureLogFile* log) const
@@ -128,9 +129,9 @@ private:
                                     : RunDIZADmaTest(controller, &m_control);
     }
 
-    // Adds the result of a chunk to m_results. The service does not report which cycles of a chunk have failed. The
-    // first chunk that fails counts as `cycles` errors, unless the test stops at errors. Each later one counts as one
-    // error.
+    // Adds the result of a chunk to m_results. The service does not report which cycles of a chunk have failed. So the
+    // first chunk that fails counts as `cycles` errors. Each later chunk that fails counts as one error. If the test
+    // stops at errors, the first chunk that fails also counts as one error.
     void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);

@@ -64,7 +64,8 @@ std::string replaceWord(std::string file, size_t offset, uint32_t word)
 
 TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
 {
-    // Offsets of words in the header, at the begin of a file, and in the trailer, at its end
+    // Offsets of words in a file. The first four are in the header, and the last two are in the trailer at the end of
+    // the file.
     constexpr size_t VERSION = 8, FILE_LENGTH = 12, IMAGE_LENGTH = 16, CHECKSUM_OFFSET = 28;
     constexpr size_t SIZE = 1024, TRAILER = SIZE - 16, HAS_PADDING = TRAILER, IMAGE_TYPE = TRAILER + 4;
     ASSERT_EQ(newFirmware.size(), SIZE);
@@ -73,7 +74,7 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
     const std::string tiny(TINY_SIZE, '\0');
     const std::string padded = sim::image::createChipImage({.version = NEW, .padded = true});
     std::string changed = newFirmware;
-    changed[100] ^= 1;
+    changed[100] ^= 1;  // one bit differs, but the file still has the old checksum
 
     // Each file has one fault. LRM_ZozoviDownloadW() returns a code for the fault, and writes a line to the log.
     const struct {
@@ -82,7 +83,7 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
         uint32_t code;
         const char* line;
     } cases[] = {
-        {"size is no multiple of 4", newFirmware.substr(0, 1021), 401, "Error 1: File Size is not mod-4"},
+        {"size is not a multiple of 4", newFirmware.substr(0, 1021), 401, "Error 1: File Size is not mod-4"},
         {"cut off", newFirmware.substr(0, 1020), 402,
          "Error 2: zozovi_image_hdr_t.file_length != file size: Int=1024, Ext=1020"},
         {"empty", "", 402, "Error 2"},

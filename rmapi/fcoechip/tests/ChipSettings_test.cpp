@@ -164,8 +164,9 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 
     // The second port has the new settings. The values that are in force come from the switch, and do not change.
     ASSERT_EQ(RM_GetZozoviParams(host, second, &params), RM_STATUS_OK);
-    expected.MaintStatus =
-        params.MaintStatus;  // if the port is offline, the chip is in maintenance mode when it is read
+    // If the port is offline, the chip is in maintenance mode while its settings are read. So MaintStatus is not
+    // checked.
+    expected.MaintStatus = params.MaintStatus;
     expected.DcxPresent = 0;
     expected.ConfigPauseType = newValueOf(ZOZOVI_PAUSE_TYPE);
     expected.ConfigPPPPriority = newValueOf(ZOZOVI_PPP_PRIORITY);
@@ -177,7 +178,7 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     expected.CurrentUifPortType = 0x32;
     EXPECT_EQ(listFields(params), listFields(expected));
 
-    // The PFC flag is in another record. It has only one byte.
+    // Another record contains the PFC flag, which has only one byte.
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
     const RM_CEE_ADDL_PARAMS expectedAdditional = {
@@ -217,7 +218,7 @@ void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
     EXPECT_EQ(wordsOf(info), wordsOf(expected));
 }
 
-// Switches FIP off on the first port and on on the second port, and reads the settings of both ports.
+// Disables FIP for the first port, enables FIP for the second port, and reads the settings of both ports.
 void checkFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
     EXPECT_EQ(RM_SetFcoeFipParams(host, first, &FIP_OFF), RM_STATUS_OK);
@@ -308,8 +309,9 @@ TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
         EXPECT_FALSE(chip().isInMaintenance);
         EXPECT_TRUE(AdapterLock(second->board)) << "the semaphore of the port must be released";
 
-        // Two failures have no effect. The library repeats the second command for the mode, which ends maintenance
-        // mode. And it ignores a failure to close the adapter.
+        // Two failures have no effect:
+        // - The second command SET_MODE ends maintenance mode. If it fails, the library repeats it.
+        // - The library ignores a failure to close the adapter.
         const bool wasEndOfMaintenance =
             outcome.failedCall.command == sim::chipCommand(SET_MODE) && outcome.callsBefore == 1;
         if (wasEndOfMaintenance || outcome.failedCall.name == "HBA_CloseAdapter")

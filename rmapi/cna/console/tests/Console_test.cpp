@@ -217,7 +217,7 @@ TEST_F(Console, PrintsRecordsAsListings)
               "  OuterVLANID     = 203\n"
               "  VNICName        = backup\n");
 
-    // Parts of others
+    // Parts of other listings
     EXPECT_THAT(outputOf(GET_TCP_IP, ISCSI), HasSubstr("\n DefaultGateway*      = 192.168.20.1\n"));
     EXPECT_THAT(outputOf(GET_LOG_SETTINGS, OLDER_ADAPTER),
                 HasSubstr("ModuleString: Link\n"
@@ -306,7 +306,7 @@ TEST_F(Console, PrintsOnlyTheSelectedEntry)
                                                        "  IpAddress  = 192.168.20.50\n"
                                                        "  MacAddress = 06-dd-00-00-00-50\n");
 
-    // Entries that do not exist
+    // The ARP table has no entry 2, and the selector -2 is not valid.
     EXPECT_EQ(run(GET_ARP_TABLE, ISCSI, {"2"}), RM_STATUS_ERROR_ILLEGAL_INDEX);
     EXPECT_EQ(run(GET_DISCOVERY_PORTALS, INITIATOR, {"-2"}), RM_STATUS_ERROR_ILLEGAL_INDEX);
     EXPECT_EQ(output, "");
@@ -419,8 +419,8 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         EXPECT_EQ(output, "");
     }
 
-    // Change the bandwidth of priority group 1. The service always receives all groups, with their priorities and their
-    // bandwidths. Those of the other groups are the old ones.
+    // Change the bandwidth of priority group 1. The service always receives the priorities and the bandwidths of all
+    // groups. The other groups keep their old values.
     EXPECT_EQ(run(SET_GROUP_BANDWIDTH, PORT, {"1", "45"}), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
 }

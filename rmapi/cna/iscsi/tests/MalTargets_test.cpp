@@ -234,7 +234,7 @@ TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
         service::addSendTargetPortal(node(""), {address, 3260});
     RM_IP_INFO wanted = {.port = 3260, .flags = RM_IP_V6};
     memcpy(wanted.address, VAULT.v6.bytes, sizeof wanted.address);
-    uint32_t tags[MAL_MAX_INSTANCES], index = 0;  // the tags of all portals, and the index of the found one
+    uint32_t tags[MAL_MAX_INSTANCES], index = 0;  // the tags of all portals, and the index of the wanted portal
     ASSERT_EQ(iSCSI_getSendTargetPortalTag(initiator, &wanted, tags, &index), RM_STATUS_OK);
     EXPECT_EQ(int32_t(tags[index]), node("Discovery/SendTargetPortal3").tag());
 
@@ -371,7 +371,8 @@ TEST_F(MalTargets, ReadsAnIpv6Connection)
     EXPECT_EQ(copy.SourceIPAddress.flags, RM_IP_V6);
     EXPECT_EQ(copy.iScsiConnectionID, 9u);
 
-    // The address of the target is missing. The other address still says that this is an IPv6 connection.
+    // The address of the target cannot be read. The library then reads the connection as an IPv6 connection, and
+    // reports the failure.
     hideName("DestinationIPAddress");
     connection.flags = 0;
     EXPECT_EQ(MAL_GetGroup_Connection(node("Target2/Session1").tag(), &connection), RM_STATUS_ERROR_MAL);

@@ -27,7 +27,7 @@ protected:
 
     // Returns the settings that `all` contains for one destination of a module. Example: "Link RAM: ports 3, functions
     // 200, level 11".
-    std::string format(uint32_t moduleIndex, uint32_t destinationIndex)
+    std::string formatDestination(uint32_t moduleIndex, uint32_t destinationIndex)
     {
         const EventLogModuleConfig& module = all.modules[moduleIndex];
         const RM_EVENTLOG_DEST& entry = module.destinations[destinationIndex];
@@ -61,13 +61,13 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
     EXPECT_EQ(all.moduleCount, 3u);
     EXPECT_EQ(all.destinations, TO_UART | TO_RAM);
     EXPECT_STREQ(all.LoggingType, "Circular");
-    EXPECT_EQ(format(LINK, UART), "Link UART: ports 1, functions 3, level 7");
-    EXPECT_EQ(format(ISCSI_MODULE, RAM), "iSCSI RAM: ports 14, functions 254, level 10")
+    EXPECT_EQ(formatDestination(LINK, UART), "Link UART: ports 1, functions 3, level 7");
+    EXPECT_EQ(formatDestination(ISCSI_MODULE, RAM), "iSCSI RAM: ports 14, functions 254, level 10")
         << "bits for ports and functions that do not exist must be removed";
 
     // Some adapters only have 4 functions. The masks have no bits for the others.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_4_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ(format(LINK, RAM), "Link RAM: ports 2, functions 10, level 10");
+    EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 2, functions 10, level 10");
 
     // The service reports a trace level that the library does not know.
     logging.set("ExtFATModule2/ExtFATMode0/TraceLevel", "2");
@@ -111,9 +111,10 @@ TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
     EXPECT_STREQ(module.destinations[0].Mode, "RAM") << "names become upper case";
 
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ(format(LINK, UART), "Link UART: ports 1, functions 9, level 2");
-    EXPECT_EQ(format(LINK, RAM), "Link RAM: ports 3, functions 200, level 11");
-    EXPECT_EQ(format(KERNEL, RAM), "Kernel RAM: ports 15, functions 255, level 10") << "another module must not change";
+    EXPECT_EQ(formatDestination(LINK, UART), "Link UART: ports 1, functions 9, level 2");
+    EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 3, functions 200, level 11");
+    EXPECT_EQ(formatDestination(KERNEL, RAM), "Kernel RAM: ports 15, functions 255, level 10")
+        << "another module must not change";
 }
 
 TEST_F(FirmwareLog, WritesOnlyValidSettings)
@@ -129,11 +130,11 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
 
-    // An unknown destination, and one that this module does not have
+    // "DISK" is not a destination. "NVRAM" is one, but this module does not have it.
     EXPECT_EQ(configureModule({{{1, 1, 6, "DISK"}}, "Link"}), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "NVRAM"}}, "Link"}), invalid);
 
-    // Modules that do not exist
+    // These modules do not exist: the name of the module is "Link", with a capital letter.
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, "link"}), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, ""}), invalid);
 
@@ -143,8 +144,8 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
 
 TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
 {
-    // The last four parameters select the destinations. At least one of them must be set. Each one that is not 0
-    // becomes "Yes".
+    // The last four parameters select the destinations. At least one of them must not be 0. The service receives "Yes"
+    // for each parameter that is not 0. The levels -1 and 0 both become the level -1 of the service.
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, 5, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, UNKNOWN_LEVEL, 1, 0, 0, 0), RM_STATUS_ERROR);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, -1, 1, 0, 0, 7), RM_STATUS_OK);
@@ -167,7 +168,7 @@ TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
     // Restore the default settings.
     EXPECT_EQ(SetBcDefaultLoggingConfig(controller), RM_STATUS_OK);
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ(format(LINK, RAM), "Link RAM: ports 15, functions 255, level 10");
+    EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 15, functions 255, level 10");
 }
 
 TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
@@ -192,7 +193,8 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     EXPECT_EQ(contentOf(file), "dead core of KZ50217004\n");
     EXPECT_EQ(GenerateCoreDump(controller, "", nullptr), RM_STATUS_ERROR_DUMP_FAILED);
 
-    // The service fails with these codes. The library returns a status for each code. Code 0 is not a failure.
+    // The service fails, and records one of these codes. The library converts each code to a status. Code 0 counts as
+    // a success, although the action has failed.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;

@@ -19,7 +19,8 @@ constexpr char NO_REQUESTS[] = "";
 constexpr int32_t OTHER_SERVICE_CODE = 77;
 
 // The status of an operation, and the requests for changes that the service has received: "PROPERTY=VALUE" writes a
-// property, and "NAME(...)" runs an action. In the list of its parameters, "~" stands for one that the library omits.
+// property, and "NAME(...)" runs an action. In its list of parameters, "~" stands for a parameter that the library
+// omits.
 using Result = std::pair<RM_STATUS, std::string>;
 
 class MalChanges : public MalOperations {
@@ -44,11 +45,11 @@ protected:
 
 TEST_F(MalChanges, WritesSettingsOfANicFunction)
 {
-    // An address with only one bits, and a limit of 0, mean "do not change".
+    // An address whose bits are all 1 means "do not change the address". A limit of 0 means "do not change the limit".
     EXPECT_EQ(setNic({.MaxBitsPerSecond = 0, .MACAddress = {255, 255, 255, 255, 255, 255}}),
               Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // One setting is invalid, so none is written.
+    // The state of SR-IOV is not valid, so no setting is written.
     constexpr int32_t INVALID_STATE = 3;
     EXPECT_EQ(setNic({.MaxBitsPerSecond = 40, .SRIOVState = INVALID_STATE}),
               Result(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS));
@@ -75,7 +76,7 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
     EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, TOO_LARGE_ID, PRIORITY)),
               Result(RM_STATUS_ERROR_MAL, "ConfigureVLAN(4294967295,6)"));
 
-    // The action fails, but the service reports the code 0 afterwards. This counts as a success.
+    // The action fails, but the service records the code MAL_SUCCESS for it. This counts as a success.
     failNextAction(MAL_SUCCESS);
     EXPECT_EQ(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY), RM_STATUS_OK);
 
@@ -134,8 +135,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     // These settings are valid.
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, 7), Result(RM_STATUS_OK, "SetPortSpeed(1Gb,Force,7)"));
 
-    // The service fails with other codes. The library returns a status for each code. Code 240 is not a failure, but a
-    // failure with code 0 is one.
+    // The service refuses to set the speed, and records one of these codes. The library converts each code to a status.
+    // Code 240 counts as a success, but code 0 does not.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -154,7 +155,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
         EXPECT_EQ(MAL_SetPhyPortSpeedSettings(port, nullptr, PHY_SPEED_DEFAULT, NO_LENGTH), status) << serviceCode;
     }
 
-    // The port has the settings of the only successful call.
+    // The port has the settings of the only call that has succeeded: 1 Gbit/s, without negotiation, and a cable with a
+    // length of 7.
     MalPhySpeedSettings settings{};
     ASSERT_EQ(MAL_GetPhyPortSpeedSettings(port, &settings), RM_STATUS_OK);
     EXPECT_STREQ(settings.ConfiguredSpeed, "1Gb");
@@ -227,14 +229,16 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
     EXPECT_EQ(withRequests(MAL_EraseConfig(controller, "EraseAllConfiguration", EMPTY_PARAMETER)),
               Result(RM_STATUS_ERROR_REBOOT_REQUIRED, "EraseAllConfiguration()"));
 
-    // Two other functions that erase a configuration. The second one returns the code of a failure.
+    // Erase configurations with two other functions. If the reset to factory defaults fails, the library returns the
+    // code that the service has recorded.
     EXPECT_EQ(withRequests(MAL_EraseConfiguration(tag(ISCSI))), Result(RM_STATUS_OK, "EraseConfiguration(~)"));
     EXPECT_EQ(withRequests(MAL_ResetFactoryDefaults(controller)), Result(RM_STATUS_OK, "ResetFactoryDefaults(~)"));
     failNextAction(OTHER_SERVICE_CODE);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), RM_STATUS(OTHER_SERVICE_CODE));
 
-    // The code of the last call cannot be read. So the library cannot know whether an update has succeeded, and returns
-    // the status of a failed action.
+    // The library cannot read the code that the service has recorded for the last call. So it does not know whether an
+    // update has succeeded, and returns a status of its own. For a failed reset, it returns the status of the action in
+    // place of the code.
     constexpr RM_STATUS FAILED_ACTION = 1;
     service.injectFault({.verb = "status"});
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS);
@@ -244,7 +248,7 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
 
 TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
 {
-    // Find a node by its path. Both slashes can separate names, also several of them.
+    // Find a node by its path. Slashes and backslashes separate the names. Two separators in succession count as one.
     int32_t found = 0, parent = 0, serviceCode = 9;
     EXPECT_EQ(_GetDizaTagFromPath("\\Bandcore1//NICPhysicalHBA4/", &found, &parent), RM_STATUS_OK);
     EXPECT_EQ(found, nic);
@@ -267,7 +271,7 @@ TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
     EXPECT_STREQ(value, "KZ50217001");
     EXPECT_EQ(serviceCode, MAL_SUCCESS);
 
-    // Write the first two characters of a text. The service refuses to write the serial number.
+    // Write the first two characters of the text "123". Then try to write the serial number, which is read-only.
     EXPECT_EQ(withRequests(MAL_SetPropValFromPath("/DIZADebugLevel", "123", 2, &serviceCode)),
               Result(RM_STATUS_OK, "DIZADebugLevel=12"));
     EXPECT_EQ(MAL_SetPropValFromPath("/Bandcore1/SerialNumber", "1", 1, &serviceCode), RM_STATUS_ERROR_MAL);
@@ -282,7 +286,7 @@ TEST_F(MalChanges, RunsActionsByPath)
         std::vector<const char*> parameters;
         Result expected;
     } cases[] = {
-        // The case of names has no influence, and the value ends at a second "=".
+        // Names can have upper or lower case. A value ends at the next "=".
         {"three parameters",
          {"cablelength=3=4", "MODE==Force", "Speed=1Gb"},
          {RM_STATUS_OK, "SetPortSpeed(1Gb,Force,3,~,~,~)"}},

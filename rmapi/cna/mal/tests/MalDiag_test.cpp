@@ -49,7 +49,8 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
               "ExitLoopBackMode(1,1)");
     EXPECT_EQ(control.ComplCycles, 10000 + CHUNK);
 
-    // With an unknown kind of loopback, the test does not run. The library leaves the loopback mode nevertheless.
+    // With an unknown kind of loopback, the test does not run. The library requests the end of the loopback mode
+    // nevertheless.
     constexpr uint8_t UNKNOWN_LOOPBACK = 4;
     control.LBTest = UNKNOWN_LOOPBACK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_ERROR_PARAM_VALUE);
@@ -102,7 +103,7 @@ TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
     while (std::ranges::count(service.calls(), sim::Call{"do NetworkLoopBackTest"}) < CHUNKS)
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
-    // Cancel the test. The failure is not reported.
+    // Cancel the test. It returns MAL_TEST_CANCELLED, and not the failure of the first action.
     std::atomic_ref(control.RunTest).store(0);
     EXPECT_EQ(test.get(), MAL_TEST_CANCELLED);
     EXPECT_GE(control.ComplCycles, CHUNKS * CHUNK);
@@ -116,8 +117,8 @@ TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
     const auto checkMode = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
 
-        // The port only remains in loopback mode if one of the calls has failed that end this mode. The library
-        // searches for the node "Diagnostics" three times, the third time to end this mode.
+        // The port only remains in loopback mode if a call that is necessary to end this mode has failed. The library
+        // searches for the node "Diagnostics" three times, the third time to end the mode.
         const bool wasLeavingMode = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
                                     (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
         EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeavingMode ? "PhyLoopBack" : "");

@@ -14,7 +14,8 @@ static const std::string ONLY_ONES = "ff-ff-ff-ff-ff-ff";  // a MAC address that
 
 TEST_F(MalReads, ReadsAllPropertiesOfAController)
 {
-    // Only the low byte of this value is the temperature, and this version is too long for its member.
+    // Only the low byte of the property "BandcoreOnDieTemperature" is the temperature. The text of "PXEBIOSVersion" is
+    // too long for its member, so it must be cut.
     constexpr int32_t TEMPERATURE = 57, HIGH_BYTE = 0x100;
     service.at(OLDER_ADAPTER).setNumber("BandcoreOnDieTemperature", HIGH_BYTE | TEMPERATURE);
     service.at(OLDER_ADAPTER).set("PXEBIOSVersion", std::string(40, 'v'));
@@ -149,7 +150,7 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED);
     EXPECT_STREQ(all.cim.IPv6Address.text, "");
 
-    // Without the service, only the first of these functions succeeds.
+    // Without the service, only MAL_GetNicPhysicalProperties() succeeds.
     setMalService(nullptr);
     all = createUntouchedRecord<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
@@ -214,8 +215,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
     EXPECT_EQ(all.pageA0[63], 0xA001003Fu);
     EXPECT_EQ(all.pageA2[0], 0xA2010000u);
 
-    // The service reports the state of a port as a text. The library ignores the case of letters. It does not know the
-    // last text.
+    // The service reports the state of a port as a text, in upper or lower case. The last text is not a state, so the
+    // call fails, and `state` keeps its value.
     constexpr int32_t UNCHANGED_STATE = 9;
     const struct {
         const char* text;
@@ -235,7 +236,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
     }
     EXPECT_STREQ(link, "Up");
 
-    // Without the service, only the first function succeeds.
+    // Without the service, only MAL_GetGroup_PortDiscoveryAndConfiguration() succeeds.
     setMalService(nullptr);
     EXPECT_EQ(MAL_GetGroup_PortDiscoveryAndConfiguration(tag(PORT), &all), RM_STATUS_OK);
     EXPECT_EQ(all.BeaconState, MAL_STATE_UNKNOWN);
@@ -246,8 +247,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
 TEST_F(MalReads, ReadsProductData)
 {
     std::vector<uint8_t> data(4096);
-    // Reads data with one of the two functions. `length` is the size of the buffer. Returns the status and the new
-    // value of `length`.
+    // Reads product data with MAL_GetVPD() or MAL_GetFRUVPD(). `length` is the size of the buffer. Returns the status
+    // and the new value of `length`.
     using Reader = RM_STATUS (*)(int32_t node, uint8_t * data, uint32_t * length);
     const auto read = [&](Reader reader, const char* node, uint32_t length) {
         const RM_STATUS status = reader(tag(node), data.data(), &length);
@@ -329,7 +330,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_STREQ(function.LinkStatus, "Unknown");
     EXPECT_EQ(function.VLANID, -1);
 
-    // The addresses of the functions cannot be read. This must not mean that they have the address 0.
+    // The addresses of the virtual functions cannot be read. So no function is found, not even with the address 0.
     constexpr HBA_NAME ZERO_ADDRESS{};
     hideName("MACAddress");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), ZERO_ADDRESS, &function), RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);

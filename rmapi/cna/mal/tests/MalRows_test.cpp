@@ -190,7 +190,7 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
     // The first property does not exist. The second one is read nevertheless.
     hideName("PortName");
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ(second, 3);
+    EXPECT_EQ(second, 3) << "the length of the cable of the simulated port";
 }
 
 TEST(MalTexts, ConvertsIpv6Addresses)

@@ -287,7 +287,8 @@ TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
 {
     using namespace std::chrono_literals;
 
-    // Another thread waits two minutes for a refresh, and then reads its last code.
+    // Another thread requests a refresh, for which the service needs two minutes. Then this thread reads the code that
+    // the service has recorded for the refresh.
     service.injectFault({.verb = "refresh", .code = SECOND_SERVICE_CODE, .delayMs = 120'000});
     auto slowCall = std::async(std::launch::async, [&] {
         int32_t code = 0;
@@ -299,7 +300,7 @@ TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
     while (!std::ranges::count(service.calls(), sim::Call{"refresh PortDiscoveryAndConfiguration0"}))
         std::this_thread::yield();
 
-    // Meanwhile, this thread can run an action.
+    // Meanwhile, the thread of the test can run an action.
     EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, WITHOUT_RAW_STATUS), RM_STATUS_OK);
     EXPECT_EQ(slowCall.wait_for(0s), std::future_status::timeout);
 

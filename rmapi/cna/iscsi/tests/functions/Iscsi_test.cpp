@@ -87,7 +87,8 @@ TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
     // The port is not an iSCSI function.
     EXPECT_EQ(CRM_iSCSI_GetQoS(OTHER_PORT, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
 
-    // The inventory does not find the nodes of the function. Two of its statuses are converted.
+    // The inventory does not find the nodes of the function. The library converts two of the statuses that the
+    // inventory can return.
     const struct {
         RM_STATUS inventoryStatus, status;
     } failures[] = {

@@ -1,6 +1,6 @@
 // run: simhost --scenario converged.scn
 #include "rmapi/cna/model/CnaFields.h"
-#include "rmapi/cna/model/tests/converged/Asking.h"
+#include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 #include "simulation/testing/CommaLocale.h"
 
 namespace {
@@ -31,8 +31,8 @@ struct Value {
     std::string text;
 };
 
-// The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. If a value
-// is missing, it is the same as the one before.
+// The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. A row can
+// omit the last values. They are then the same as the last value of the row.
 struct ExpectedValues {
     const char* property;  // of the management service, where the value comes from; or a description
     uint32_t tag;
@@ -243,7 +243,7 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
 {
     // Read all attributes into buffers that are too small for many of them. The address sanitizer reports a write
-    // beyond the end of a buffer. All texts must have a final zero. Only PortWWN and IeeeAddress are no texts.
+    // beyond the end of a buffer. All texts must have a final zero. PortWWN and IeeeAddress are not texts, but bytes.
     constexpr uint32_t FIRST_TAG = 513, END_TAG = 870;
     for (const HBA_NAME& name : {THIRD_NIC, ISCSI_FUNCTION, FCOE_FUNCTION})
         for (uint32_t tag = FIRST_TAG; tag < END_TAG; ++tag)

@@ -1,5 +1,5 @@
 // run: simhost --scenario converged.scn
-#include "rmapi/cna/model/tests/converged/Asking.h"
+#include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 
 using converged::NEWEST_ADAPTER, converged::OLDER_ADAPTER, converged::PORT;
 using Capabilities = ModelTest;

@@ -1,6 +1,6 @@
 // run: simhost --scenario converged.scn
 #include "rmapi/cna/model/CnaFields.h"
-#include "rmapi/cna/model/tests/converged/Asking.h"
+#include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 #include "simulation/testing/AttributeBlocksTest.h"
 
 using converged::PORT;

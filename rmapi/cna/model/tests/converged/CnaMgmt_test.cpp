@@ -10,7 +10,7 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
-#include "rmapi/cna/model/tests/converged/Asking.h"
+#include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 
 using namespace converged;
 using testing::HasSubstr;
@@ -183,8 +183,8 @@ TEST_F(Construction, CallsByNameReachTheNamedFunction)
 
 TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
 {
-    // List the functions of the same port. The list only has space for two names, so the first call fails. It stores
-    // the number of functions in `count`.
+    // List the functions that are on the same port as the FCoE function. `count` says that the list has space for two
+    // names, so the first call fails. It stores the required number in `count`, which the second call uses.
     HBA_NAME names[3] = {}, found{};
     uint32_t count = 2;
     EXPECT_EQ(RizCNAGetFunctionsOnPort(FCOE_FUNCTION, names, &count), RM_STATUS_ERROR_MORE_DATA);
@@ -293,8 +293,9 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
 
 TEST_F(Construction, ProductDataHasPriorityOverTheService)
 {
-    // Keywords of product data: the description, the model and the serial number. Only the product data of the first
-    // NIC function counts. They do not replace the serial number, because the service has a valid one.
+    // The keywords V1, V2 and SN of product data contain the description, the model and the serial number. The library
+    // only uses the product data of the first NIC function. It does not use their serial number, because the service
+    // reports a valid serial number.
     setProductData(ROCE_NIC_NODE, {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
     setProductData(converged::SRIOV_NIC, {{"V2", "second"}});
     rebuildModel();
@@ -305,8 +306,8 @@ TEST_F(Construction, ProductDataHasPriorityOverTheService)
     EXPECT_EQ(readAttributeText(ROCE_NIC, ModelDescription), "Fast");
     EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), "KZ50217003");
 
-    // The service reports the serial number "0", which counts as missing. So it is replaced by that of the product
-    // data.
+    // The service reports the serial number "0", which counts as missing. So the library uses the serial number of the
+    // product data.
     service.at(NEWEST_ADAPTER).set("SerialNumber", "0");
     rebuildModel();
     char serial[sizeof "S1"];

@@ -3,14 +3,14 @@
 
 #include "common/HexText.h"
 #include "rmapi/cna/model/CnaAdapter.h"
-#include "rmapi/cna/model/tests/converged/Asking.h"
+#include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 
 using converged::OLDER_ADAPTER, converged::PORT, converged::SECOND_PORT;
 using testing::ElementsAre, testing::HasSubstr;
 
 class Operations : public ModelTest {
 protected:
-    // Runs a loopback test on the second port. `results` contains the results.
+    // Runs a loopback test on the second port. The member `results` receives the results.
     RM_STATUS runLoopback(int test, uint32_t cycles, bool stopOnErrors = false, std::string_view pattern = "")
     {
         // This buffer is only as large as necessary. So the address sanitizer reports a read beyond the end of the

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "rmapi/cna/model/CnaAdapter.h"
-#include "rmapi/cna/model/tests/converged/Asking.h"
+#include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 #include "simulation/testing/Timing.h"
 
 using converged::ISCSI, converged::OLDER_ADAPTER;
@@ -114,7 +114,7 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
     constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;
     const std::string versions[] = {"1", std::string(31, '2')};
     changeAndRefresh("1", CNA_GROUP_ALL);
-    service.recordRequests(false);  // they would need much memory
+    service.recordRequests(false);  // the recorded requests would need much memory
     CnaAdapter* adapter = findConvergedAdapter(ISCSI_FUNCTION);
     const HBA_NAME names[] = {ISCSI_FUNCTION, SECOND_NIC, THIRD_NIC, FCOE_FUNCTION};
 

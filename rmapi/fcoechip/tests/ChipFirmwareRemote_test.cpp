@@ -23,7 +23,7 @@ protected:
     }
     ~RemoteChipFirmware() override { OOB_RizOBTcpSockUninit(); }
 
-    // Creates a firmware file, copies it to the remote host, and downloads it to the chip there.
+    // Creates a firmware file, copies it to the remote host, and downloads it to the chip of the remote host.
     RM_STATUS sendAndDownload(const sim::image::ChipContent& firmware, uint32_t flags = 0) const
     {
         const std::string path = folder.write("chip.bin", sim::image::createChipImage(firmware));
