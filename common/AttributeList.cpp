@@ -208,7 +208,7 @@ std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
     return findValueOfType<HBA_NAME>(*this, tag);
 }
 
-uint32_t countWholeAttributes(const void* list, size_t size)
+uint32_t countCompleteAttributes(const void* list, size_t size)
 {
     AttributeReader reader(list, size);
     Attribute entry;

@@ -105,4 +105,4 @@ private:
 
 // Counts the complete entries in the first `size` bytes of a list. If the end of the list is missing, the result is
 // smaller than the number of entries that is stored at the beginning of the list.
-uint32_t countWholeAttributes(const void* list, size_t size);
+uint32_t countCompleteAttributes(const void* list, size_t size);

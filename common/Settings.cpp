@@ -201,7 +201,7 @@ RM_STATUS getRepository(char* path)
     snprintf(path, 256, "%s", repository);
     // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
     // may have made the settings unreadable, and root must be able to start the library nevertheless.
-    if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canGroupsWriteSettings())
+    if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canMembersWriteSettings())
         return status;
     if (RM_STATUS status = createDirectoryIfMissing(repository))
         return status;

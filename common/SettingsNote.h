@@ -20,7 +20,7 @@
 
 // Returns whether members of the management groups may be able to write the settings files. The note exists as long as
 // a group has access.
-inline bool canGroupsWriteSettings()
+inline bool canMembersWriteSettings()
 {
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }

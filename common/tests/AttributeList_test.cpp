@@ -105,7 +105,7 @@ TEST(AttributeList, ReturnsOnlyCompleteEntries)
     for (uint32_t size = 0; size <= endOfSecond; ++size) {
         const std::vector<uint8_t> cut(buffer, buffer + size);
         const uint32_t completeEntries = size >= endOfSecond ? 2 : size >= endOfFirst ? 1 : 0;
-        EXPECT_EQ(countWholeAttributes(cut.data(), cut.size()), completeEntries) << size;
+        EXPECT_EQ(countCompleteAttributes(cut.data(), cut.size()), completeEntries) << size;
     }
 
     // Find an entry by its tag.

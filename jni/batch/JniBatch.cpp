@@ -110,7 +110,7 @@ BOE_RESULT startJob(uint32_t job, bool isFirmware)
 // front end closes it.
 jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject batch)
 {
-    return runNative(env, {.isAwaited = true}, [&](Java& java) -> jint {
+    return runNative(env, {.delaysProcessEnd = true}, [&](Java& java) -> jint {
         constexpr size_t MAX_FILE_NAME_LENGTH = 255;
         const PortReader readPort(java);
         const JavaClass info = java.lookUpClass("BatchInfo");

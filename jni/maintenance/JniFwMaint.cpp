@@ -42,7 +42,7 @@ static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstr
 {
     constexpr std::chrono::seconds DELAY_AFTER_DOWNLOAD{1};
     jniTrace(" JNI: %s\n", name);
-    return runNative(env, {.trace = NO_TRACE, .isAwaited = true}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .delaysProcessEnd = true}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr uint32_t NO_FLAGS = 0;
         const RM_STATUS status =

@@ -79,7 +79,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wwpnArg,
                                 jobject wwnnArg, jobject info, jint kind, jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = threadFlag, .isAwaited = true}, [&](Java& java) {
+    return runNative(env, {.threadFlag = threadFlag, .delaysProcessEnd = true}, [&](Java& java) {
         java.lookUpClass("WWNMgmtInfo").requireConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);

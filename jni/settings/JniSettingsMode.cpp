@@ -207,7 +207,7 @@ RM_STATUS updateGroupAccess(bool groupsNeedAccess)
 {
     if (groupsNeedAccess)
         return AddGroupPrivileges();
-    if (canGroupsWriteSettings())
+    if (canMembersWriteSettings())
         return RemoveGroupPrivileges();
     return RM_STATUS_OK;
 }
@@ -241,7 +241,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
     if (changesGroupAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (!isRoot && groupsNeedAccess != canGroupsWriteSettings())  // only root can change the access of the groups
+    if (!isRoot && groupsNeedAccess != canMembersWriteSettings())  // only root can change the access of the groups
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -275,7 +275,7 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 
 jint Java_RmApiJni_JniSetManagementMode(JNIEnv* env, jobject, jobject mode)
 {
-    return runNative(env, {.isAwaited = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
+    return runNative(env, {.delaysProcessEnd = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
 }
 
 // Reads nothing, and always returns 1, which means "enabled".

@@ -108,7 +108,7 @@ try {
         return options.noMemoryCode;
     }
     std::optional<TerminationBlocker> blocker;
-    if (options.isAwaited)
+    if (options.delaysProcessEnd)
         blocker.emplace();
     Java java(env, name, options.noObjectCode);
     body(java);

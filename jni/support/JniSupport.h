@@ -83,7 +83,7 @@ struct NativeOptions {
     // If this value is set, the native returns it after any failure. Only natives whose result is not a status need it.
     std::optional<jint> failureResult = std::nullopt;
     // If this flag is set, the process does not end while the native is running (see TerminationBlocker).
-    bool isAwaited = false;
+    bool delaysProcessEnd = false;
 };
 
 // Runs the body of a native. Returns the result of the body, or the code of the failure that has ended it. A lambda

@@ -1,5 +1,5 @@
 // Writes absolute images to adapters without an expansion ROM. The flash of such an adapter begins with the kernel. The
-// programs begin at a fixed address after the kernel (see flashBaseOf()).
+// programs begin at a fixed address after the kernel (see getFlashBase()).
 #include <algorithm>
 
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -28,8 +28,8 @@ static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage&
         return IMAGE_INCOMPATIBLE;
 
     WakeupRecord newRecord{};
-    const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, flashBaseOf(family), newRecord);
-    const bool erasesPrograms = image.bodySize() > flashBaseOf(family) && family != FAMILY_WITHOUT_PROGRAMS;
+    const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
+    const bool erasesPrograms = image.bodySize() > getFlashBase(family) && family != FAMILY_WITHOUT_PROGRAMS;
     const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
     if (keepsOldPrograms)
         return 0;
@@ -60,7 +60,7 @@ static uint64_t getErasedSize(const AbsoluteImage& image)
 static void replaceOverlays(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
-    setWakeupProgramsFromImage(file, image.header, flashBaseOf(family), record);
+    setWakeupProgramsFromImage(file, image.header, getFlashBase(family), record);
 }
 
 // Returns the parts of the firmware that the image replaces, as bits of HalfWritten.h.
@@ -68,7 +68,7 @@ static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
 {
     if (image.header.imagebase != 0)
         return ALL_PROGRAMS;
-    return image.bodySize() > flashBaseOf(family) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
+    return image.bodySize() > getFlashBase(family) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
 
 static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
@@ -110,7 +110,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
     AbsoluteImage image{};
     if (readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
-    if (image.header.imagebase != 0 && image.header.imagebase != flashBaseOf(family))
+    if (image.header.imagebase != 0 && image.header.imagebase != getFlashBase(family))
         return IMAGE_WRONG_BASE;
     if (const uint32_t failed = checkMinLength(file, image.size(checksumKind)))
         return failed;

@@ -19,7 +19,7 @@ void endTests(Port& port, Change change)
         return;
     std::lock_guard lock(port);
     const LinkTests tests = std::exchange(linkTestsOf(port), {});
-    if (tests.isHeld && tests.linkBefore == LinkState::Unplugged)
+    if (tests.isRunning && tests.linkBefore == LinkState::Unplugged)
         setLink(port, LinkState::Unplugged);
 }
 const OnChange onChange(endTests);
@@ -39,7 +39,7 @@ LinkTests& linkTestsOf(const Port& port)
 LinkState linkWithoutTests(const Port& port)
 {
     const LinkTests& tests = linkTestsOf(port);
-    return tests.isHeld && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
+    return tests.isRunning && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
 }
 
 void applyLinkTests(Port& port)
@@ -47,11 +47,11 @@ void applyLinkTests(Port& port)
     LinkTests& tests = linkTestsOf(port);
     const uint8_t mode = tests.loopbackMode();
     tests.linkBefore = linkWithoutTests(port);
-    tests.isHeld = mode || tests.diagnostics;
+    tests.isRunning = mode || tests.diagnostics;
     const bool isLoopbackPossible = mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug");
     if (mode && isLoopbackPossible)
         setLink(port, LinkState::Loopback);
-    else if (tests.isHeld && tests.linkBefore != LinkState::Unplugged)
+    else if (tests.isRunning && tests.linkBefore != LinkState::Unplugged)
         setLink(port, LinkState::Down);
     else
         setLink(port, tests.linkBefore);

@@ -13,7 +13,7 @@ struct LinkTests {
     uint8_t loopback;         // loopback mode of the whole port; 0 for none
     uint8_t linkLoopback[4];  // loopback mode of each link of a trunk
     uint8_t diagnostics;      // 1 while a D_Port test is running
-    uint8_t isHeld;           // 1 if any of these tests is running
+    uint8_t isRunning;        // 1 if any of these tests is running
     LinkState linkBefore;     // the link state before the first of these tests started
 
     // A D_Port test finishes after a fixed number of requests for its results, and not after a fixed time.

@@ -67,7 +67,7 @@ protected:
         return {bytes.begin(), bytes.end()};
     }
     // Returns the versions of all programs of this type, in the order of the flash, separated by blanks.
-    static std::string programVersions(const sim::Port& port, sim::ProgramType type)
+    static std::string listProgramVersions(const sim::Port& port, sim::ProgramType type)
     {
         std::string text;
         const auto& programs = port.record<sim::Programs>("programs");

@@ -54,11 +54,11 @@ class AdapterCalls : public CallSource {
 public:
     // Returns the fault that is used when this call fails. The members board, call, command and skip are set later.
     using Failure = std::function<Fault(const Call& call)>;
-    explicit AdapterCalls(Failure failure = plainFailure) : m_failure(std::move(failure)) {}
+    explicit AdapterCalls(Failure failure = createGeneralFailure) : m_failure(std::move(failure)) {}
 
     // Returns a fault with which the call has no effect and reports a general error. (Callers handle some other errors
     // specially: busy, too hot, not supported.)
-    static Fault plainFailure(const Call& call)
+    static Fault createGeneralFailure(const Call& call)
     {
         if (call.command >= 0)
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .responseStatus = 1};
@@ -66,7 +66,7 @@ public:
     }
     // Returns a failure for an outage: the call fails, and so do all calls of any kind after it, until this number of
     // calls has failed.
-    static Failure outage(uint32_t calls)
+    static Failure createOutage(uint32_t calls)
     {
         return [=](const Call&) { return Fault{.times = calls, .startsOutage = true}; };
     }

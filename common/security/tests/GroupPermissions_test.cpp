@@ -195,12 +195,12 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
                                       std::to_string(readInode(repository)) + " ] || /tmp/real -b $file;; esac; done");
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(readAccessOfAdmin(repository), "rwx");
-        EXPECT_TRUE(canGroupsWriteSettings());
+        EXPECT_TRUE(canMembersWriteSettings());
     }
 
     // setfacl works again.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_FALSE(canGroupsWriteSettings());
+    EXPECT_FALSE(canMembersWriteSettings());
 }
 
 TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)

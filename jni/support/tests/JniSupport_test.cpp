@@ -450,7 +450,7 @@ TEST_F(JniSupport, ProcessDoesNotEndDuringProtectedNative)
         waiting = std::async(std::launch::async, TerminationBlocker::waitForAll);
         EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     };
-    run(startWaiting, {.isAwaited = true});
+    run(startWaiting, {.delaysProcessEnd = true});
 
     // Now the native has ended. If the function still waited, the test would not end.
     waiting.get();

@@ -169,7 +169,7 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
         return replaceAmbiguousFailure(failed);
     if (readImageWords(file, header, sizeof *header))
         return IMAGE_FILE_ERROR;
-    if (!setWakeupProgramsFromImage(file, *header, flashBaseOf(AdapterFamily(board)), found))
+    if (!setWakeupProgramsFromImage(file, *header, getFlashBase(AdapterFamily(board)), found))
         return 0;
     *record = found;
     return 1;

@@ -44,7 +44,7 @@ constexpr uint32_t replaceAmbiguousFailure(uint32_t failure)
 
 // The address of the first program in the flash. It depends on the family of the adapter.
 constexpr uint32_t FLASH_BASE = 0x20000, LARGE_FLASH_BASE = 0x40000;
-constexpr uint32_t flashBaseOf(uint32_t family)
+constexpr uint32_t getFlashBase(uint32_t family)
 {
     constexpr uint32_t OSKELT = 0xF980, OSKELT_S = 0xF098;
     return family == OSKELT || family == OSKELT_S ? LARGE_FLASH_BASE : FLASH_BASE;

@@ -44,7 +44,7 @@ protected:
     bool isInService() const
     {
         std::lock_guard lock(m_port);
-        return sim::isOnline(m_port) && !sim::linkTestsOf(m_port).isHeld;
+        return sim::isOnline(m_port) && !sim::linkTestsOf(m_port).isRunning;
     }
     bool isInDPortTest() const
     {

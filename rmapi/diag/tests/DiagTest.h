@@ -95,7 +95,7 @@ protected:
     static bool isInService(const sim::Port& port)
     {
         std::lock_guard lock(port);
-        return sim::isOnline(port) && !sim::linkTestsOf(port).isHeld;
+        return sim::isOnline(port) && !sim::linkTestsOf(port).isRunning;
     }
     static bool isInDPortTest(const sim::Port& port)
     {

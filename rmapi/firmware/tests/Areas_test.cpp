@@ -49,7 +49,7 @@ TEST_F(Areas, ChainUpdatesAllImagesOfEachFamily)
         // The flash contains the new programs, and not the old ones.
         for (const image::Program& program : image::programsOf(family, release)) {
             EXPECT_EQ(readStoredImage(adapter, image::programIdOf(program)), image::createPrgImage(program));
-            EXPECT_EQ(programVersions(adapter, program.type), program.version) << "the old program must be deleted";
+            EXPECT_EQ(listProgramVersions(adapter, program.type), program.version) << "the old program must be deleted";
         }
 
         // The adapter runs the new firmware and boot code.
@@ -72,7 +72,7 @@ TEST_F(Areas, SingleProgramIsWrittenBesideTheOldOnes)
     ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(pellix, FirmwareVersion), "3.21a5");
     EXPECT_EQ(readAttribute(pellix, Sli2FwName), "2.02a2");
-    EXPECT_EQ(programVersions(pellix, Firmware), "2.02a2 3.21a5");
+    EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.02a2 3.21a5");
 
     // Boot code and test programs are accepted, too.
     ASSERT_EQ(downloadFirmware(pellix, "boot.prg", createPrgImage(PELLIX, BootBios)), RM_STATUS_OK);
@@ -111,15 +111,15 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
     ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(OVERLAY_ID, "3.21a5", programs)), RM_STATUS_OK);
 
     // The new programs are in the flash, except for the one of an unknown type.
-    EXPECT_EQ(programVersions(pellix, Sli2), "3.21a5");
+    EXPECT_EQ(listProgramVersions(pellix, Sli2), "3.21a5");
     EXPECT_EQ(readStoredImage(pellix, image::programIdOf(programs.back())), image::createPrgImage(programs.back()));
-    EXPECT_EQ(programVersions(pellix, Utility), "");
+    EXPECT_EQ(listProgramVersions(pellix, Utility), "");
 
     // All other programs are the old ones. The boot BIOS is disabled, but must not be deleted, either.
-    EXPECT_EQ(programVersions(pellix, Firmware), "2.02a2");
-    EXPECT_EQ(programVersions(pellix, Sli1), "2.02a2");
-    EXPECT_EQ(programVersions(pellix, Sli3), "2.02a2");
-    EXPECT_EQ(programVersions(pellix, BootBios), "5.30a7");
+    EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.02a2");
+    EXPECT_EQ(listProgramVersions(pellix, Sli1), "2.02a2");
+    EXPECT_EQ(listProgramVersions(pellix, Sli3), "2.02a2");
+    EXPECT_EQ(listProgramVersions(pellix, BootBios), "5.30a7");
     EXPECT_EQ(countAreaCommands(pellix), 0u) << "the area of the programs must not be written as a whole";
 }
 
@@ -133,8 +133,8 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
     ASSERT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(PELLIX, {"3.21a5"})), RM_STATUS_OK);
-    EXPECT_EQ(programVersions(pellix, Firmware), "3.21a5");
-    EXPECT_EQ(programVersions(pellix, BootBios), "5.30a7");
+    EXPECT_EQ(listProgramVersions(pellix, Firmware), "3.21a5");
+    EXPECT_EQ(listProgramVersions(pellix, BootBios), "5.30a7");
 
     // An image cannot fit, whatever is deleted. The adapter keeps its firmware, and can start.
     pellix.changeSetting("flash-capacity", std::to_string(SMALLER_THAN_ORIGINAL + FREE_SPACE));
@@ -143,7 +143,7 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
 
     // A single program replaces all programs of its type.
     EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
-    EXPECT_EQ(programVersions(pellix, Firmware), "2.50a1");
+    EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.50a1");
 }
 
 TEST_F(Areas, KernelOfAChainIsSkippedIfTheAdapterRunsIt)

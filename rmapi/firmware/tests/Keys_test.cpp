@@ -127,6 +127,6 @@ TEST_F(Keys, ForgedProgramDeletesNothing)
     EXPECT_EQ(downloadFirmware(quenor, "plain.prg", createPrgImage(PELLIX_S, Firmware)), RM_STATUS_ERROR_FW_SIGNATURE);
 
     // The adapter keeps its old program, and is not reset.
-    EXPECT_EQ(programVersions(quenor, Firmware), "2.10a4");
+    EXPECT_EQ(listProgramVersions(quenor, Firmware), "2.10a4");
     EXPECT_EQ(countResets(quenor), 0u);
 }

@@ -312,12 +312,12 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
-    testStartWithFailures(sim::AdapterCalls::plainFailure, EACH_29TH_CALL);
+    testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_29TH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallFailsOnce)
 {
-    testStartWithFailures(sim::AdapterCalls::plainFailure, EACH_CALL);
+    testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)

@@ -45,7 +45,7 @@ Contents readContents(const sim::Port& port)
 sim::Fault createFault(const sim::Call& call)
 {
     constexpr int REGION_READ_FAILED = 5;
-    sim::Fault fault = sim::AdapterCalls::plainFailure(call);
+    sim::Fault fault = sim::AdapterCalls::createGeneralFailure(call);
     if (call.name == "KDL_IssueDumpMBox")
         fault.result = REGION_READ_FAILED;
     return fault;
@@ -174,10 +174,12 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     const auto writeX86 = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86});
     testWithEachCallFailing({.title = "x86, each repetition fails too", .call = writeX86, .isLastingFailure = true});
-    testWithEachCallFailing(
-        {.title = "x86, three calls fail in succession", .call = writeX86, .failure = sim::AdapterCalls::outage(3)});
-    testWithEachCallFailing(
-        {.title = "x86, four calls fail in succession", .call = writeX86, .failure = sim::AdapterCalls::outage(4)});
+    testWithEachCallFailing({.title = "x86, three calls fail in succession",
+                             .call = writeX86,
+                             .failure = sim::AdapterCalls::createOutage(3)});
+    testWithEachCallFailing({.title = "x86, four calls fail in succession",
+                             .call = writeX86,
+                             .failure = sim::AdapterCalls::createOutage(4)});
 
     // All missing regions are created by the same code, so x86 settings are sufficient for this adapter.
     if (*GetParam().missingRegions)

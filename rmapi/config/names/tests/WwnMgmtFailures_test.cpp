@@ -78,7 +78,7 @@ private:
     static sim::Fault makeFailure(const sim::Call& call)
     {
         constexpr int NO_SUCH_REGION = 5;
-        sim::Fault failure = sim::AdapterCalls::plainFailure(call);
+        sim::Fault failure = sim::AdapterCalls::createGeneralFailure(call);
         if (call.name == "KDL_IssueDumpMBox")
             failure.result = NO_SUCH_REGION;
         return failure;

@@ -460,7 +460,7 @@ TEST_P(GeneratedNames, AreCountedForEachNewPort)
         EXPECT_EQ(readNextIndex(), isCreated ? 2 : 1);
     };
     // In each round, an outage begins at a different call, and six calls fail in succession.
-    sim::AdapterCalls outages(sim::AdapterCalls::outage(6));
+    sim::AdapterCalls outages(sim::AdapterCalls::createOutage(6));
     sim::testWithEachCallFailing({
         .operation = [&] { return createPort(); },
         .check = check,

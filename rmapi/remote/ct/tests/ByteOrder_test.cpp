@@ -140,7 +140,7 @@ TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
         // Complete attributes are converted and counted. The bytes after them do not change.
         const size_t completeCount = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
         EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), completeCount);
-        EXPECT_EQ(countWholeAttributes(cut.data(), size), completeCount);
+        EXPECT_EQ(countCompleteAttributes(cut.data(), size), completeCount);
         EXPECT_EQ(cut[0], completeCount) << "the first byte of the count in host order";
         const ptrdiff_t end = ptrdiff_t(ends[completeCount]);
         EXPECT_EQ(Bytes(cut.begin() + end, cut.end()),
