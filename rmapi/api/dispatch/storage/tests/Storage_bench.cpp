@@ -116,7 +116,7 @@ void inquiry(benchmark::State& state)
                               sizeof sense);
     });
 }
-// The first calls are slower than later calls, because the simulated adapters record them. So warm up.
+// The first calls are slower than later calls, because the simulated adapters record them. Exclude them.
 BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);
 
 void bareInquiry(benchmark::State& state)
