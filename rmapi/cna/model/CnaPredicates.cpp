@@ -1,6 +1,7 @@
 // The functions of CRizCNAMgmt that return true or false: they check the kind of a function, and what its port and its
 // adapter support.
 #include <algorithm>
+#include <cstring>
 
 #include "common/LetterCase.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -177,9 +178,12 @@ bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 {
+    // The service can write "N/A" for missing properties. The record contains only numbers, so it never equals this
+    // text.
+    constexpr char NONE[] = "N/A";
     const auto tags = findTags(*this, name);
     MalQcnProps qcn{};
-    return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK;
+    return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK && memcmp(&qcn, NONE, sizeof NONE) != 0;
 }
 
 // Returns true if the configured profile has a port that can be removed. A port can be removed if its first function
