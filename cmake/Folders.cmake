@@ -8,14 +8,15 @@
 #   tests/*/CMakeLists.txt  test programs that are linked in another way
 #
 # Lines in a test file say how CTest runs the file. One file can contain both lines:
-#   // run: simhost --speed 20 --scenario many_ports.scn     runs on a simulated host of its own
-#   // run: threads                                          also runs under the thread sanitizer
+#   // CTest runs this file with: simhost --speed 20 --scenario many_ports.scn
+#   // ./test.sh tsan runs this file, too.
+# The first line gives the file a simulated host of its own, the second one also runs it under the thread sanitizer.
 # Tests on a simulated host change this host, so they refuse to run anywhere else.
 #
 # Benchmarks refuse too, if the comment at the top of their file contains such a command:
 #   //     simhost --scenario many_ports.scn -- discovery_bench
 
-# A build for the thread sanitizer contains only the test files with "// run: threads", and the code that they need.
+# A build for the thread sanitizer contains only the test files with the second line, and the code that they need.
 if(SANITIZE STREQUAL "thread")
     set(THREADS_ONLY TRUE)
     set(FOLDER_OPTIONS EXCLUDE_FROM_ALL)
@@ -68,10 +69,10 @@ function(sources_in_tests folder kind found fixtures)
     set(${fixtures} ${others} PARENT_SCOPE)
 endfunction()
 
-# keep_threaded(VARIABLE): removes the test files without "// run: threads" from the list.
+# keep_threaded(VARIABLE): removes the test files that ./test.sh tsan does not run from the list.
 function(keep_threaded variable)
     foreach(source ${${variable}})
-        file(STRINGS ${source} mark REGEX "^// run: threads")
+        file(STRINGS ${source} mark REGEX "^// ./test.sh tsan runs this file")
         if(NOT mark)
             list(REMOVE_ITEM ${variable} ${source})
         endif()
@@ -130,7 +131,7 @@ function(test_program tests name)
     set(rows "")
     foreach(source ${sources})
         # All test files of a folder are linked into one program. CTest selects the tests of one file by their suites.
-        file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// run: ")
+        file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// (CTest|./test.sh tsan) runs this file")
         set(suites "")
         set(host nullptr)
         set(command $<TARGET_FILE:${name}>)
@@ -139,7 +140,7 @@ function(test_program tests name)
         foreach(line ${lines})
             if(line MATCHES "^(TYPED_)?TEST(_F|_P)?\\( *([A-Za-z0-9_]+)")
                 list(APPEND suites ${CMAKE_MATCH_3})
-            elseif(line MATCHES "^// run: simhost *(.*)$")
+            elseif(line MATCHES "^// CTest runs this file with: simhost *(.*)$")
                 set(host "\"${CMAKE_MATCH_1}\"")
                 separate_arguments(options UNIX_COMMAND "${CMAKE_MATCH_1}")
                 set(command $<TARGET_FILE:simhost> ${options} -- $<TARGET_FILE:${name}>)
@@ -147,10 +148,11 @@ function(test_program tests name)
                 if(line MATCHES "--net ([^ =]+)=")
                     set(network "network ${CMAKE_MATCH_1}")
                 endif()
-            elseif(line MATCHES "^// run: threads")
+            elseif(line MATCHES "^// ./test.sh tsan runs this file")
                 list(APPEND labels threads)
             else()
-                message(FATAL_ERROR "${source}: the line '${line}' must be a test or '// run: simhost' or '// run: threads'")
+                message(FATAL_ERROR "${source}: the line '${line}' must be '// CTest runs this file with: simhost' or "
+                                    "'// ./test.sh tsan runs this file, too.'")
             endif()
         endforeach()
         if(NOT suites)

@@ -1,4 +1,4 @@
-// run: simhost --scenario two_ports_each.scn --speed 10
+// CTest runs this file with: simhost --scenario two_ports_each.scn --speed 10
 //
 // While a process downloads firmware to an adapter, other processes use the same adapter: they read attributes, run a
 // diagnostic test, create a dump and run discovery. Two of them are killed. The test does not depend on timing: it

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests for files in places that other users can write.
 #include <fcntl.h>
 #include <gtest/gtest.h>

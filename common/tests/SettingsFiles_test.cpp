@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/stat.h>

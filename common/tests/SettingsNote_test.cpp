@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // In these tests, a member of the lowest management group tries to make root write to other places. The note (see
 // SettingsNote.h) prevents this.
 #include "common/SettingsNote.h"

@@ -1,4 +1,4 @@
-// run: threads
+// ./test.sh tsan runs this file, too.
 #include "common/Threads.h"
 
 #include <gtest/gtest.h>

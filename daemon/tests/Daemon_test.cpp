@@ -1,5 +1,5 @@
-// run: simhost
-// run: threads
+// CTest runs this file with: simhost
+// ./test.sh tsan runs this file, too.
 //
 // These tests run without --speed, because the daemon limits the time of a push. With --speed, a push could reach this
 // limit on a busy machine, and the daemon would close the connection.

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn
+// ./test.sh tsan runs this file, too.
 //
 // These tests stop the daemon while its discovery calls the driver library. They use the real daemon program.
 #include <semaphore.h>

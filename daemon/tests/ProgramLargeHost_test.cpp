@@ -1,4 +1,4 @@
-// run: simhost --scenario many_ports.scn
+// CTest runs this file with: simhost --scenario many_ports.scn
 //
 // This test uses the real daemon program. The scenario has so many ports that a push does not fit into the buffer of a
 // socket. The test runs without --speed, so that the daemon does not close the connection of the client that does not

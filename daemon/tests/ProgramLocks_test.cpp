@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --speed 5
+// CTest runs this file with: simhost --scenario small_host.scn --speed 5
 //
 // Other users lock all files and folders that they can open. The real daemon program and the changes of root must work
 // nevertheless.

@@ -1,5 +1,5 @@
-// run: simhost --speed 20
-// run: threads
+// CTest runs this file with: simhost --speed 20
+// ./test.sh tsan runs this file, too.
 //
 // These tests use the real daemon program, with the adapters of the simulated host.
 #include <gmock/gmock.h>

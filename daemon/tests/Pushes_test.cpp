@@ -1,4 +1,4 @@
-// run: threads
+// ./test.sh tsan runs this file, too.
 #include "daemon/Pushes.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "discovery/DiscLog.h"
 
 #include <gtest/gtest.h>

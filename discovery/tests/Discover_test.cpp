@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn
+// ./test.sh tsan runs this file, too.
 #include "discovery/Discover.h"
 
 #include <sys/stat.h>

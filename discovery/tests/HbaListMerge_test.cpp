@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "discovery/DiscLog.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario none
-// run: threads
+// CTest runs this file with: simhost --scenario none
+// ./test.sh tsan runs this file, too.
 #include "discovery/HostFiles.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-// run: simhost --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
-// run: threads
+// CTest runs this file with: simhost --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
+// ./test.sh tsan runs this file, too.
 #include <fstream>
 #include <future>
 

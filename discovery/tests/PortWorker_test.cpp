@@ -1,5 +1,5 @@
-// run: simhost --net port-worker=10.51.0.1
-// run: threads
+// CTest runs this file with: simhost --net port-worker=10.51.0.1
+// ./test.sh tsan runs this file, too.
 #include "discovery/PortWorker.h"
 
 #include "HbaApi.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --speed 10
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --speed 10
+// ./test.sh tsan runs this file, too.
 #include "discovery/SlowDiscover.h"
 
 #include "RmLibrary.h"

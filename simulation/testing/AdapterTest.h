@@ -1,4 +1,5 @@
-// The fixture of all tests that use simulated adapters. The test file begins with "// run: simhost".
+// The fixture of all tests that use simulated adapters. The test file begins with "// CTest runs this file with:
+// simhost".
 //
 //     TEST_F(AdapterTest, EnablesBeacon)
 //     {
@@ -35,7 +36,8 @@ protected:
     {
         if (!sim::Store::get())
             throw std::runtime_error(
-                "this test needs a simulated host: write \"// run: simhost\" in the first line of its file");
+                "this test needs a simulated host: write \"// CTest runs this file with: simhost\" in the first line "
+                "of its file");
         sim::removeAllFaults();
         sim::Store::get()->reset();
         sim::resetCallCounts();

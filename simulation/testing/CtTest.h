@@ -1,4 +1,5 @@
-// The fixture of tests that send requests to an agent on a remote host. The test file begins with "// run: simhost
+// The fixture of tests that send requests to an agent on a remote host. The test file begins with "// CTest runs this
+// file with: simhost
 // --net NAME=10.1.0.1".
 #pragma once
 

@@ -1,4 +1,4 @@
-// The fixture of tests that write firmware. The test file begins with "// run: simhost --scenario
+// The fixture of tests that write firmware. The test file begins with "// CTest runs this file with: simhost --scenario
 // firmware.scn --speed 50".
 #pragma once
 

@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --speed 20
+// CTest runs this file with: simhost --scenario small_host.scn --speed 20
 //
 // If a process forks while its other threads use a library, the child can use the library too. The child has none of
 // these threads. But its copy of the memory can contain work that they have not finished.

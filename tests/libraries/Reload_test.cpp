@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn
+// CTest runs this file with: simhost --scenario small_host.scn
 //
 // A program can load, use and unload a library several times.
 #include <atomic>

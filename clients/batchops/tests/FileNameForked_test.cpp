@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn
+// CTest runs this file with: simhost --scenario small_host.scn
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/ForkedChild.h"
 

@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --net batch-orders=10.182.0.1 --speed 10
+// CTest runs this file with: simhost --scenario small_host.scn --net batch-orders=10.182.0.1 --speed 10
 //
 // Two jobs have different files of the same name. Their steps follow one another in every possible order.
 #include "clients/batchops/tests/BatchTest.h"

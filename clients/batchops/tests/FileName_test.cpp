@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
+// ./test.sh tsan runs this file, too.
 //
 // Several jobs use files of the same name at the same time.
 #include <atomic>

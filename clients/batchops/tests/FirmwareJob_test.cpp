@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net batch-firmware=10.66.0.1 --speed 10
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net batch-firmware=10.66.0.1 --speed 10
+// ./test.sh tsan runs this file, too.
 #include <future>
 
 #include "RmDiag.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn
+// ./test.sh tsan runs this file, too.
 //
 // These tests use parameter jobs without parameters. So the hosts and ports of the jobs need not exist.
 #include <future>

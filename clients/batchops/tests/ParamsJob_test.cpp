@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net batch-params=10.65.0.1
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net batch-params=10.65.0.1
+// ./test.sh tsan runs this file, too.
 #include <random>
 
 #include "RmParams.h"

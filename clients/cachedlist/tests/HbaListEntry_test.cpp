@@ -1,5 +1,5 @@
-// run: simhost --scenario none --speed 2
-// run: threads
+// CTest runs this file with: simhost --scenario none --speed 2
+// ./test.sh tsan runs this file, too.
 //
 // These tests use a scripted daemon, because simulated adapters cannot make these changes.
 #include "clients/cachedlist/tests/ListTest.h"

@@ -1,5 +1,5 @@
-// run: simhost --speed 5
-// run: threads
+// CTest runs this file with: simhost --speed 5
+// ./test.sh tsan runs this file, too.
 #include <gmock/gmock.h>
 
 #include <condition_variable>

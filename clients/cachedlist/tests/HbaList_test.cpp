@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 2
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 2
+// ./test.sh tsan runs this file, too.
 #include "clients/cachedlist/tests/ListTest.h"
 
 #include "simulation/testing/Processes.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --speed 2
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --speed 2
+// ./test.sh tsan runs this file, too.
 #include <filesystem>
 
 #include "clients/cachedlist/tests/ListTest.h"

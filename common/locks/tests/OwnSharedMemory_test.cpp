@@ -1,4 +1,4 @@
-// run: simhost --speed 10
+// CTest runs this file with: simhost --speed 10
 //
 // These tests use files in /dev/shm that another user has created before root first starts the library.
 #include "common/locks/OwnSharedMemory.h"

@@ -1,5 +1,5 @@
-// run: simhost --speed 20
-// run: threads
+// CTest runs this file with: simhost --speed 20
+// ./test.sh tsan runs this file, too.
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <unistd.h>

@@ -1,5 +1,5 @@
-// run: simhost
-// run: threads
+// CTest runs this file with: simhost
+// ./test.sh tsan runs this file, too.
 #include "common/locks/SemaphoresMarks.h"
 
 #include <vector>

@@ -1,5 +1,5 @@
-// run: simhost --speed 10
-// run: threads
+// CTest runs this file with: simhost --speed 10
+// ./test.sh tsan runs this file, too.
 #include "common/locks/Semaphores.h"
 
 #include <chrono>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "common/security/Secrets.h"
 
 #include <gtest/gtest.h>

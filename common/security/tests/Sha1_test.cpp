@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "common/security/Sha1.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
+// ./test.sh tsan runs this file, too.
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "simulation/adapters/HeldCall.h"
 #include "simulation/adapters/Targets.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net portscan-ports=10.56.0.1
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net portscan-ports=10.56.0.1
+// ./test.sh tsan runs this file, too.
 #include "HbaApi.h"
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"

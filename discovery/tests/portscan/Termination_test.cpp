@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
+// ./test.sh tsan runs this file, too.
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "simulation/testing/LivingThreads.h"
 

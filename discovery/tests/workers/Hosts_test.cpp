@@ -1,5 +1,5 @@
-// run: simhost --scenario none --speed 50
-// run: threads
+// CTest runs this file with: simhost --scenario none --speed 50
+// ./test.sh tsan runs this file, too.
 #include <filesystem>
 #include <future>
 

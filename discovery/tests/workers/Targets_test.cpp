@@ -1,4 +1,4 @@
-// run: simhost --scenario none --speed 50
+// CTest runs this file with: simhost --scenario none --speed 50
 #include "discovery/tests/workers/WorkerTest.h"
 
 namespace {

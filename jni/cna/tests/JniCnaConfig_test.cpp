@@ -1,4 +1,4 @@
-// run: simhost --net jni-config=10.88.0.1
+// CTest runs this file with: simhost --net jni-config=10.88.0.1
 #include "RmProfiles.h"
 #include "jni/cna/tests/CnaTest.h"
 

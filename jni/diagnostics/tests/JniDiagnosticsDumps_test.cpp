@@ -1,4 +1,4 @@
-// run: simhost --net jni-diag-dumps=10.119.0.1
+// CTest runs this file with: simhost --net jni-diag-dumps=10.119.0.1
 #include <filesystem>
 #include <fstream>
 

@@ -1,4 +1,4 @@
-// run: simhost --net jni-diag-exceptions=10.121.0.1 --speed 20
+// CTest runs this file with: simhost --net jni-diag-exceptions=10.121.0.1 --speed 20
 #include "jni/diagnostics/tests/ChangesTest.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// run: simhost --net jni-diag-failures=10.120.0.1 --speed 20
+// CTest runs this file with: simhost --net jni-diag-failures=10.120.0.1 --speed 20
 #include "jni/diagnostics/tests/ChangesTest.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/AgentSweep.h"

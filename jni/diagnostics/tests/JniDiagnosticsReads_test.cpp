@@ -1,4 +1,4 @@
-// run: simhost --net jni-diag-reads=10.118.0.1
+// CTest runs this file with: simhost --net jni-diag-reads=10.118.0.1
 #include <numeric>
 
 #include "jni/diagnostics/tests/DiagnosticsTest.h"

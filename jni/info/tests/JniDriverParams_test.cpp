@@ -1,4 +1,4 @@
-// run: simhost --net jni-params=10.73.0.1
+// CTest runs this file with: simhost --net jni-params=10.73.0.1
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>

@@ -1,4 +1,4 @@
-// run: simhost --net jni-local=10.72.0.1
+// CTest runs this file with: simhost --net jni-local=10.72.0.1
 #include <gmock/gmock.h>
 
 #include "RmAdapterInfo.h"

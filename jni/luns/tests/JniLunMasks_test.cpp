@@ -1,4 +1,4 @@
-// run: simhost --scenario luns.scn --net javamasks=10.71.0.1
+// CTest runs this file with: simhost --scenario luns.scn --net javamasks=10.71.0.1
 #include <chrono>
 
 #include "RmLuns.h"

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "jni/maintenance/tests/BootTest.h"
 #include "simulation/testing/JavaWrites.h"
 

@@ -1,4 +1,4 @@
-// run: simhost --scenario old_and_new.scn
+// CTest runs this file with: simhost --scenario old_and_new.scn
 #include <gmock/gmock.h>
 
 #include <filesystem>

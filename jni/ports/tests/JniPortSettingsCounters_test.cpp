@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "simulation/testing/JavaTest.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario trunks.scn
+// CTest runs this file with: simhost --scenario trunks.scn
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario storage.scn
+// CTest runs this file with: simhost --scenario storage.scn
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

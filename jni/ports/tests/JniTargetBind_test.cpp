@@ -1,4 +1,4 @@
-// run: simhost --scenario storage.scn --net jni-bindings=10.92.0.1
+// CTest runs this file with: simhost --scenario storage.scn --net jni-bindings=10.92.0.1
 #include "RmBindings.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/CtTest.h"

@@ -1,4 +1,4 @@
-// run: simhost --net jni-cutoff=10.81.0.1
+// CTest runs this file with: simhost --net jni-cutoff=10.81.0.1
 #include <climits>
 #include <filesystem>
 

@@ -1,4 +1,4 @@
-// run: simhost --net jni-mode=10.81.0.1
+// CTest runs this file with: simhost --net jni-mode=10.81.0.1
 #include "jni/settings/tests/ManagementModeTest.h"
 
 #include <grp.h>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests settings while the library is not loaded. Then the folder of the management software is not known.
 #include "jni/settings/tests/SettingsTest.h"
 

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // jni/support contains no natives. So these tests call runNative() themselves, mostly with classes of the Java
 // platform.
 #include "jni/support/JniSupport.h"

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "common/Settings.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "simulation/adapters/Control.h"

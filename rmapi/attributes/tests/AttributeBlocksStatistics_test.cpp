@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"

@@ -1,4 +1,4 @@
-// run: simhost --speed 50
+// CTest runs this file with: simhost --speed 50
 // Checks the lines about the semaphore of a port in the library's log.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests for the blocks of all kinds, and for the blocks of the discovery, of the host and of version 2.
 //
 // A block consists of the count of its entries (4 bytes) and the entries. Each entry has a tag, a length and a value. A

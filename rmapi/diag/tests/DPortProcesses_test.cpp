@@ -1,4 +1,4 @@
-// run: simhost --scenario out_of_service.scn --speed 20
+// CTest runs this file with: simhost --scenario out_of_service.scn --speed 20
 //
 // A D_Port test runs on the adapter, and no process holds the port's semaphore meanwhile. These tests check what other
 // processes can do with the port, and what happens after the process that started the D_Port test was killed.

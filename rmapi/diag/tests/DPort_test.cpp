@@ -1,5 +1,5 @@
-// run: simhost --scenario diagnostics.scn --speed 20
-// run: threads
+// CTest runs this file with: simhost --scenario diagnostics.scn --speed 20
+// ./test.sh tsan runs this file, too.
 #include "rmapi/diag/DPort.h"
 
 #include "RmPortControl.h"

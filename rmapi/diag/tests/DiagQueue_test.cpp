@@ -1,5 +1,5 @@
-// run: simhost --scenario ten_ports.scn
-// run: threads
+// CTest runs this file with: simhost --scenario ten_ports.scn
+// ./test.sh tsan runs this file, too.
 #include <random>
 
 #include "rmapi/diag/DiagService.h"

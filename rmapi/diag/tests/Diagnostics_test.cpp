@@ -1,5 +1,5 @@
-// run: simhost --speed 20
-// run: threads
+// CTest runs this file with: simhost --speed 20
+// ./test.sh tsan runs this file, too.
 #include <gmock/gmock.h>
 
 #include "rmapi/diag/DiagService.h"

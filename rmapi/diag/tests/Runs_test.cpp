@@ -1,4 +1,4 @@
-// run: simhost --scenario diagnostics.scn --speed 50
+// CTest runs this file with: simhost --scenario diagnostics.scn --speed 50
 #include "rmapi/diag/Runs.h"
 #include "common/AttributeList.h"
 #include "rmapi/diag/RunFrame.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario diagnostics.scn
+// CTest runs this file with: simhost --scenario diagnostics.scn
 #include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "simulation/testing/CtTest.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario fcoe_chip.scn
+// CTest runs this file with: simhost --scenario fcoe_chip.scn
 #include "rmapi/fcoechip/ChipCommands.h"
 
 #include <gmock/gmock.h>

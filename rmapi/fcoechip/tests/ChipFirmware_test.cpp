@@ -1,4 +1,4 @@
-// run: simhost --scenario fcoe_chip.scn --speed 50
+// CTest runs this file with: simhost --scenario fcoe_chip.scn --speed 50
 // Downloads firmware to the FCoE chip of this host.
 #include "rmapi/fcoechip/ChipFirmware.h"
 

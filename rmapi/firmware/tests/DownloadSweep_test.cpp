@@ -1,4 +1,4 @@
-// run: simhost --scenario firmware.scn --speed 100
+// CTest runs this file with: simhost --scenario firmware.scn --speed 100
 // Repeats each kind of download, each time with another failing command. If the download returns RM_STATUS_OK, the
 // adapter must run the new firmware. Otherwise the adapter must still be able to start. If the download replaces the
 // old firmware in flash, the adapter cannot start, so it must not be reset. Then only the same download repairs it, and

@@ -1,4 +1,4 @@
-// run: simhost --scenario firmware.scn --speed 50
+// CTest runs this file with: simhost --scenario firmware.scn --speed 50
 #include "rmapi/firmware/Keys.h"
 
 #include "common/Log.h"

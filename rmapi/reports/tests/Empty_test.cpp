@@ -1,4 +1,4 @@
-// run: simhost --scenario none
+// CTest runs this file with: simhost --scenario none
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfNothing : public PlainReportTest {};

@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn
+// CTest runs this file with: simhost --scenario small_host.scn
 #include "RmEncryption.h"
 #include "rmapi/reports/tests/ReportTest.h"
 #include "simulation/encryptionlibrary/Seal.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario small_host.scn --net reports=10.71.0.1,fd71::1
-// run: threads
+// CTest runs this file with: simhost --scenario small_host.scn --net reports=10.71.0.1,fd71::1
+// ./test.sh tsan runs this file, too.
 #include <future>
 #include <list>
 #include <thread>

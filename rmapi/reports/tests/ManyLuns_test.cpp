@@ -1,4 +1,4 @@
-// run: simhost --scenario large_targets.scn
+// CTest runs this file with: simhost --scenario large_targets.scn
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfManyLuns : public PlainReportTest {};

@@ -1,4 +1,4 @@
-// run: simhost --scenario none --net reportodd=10.75.0.1
+// CTest runs this file with: simhost --scenario none --net reportodd=10.75.0.1
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfOddPorts : public PlainReportTest {};

@@ -1,4 +1,4 @@
-// run: simhost --scenario odd_targets.scn
+// CTest runs this file with: simhost --scenario odd_targets.scn
 #include "RmNames.h"
 #include "rmapi/reports/tests/FirstDhchap.h"
 #include "rmapi/reports/tests/ReportTest.h"

@@ -1,4 +1,4 @@
-// run: simhost --speed 100
+// CTest runs this file with: simhost --speed 100
 #include <chrono>
 #include <ctime>
 

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "common/Bytes.h"
 #include "rmapi/storage/Luns.h"
 #include "simulation/testing/StorageTest.h"

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/storage/Nvme.h"
 
 #include <gmock/gmock.h>

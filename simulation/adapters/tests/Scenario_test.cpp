@@ -1,4 +1,4 @@
-// run: simhost --scenario none
+// CTest runs this file with: simhost --scenario none
 #include <gtest/gtest.h>
 
 #include <filesystem>

@@ -1,4 +1,4 @@
-// run: simhost --scenario bindings.scn
+// CTest runs this file with: simhost --scenario bindings.scn
 //
 // A binding is a fixed SCSI target number for a remote port.
 #include "simulation/adapters/Bindings.h"

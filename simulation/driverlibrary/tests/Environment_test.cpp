@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/TestMailbox.h"
 

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 //
 // During a loopback, a port receives the frames that it sends, and no other frames.
 #include "rmapi/adapters/commands/Kdl.h"

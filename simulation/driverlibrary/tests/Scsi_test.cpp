@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "simulation/adapters/Scsi.h"
 
 #include "common/Bytes.h"

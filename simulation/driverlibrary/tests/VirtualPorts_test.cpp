@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Targets.h"

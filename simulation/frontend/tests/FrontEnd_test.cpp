@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests the Java classes that replace the front end in tests, and the functions of Java.h. The native methods of this
 // file replace those of the library, because the tests need natives that make mistakes.
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "simulation/adapters/FcPort.h"
 #include "simulation/hbaapi/tests/HbaTest.h"
 

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include <memory>
 
 #include "simulation/adapters/Targets.h"

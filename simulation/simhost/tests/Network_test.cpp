@@ -1,4 +1,4 @@
-// run: simhost --net simhost-test=10.9.0.1,fd09::1
+// CTest runs this file with: simhost --net simhost-test=10.9.0.1,fd09::1
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>

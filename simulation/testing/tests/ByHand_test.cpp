@@ -1,4 +1,4 @@
-// run: simhost --scenario none
+// CTest runs this file with: simhost --scenario none
 #include <gmock/gmock.h>
 #include <stdio.h>
 #include <sys/wait.h>

@@ -1,4 +1,4 @@
-// run: threads
+// ./test.sh tsan runs this file, too.
 #include "jni/discovery/JniDiscoveryQueues.h"
 
 #include <gtest/gtest.h>

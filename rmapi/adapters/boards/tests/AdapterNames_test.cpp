@@ -1,4 +1,4 @@
-// run: simhost --speed 200
+// CTest runs this file with: simhost --speed 200
 #include "rmapi/adapters/boards/AdapterNames.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// run: simhost --speed 50
+// CTest runs this file with: simhost --speed 50
 #include <gmock/gmock.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "MakerIds.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "simulation/testing/AdapterTest.h"

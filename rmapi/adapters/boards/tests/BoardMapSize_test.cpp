@@ -1,4 +1,4 @@
-// run: simhost --scenario 256_ports.scn
+// CTest runs this file with: simhost --scenario 256_ports.scn
 #include <chrono>
 
 #include "simulation/testing/AdapterTest.h"

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/adapters/boards/HbaApiPort.h"
 
 #include "simulation/testing/LocalAdapters.h"

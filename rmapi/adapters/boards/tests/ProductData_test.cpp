@@ -1,4 +1,4 @@
-// run: simhost --speed 20
+// CTest runs this file with: simhost --speed 20
 #include "rmapi/adapters/boards/ProductData.h"
 
 #include <gmock/gmock.h>

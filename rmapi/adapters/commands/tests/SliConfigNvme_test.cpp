@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/LocalAdapters.h"

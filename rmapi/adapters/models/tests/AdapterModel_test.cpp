@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/adapters/models/AdapterModel.h"
 
 #include <cstring>

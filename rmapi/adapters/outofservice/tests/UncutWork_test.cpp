@@ -1,4 +1,4 @@
-// run: threads
+// ./test.sh tsan runs this file, too.
 #include "rmapi/adapters/outofservice/UncutWork.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// run: simhost --net api-attributes=10.43.0.1
+// CTest runs this file with: simhost --net api-attributes=10.43.0.1
 #include <algorithm>
 #include <string>
 #include <vector>

@@ -1,4 +1,4 @@
-// run: simhost --scenario none --net rm-dumps-there=10.62.2.1 --speed 20
+// CTest runs this file with: simhost --scenario none --net rm-dumps-there=10.62.2.1 --speed 20
 #include <gmock/gmock.h>
 
 #include <iterator>

@@ -1,4 +1,4 @@
-// run: simhost --scenario firmware.scn --speed 50
+// CTest runs this file with: simhost --scenario firmware.scn --speed 50
 // Firmware downloads to local ports.
 #include <sys/mount.h>
 

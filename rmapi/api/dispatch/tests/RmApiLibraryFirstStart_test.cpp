@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests of the first RM_InitLib() of a process. So each test starts the library in a child process.
 #include <gtest/gtest.h>
 #include <sys/mount.h>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/api/local/AdapterInfo.h"
 
 #include <filesystem>

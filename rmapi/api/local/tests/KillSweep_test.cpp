@@ -1,4 +1,4 @@
-// run: simhost --scenario out_of_service.scn --speed 10
+// CTest runs this file with: simhost --scenario out_of_service.scn --speed 10
 #include "simulation/testing/KillSweep.h"
 
 #include "RmDiag.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario out_of_service.scn --speed 10
+// CTest runs this file with: simhost --scenario out_of_service.scn --speed 10
 //
 // Tests that a port comes back into service after a process was killed while the port was out of service. The next
 // process that acquires the port ("the next holder") brings it back. It finds marks on the port (see

@@ -1,5 +1,5 @@
-// run: simhost --speed 100
-// run: threads
+// CTest runs this file with: simhost --speed 100
+// ./test.sh tsan runs this file, too.
 #include "rmapi/cna/mal/MalDiag.h"
 
 #include <atomic>

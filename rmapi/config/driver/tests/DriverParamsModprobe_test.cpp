@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>

@@ -1,4 +1,4 @@
-// run: simhost --speed 10
+// CTest runs this file with: simhost --speed 10
 #include <poll.h>
 #include <semaphore.h>
 #include <signal.h>

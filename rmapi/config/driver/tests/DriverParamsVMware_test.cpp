@@ -1,4 +1,4 @@
-// run: simhost --speed 20
+// CTest runs this file with: simhost --speed 20
 #include <future>
 #include <map>
 

@@ -1,4 +1,4 @@
-// run: simhost --speed 50
+// CTest runs this file with: simhost --speed 50
 #include "rmapi/config/driver/Driver.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/config/links/Transceivers.h"
 
 #include <gmock/gmock.h>

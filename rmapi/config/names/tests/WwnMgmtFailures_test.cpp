@@ -1,4 +1,4 @@
-// run: simhost --speed 50 --scenario old_and_new.scn
+// CTest runs this file with: simhost --speed 50 --scenario old_and_new.scn
 #include <sys/mman.h>
 
 #include "common/locks/RootLock.h"

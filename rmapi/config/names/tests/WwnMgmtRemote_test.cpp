@@ -1,5 +1,5 @@
-// run: simhost --scenario none --net wwn=10.72.0.1
-// run: threads
+// CTest runs this file with: simhost --scenario none --net wwn=10.72.0.1
+// ./test.sh tsan runs this file, too.
 #include "RmNames.h"
 #include "simulation/testing/CtTest.h"
 

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/config/port/NicSettings.h"
 
 #include "simulation/testing/LocalAdapters.h"

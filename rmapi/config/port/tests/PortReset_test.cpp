@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include <gmock/gmock.h>
 
 #include "rmapi/firmware/Download.h"

@@ -1,4 +1,4 @@
-// run: simhost --speed 300
+// CTest runs this file with: simhost --speed 300
 #include <fcntl.h>
 #include <sys/mount.h>
 #include <unistd.h>

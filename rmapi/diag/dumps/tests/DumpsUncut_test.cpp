@@ -1,5 +1,5 @@
-// run: simhost
-// run: threads
+// CTest runs this file with: simhost
+// ./test.sh tsan runs this file, too.
 //
 // While the memory of an older adapter is saved, the port is out of service. If the process ends at this time, it must
 // first complete the dump and bring the port back into service.

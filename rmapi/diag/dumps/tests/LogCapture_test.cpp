@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "RmFirmwareLog.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 #include "simulation/driverlibrary/DumpContents.h"

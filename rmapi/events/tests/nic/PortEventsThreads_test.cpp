@@ -1,5 +1,5 @@
-// run: simhost --scenario converged.scn
-// run: threads
+// CTest runs this file with: simhost --scenario converged.scn
+// ./test.sh tsan runs this file, too.
 #include <atomic>
 #include <functional>
 #include <latch>

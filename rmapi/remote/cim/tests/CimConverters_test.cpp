@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/remote/cim/CimConverters.h"
 
 #include <gtest/gtest.h>

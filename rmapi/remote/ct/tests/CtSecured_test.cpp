@@ -1,8 +1,8 @@
 // Tests requests that contain the login of the user. Such a request also needs a key, which our library requests from
 // the agent first.
 //
-// run: simhost --scenario none --net ct-secured=10.32.0.1
-// run: threads
+// CTest runs this file with: simhost --scenario none --net ct-secured=10.32.0.1
+// ./test.sh tsan runs this file, too.
 #include <gmock/gmock.h>
 
 #include <thread>

@@ -1,6 +1,6 @@
 // A file is sent in several requests: first the name of the file, and then its content in fragments.
 //
-// run: simhost --scenario none --net rrm-files=10.34.0.1
+// CTest runs this file with: simhost --scenario none --net rrm-files=10.34.0.1
 #include <thread>
 
 #include "rmapi/remote/requests/tests/RequestTest.h"

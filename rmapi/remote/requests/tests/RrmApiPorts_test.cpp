@@ -1,5 +1,5 @@
-// run: simhost --scenario none --net rrm-ports=10.42.0.1
-// run: threads
+// CTest runs this file with: simhost --scenario none --net rrm-ports=10.42.0.1
+// ./test.sh tsan runs this file, too.
 #include "rmapi/remote/requests/RrmApiPorts.h"
 
 #include <thread>

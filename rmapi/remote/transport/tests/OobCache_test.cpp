@@ -1,8 +1,8 @@
 // Tests how the client reuses and shares its connections. Each request opens a connection and releases it afterwards.
 // Usually, the connection then stays open in a cache, and a later request reuses it.
 //
-// run: simhost
-// run: threads
+// CTest runs this file with: simhost
+// ./test.sh tsan runs this file, too.
 #include <array>
 #include <atomic>
 #include <latch>

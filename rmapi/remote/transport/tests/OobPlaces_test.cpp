@@ -1,8 +1,8 @@
 // Tests which connections the server closes if more clients connect than it can serve. A place is one of the
 // connections that the server can have at the same time.
 //
-// run: simhost
-// run: threads
+// CTest runs this file with: simhost
+// ./test.sh tsan runs this file, too.
 #include <map>
 #include <mutex>
 

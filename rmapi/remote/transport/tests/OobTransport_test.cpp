@@ -1,7 +1,7 @@
 // Tests the client and the server of the transport together. The server sends the reply "re: TEXT" to each request.
 //
-// run: simhost
-// run: threads
+// CTest runs this file with: simhost
+// ./test.sh tsan runs this file, too.
 #include <deque>
 
 #include "rmapi/remote/transport/tests/OobTest.h"

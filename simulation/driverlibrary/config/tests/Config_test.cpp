@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests the SLI configuration commands. The mailboxes are filled in byte by byte, independently of the code that
 // handles them.
 #include <string>

@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests what an adapter reports about itself through mailbox commands and calls of the driver library.
 #include <string>
 

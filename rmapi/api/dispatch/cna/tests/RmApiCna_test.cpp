@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 // Tests which implementation the functions for converged adapters choose, and how they check their arguments.
 #include "RmCna.h"
 #include "RmIscsi.h"

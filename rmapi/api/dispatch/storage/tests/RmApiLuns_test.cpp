@@ -1,4 +1,4 @@
-// run: simhost --scenario storage.scn --net storage=10.60.0.1
+// CTest runs this file with: simhost --scenario storage.scn --net storage=10.60.0.1
 #include <gmock/gmock.h>
 
 #include "RmLuns.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn
+// CTest runs this file with: simhost --scenario converged.scn
 // Tests how the library creates the objects for converged adapters, and how it finds them by names and board numbers.
 #include "rmapi/cna/model/CnaMgmt.h"
 

@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn --speed 100
+// CTest runs this file with: simhost --scenario converged.scn --speed 100
 #include <gmock/gmock.h>
 
 #include "common/HexText.h"

@@ -1,5 +1,5 @@
-// run: simhost --scenario converged.scn
-// run: threads
+// CTest runs this file with: simhost --scenario converged.scn
+// ./test.sh tsan runs this file, too.
 // Tests when the library reads the attributes of converged adapters again. An adapter and its functions are refreshed
 // separately.
 #include <gmock/gmock.h>

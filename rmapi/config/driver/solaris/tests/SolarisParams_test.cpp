@@ -1,4 +1,4 @@
-// run: simhost
+// CTest runs this file with: simhost
 #include "rmapi/config/driver/solaris/SolarisParams.h"
 
 #include <sys/mount.h>

@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn
+// CTest runs this file with: simhost --scenario converged.scn
 #include <cstring>
 
 #include "rmapi/cna/mal/MalNic.h"

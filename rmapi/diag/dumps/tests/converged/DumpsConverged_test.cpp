@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn --speed 300
+// CTest runs this file with: simhost --scenario converged.scn --speed 300
 #include "rmapi/diag/dumps/DumpsConverged.h"
 
 #include <csignal>

@@ -1,4 +1,4 @@
-// run: simhost --scenario none --net iscsi=10.52.0.1
+// CTest runs this file with: simhost --scenario none --net iscsi=10.52.0.1
 #include <vector>
 
 #include "RmIscsi.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario none --net cna-iscsi=10.62.0.1
+// CTest runs this file with: simhost --scenario none --net cna-iscsi=10.62.0.1
 // Tests the functions of the public API for iSCSI with a remote host.
 #include "RmIscsi.h"
 

@@ -1,5 +1,5 @@
-// run: simhost --scenario none --net rrm-dumps=10.73.0.1
-// run: threads
+// CTest runs this file with: simhost --scenario none --net rrm-dumps=10.73.0.1
+// ./test.sh tsan runs this file, too.
 #include <functional>
 #include <thread>
 

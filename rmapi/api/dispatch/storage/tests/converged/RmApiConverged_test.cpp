@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn
+// CTest runs this file with: simhost --scenario converged.scn
 // Tests of functions that behave differently on a host with NIC functions.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn
+// CTest runs this file with: simhost --scenario converged.scn
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 
 using LocalDcbParamsSweep = LocalConverged;

@@ -1,4 +1,4 @@
-// run: simhost --scenario converged.scn
+// CTest runs this file with: simhost --scenario converged.scn
 #include "rmapi/cna/dcb/Dcb.h"
 
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"

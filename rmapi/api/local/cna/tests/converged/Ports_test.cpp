@@ -1,4 +1,4 @@
-// run: simhost --speed 10 --scenario converged.scn
+// CTest runs this file with: simhost --speed 10 --scenario converged.scn
 #include "common/AttributeList.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
