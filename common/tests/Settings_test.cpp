@@ -95,16 +95,19 @@ TEST(Settings, ChangingATooLongLineKeepsTheOtherKeysInIt)
     // Each of these files has a line that is too long, so it is read in pieces. One piece contains "Key", and in most
     // files the next piece contains another key.
     const std::string piece = LONG.substr(0, PIECE_LENGTH), value = LONG.substr(0, MAX_VALUE_LENGTH);
-    const std::string files[] = {
-        "Key:" + value + "A:1\nB:2\n",
-        piece + "Key:0\nA:1\nB:2",
-        piece + "Key:" + value + "A:1\nB:2\n",
-        "A:1\n" + piece + "Key:" + value + "B:2",
+    const struct {
+        const char* title;
+        std::string content;
+    } files[] = {
+        {"first piece: Key, second piece: A", "Key:" + value + "A:1\nB:2\n"},
+        {"second piece: Key", piece + "Key:0\nA:1\nB:2"},
+        {"second piece: Key, third piece: A", piece + "Key:" + value + "A:1\nB:2\n"},
+        {"second piece: Key, third piece: B", "A:1\n" + piece + "Key:" + value + "B:2"},
     };
     const std::string REPLACE = "Key:new\n", REMOVE = "";
-    for (const std::string& before : files)
+    for (const auto& [title, before] : files)
         for (const std::string& newLine : {REPLACE, REMOVE}) {
-            SCOPED_TRACE(before + " -> " + newLine);
+            SCOPED_TRACE(std::string(title) + (newLine == REMOVE ? ": remove Key" : ": replace Key"));
             const std::string after = replaceOrAppendLine(before, "Key", newLine);
             EXPECT_EQ(findValue(after, "Key"), newLine == REMOVE ? std::nullopt : std::optional("new"));
             EXPECT_EQ(findValue(after, "A"), "1");

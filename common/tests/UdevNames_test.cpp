@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <functional>
 
 #include "common/Files.h"
 #include "common/Settings.h"
@@ -52,6 +53,18 @@ protected:
         while (wait(&status) > 0)
             succeeded += status == 0;
         return succeeded;
+    }
+    // Runs the checks in a forked child. The test fails if one of them fails. This process can have other threads.
+    static void runChecksInChild(const std::function<void()>& checks)
+    {
+        const auto countFailures = [] {
+            return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+        };
+        EXPECT_TRUE(runInChild([&] {
+            const int failuresBeforeFork = countFailures();
+            checks();
+            return countFailures() == failuresBeforeFork;
+        })) << "the child has reported the reason above, or was killed because it waited too long";
     }
 };
 
@@ -148,17 +161,25 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 
     // Meanwhile, a child finds the old name. It can also read the new one: for its own run of the script, mkdir fails,
     // and so the script does not wait.
-    EXPECT_TRUE(runInChild([] {
-        return find("sdw") == "sdw=w" && establish_udev_hash_table() == RM_STATUS_OK && find("sdw") == "sdw=x";
-    }));
+    runChecksInChild([] {
+        EXPECT_EQ(find("sdw"), "sdw=w");
+        EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
+        EXPECT_EQ(find("sdw"), "sdw=x");
+    });
     // A child of another user, who may be unable to run the script, finds the old name too.
-    EXPECT_TRUE(runInChild([] { return setuid(1234) == 0 && find("sdw") == "sdw=w"; }));
+    runChecksInChild([] {
+        ASSERT_EQ(setuid(1234), 0);
+        EXPECT_EQ(find("sdw"), "sdw=w");
+    });
     rmdir("/tmp/held");
     EXPECT_EQ(statusOfParent.get(), RM_STATUS_OK);
 
     // A child that reads invalid output keeps the names of its parent.
     installScript(ALL_NAMES, "echo not allowed\n");
-    EXPECT_TRUE(runInChild([] { return establish_udev_hash_table() == RM_STATUS_ERROR && find("sdw") == "sdw=w"; }));
+    runChecksInChild([] {
+        EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR);
+        EXPECT_EQ(find("sdw"), "sdw=w");
+    });
 }
 
 TEST_F(UdevNames, ReadsTheNameOfOneDevice)

@@ -52,9 +52,13 @@ inline void testWriteFailures(const WritePlan& plan)
                              .operation = [&] { return uint32_t(plan.write().number()); },
                              .check =
                                  [&](const Outcome& outcome) {
-                                     if (outcome.status != RM_STATUS_OK)
+                                     const bool hasFailed = outcome.status != RM_STATUS_OK;
+                                     if (hasFailed)
                                          plan.write();
-                                     EXPECT_TRUE(plan.isDone()) << "after " << outcome.status;
+                                     EXPECT_TRUE(plan.isDone())
+                                         << "the native has returned " << outcome.status
+                                         << (hasFailed ? ", so the next call must make the change"
+                                                       : ", so it must have made the change");
                                  },
                              .sampleAbove = MAX_SIMILAR_CALLS});
 }
