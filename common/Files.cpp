@@ -31,18 +31,24 @@ static bool readUntilEnd(int fd, std::string& content, size_t limit)
     constexpr size_t MIN_EXPECTED_SIZE = 4095;
     content.resize(std::min(limit, std::max<size_t>(status.st_size, MIN_EXPECTED_SIZE)) + 1);
     size_t filled = 0;
-    ssize_t got;
-    do {
+    bool isAtEnd = false;
+    while (!isAtEnd && filled <= limit) {
         if (filled == content.size())
             content.resize(std::min(limit, filled * 2) + 1);
-        got = read(fd, content.data() + filled, content.size() - filled);
-        filled += got > 0 ? got : 0;
-    } while ((got > 0 && filled <= limit) || (got < 0 && errno == EINTR));
-
+        const ssize_t got = read(fd, content.data() + filled, content.size() - filled);
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got < 0) {
+            content.resize(filled);
+            return false;
+        }
+        isAtEnd = got == 0;
+        filled += got;
+    }
     content.resize(filled);
-    if (filled > limit)
+    if (!isAtEnd)
         errno = EFBIG;
-    return got == 0;
+    return isAtEnd;
 }
 
 bool readWholeFile(const char* path, std::string& content, size_t limit)

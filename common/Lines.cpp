@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include <algorithm>
 #include <numeric>
 
 #include "common/FilesLinks.h"
@@ -16,9 +15,12 @@ bool readLines(const char* path, Lines& lines)
     if (!file || !readWholeFile(file.get(), text))
         return false;
     lines.clear();
-    for (size_t start = 0, end; start < text.size(); start = end) {
-        end = std::min(text.find('\n', start), text.size() - 1) + 1;
-        lines.push_back(text.substr(start, end - start));
+    size_t start = 0;
+    while (start < text.size()) {
+        const size_t lineEnd = text.find('\n', start);
+        const size_t nextStart = lineEnd == std::string::npos ? text.size() : lineEnd + 1;
+        lines.push_back(text.substr(start, nextStart - start));
+        start = nextStart;
     }
     return true;
 }

@@ -143,5 +143,9 @@ bool createFileIfMissing(const char* path, std::string_view content)
     if (isComplete())
         return true;
     const FileChangeLock lock(path);
-    return isComplete() || (lock && replaceFile(path, content, SETTINGS_FILE_MODE)) || exists();
+    if (isComplete())  // another process has just written the file
+        return true;
+    if (lock && replaceFile(path, content, SETTINGS_FILE_MODE))
+        return true;
+    return exists();
 }

@@ -46,10 +46,13 @@ bool writeSettingsNote()
     std::string note;
     for (const auto& [file, key] : NOTED_SETTINGS) {
         char value[256];
-        // A file that does not exist has no values. If a file exists but cannot be read, the note would be incomplete.
-        if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE &&
-            (access(file, F_OK) == 0 || errno != ENOENT))
-            return false;
+        if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE) {
+            // If the file does not exist, the setting has no value. But if the file exists and cannot be read, the note
+            // would be incomplete.
+            const bool isMissing = access(file, F_OK) != 0 && errno == ENOENT;
+            if (!isMissing)
+                return false;
+        }
         note += formatSettingsLine({key, value});
     }
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);

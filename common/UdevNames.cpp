@@ -48,8 +48,11 @@ static Descriptor createNewFile(const std::string& path)
         const int directory = place.directory.get();
         const char* name = place.name.c_str();
         Descriptor file(openat(directory, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-        if (file || errno != EEXIST || (unlinkat(directory, name, 0) != 0 && errno != ENOENT))
+        if (file || errno != EEXIST)
             return file;
+        const bool isOldFileRemoved = unlinkat(directory, name, 0) == 0 || errno == ENOENT;
+        if (!isOldFileRemoved)
+            return Descriptor();
     }
     return Descriptor();
 }

@@ -4,8 +4,8 @@
 
 bool CycleControl::IsDue() const
 {
-    return !m_finished &&
-           (m_isCycleRequested || (m_onSchedule && m_interval.count() && Clock::now() >= m_nextCycleTime));
+    const bool isScheduledNow = m_onSchedule && m_interval.count() != 0 && Clock::now() >= m_nextCycleTime;
+    return !m_finished && (m_isCycleRequested || isScheduledNow);
 }
 
 bool CycleControl::WaitForCycle()
@@ -31,7 +31,9 @@ bool CycleControl::EndCycle()
 {
     std::lock_guard lock(m_lock);
     const bool mustReport = !m_isStopRequested && !m_finished && m_onSchedule;
-    m_running = m_isCycleRequested = m_isStopRequested = false;
+    m_running = false;
+    m_isCycleRequested = false;
+    m_isStopRequested = false;
     m_nextCycleTime = Clock::now() + m_interval;
     ++m_cyclesDone;
     m_change.notify_all();
@@ -61,7 +63,8 @@ bool CycleControl::IsInRequestedCycle() const
 void CycleControl::RequestCycle()
 {
     std::lock_guard lock(m_lock);
-    m_onSchedule = m_isCycleRequested = true;
+    m_onSchedule = true;
+    m_isCycleRequested = true;
     m_change.notify_all();
 }
 

@@ -17,7 +17,9 @@ enum DiscLogBit : uint32_t {
     DISC_LOG_OOB_HOSTS = 0x80,
     DISC_LOG_PORT_DETAILS = 0x100,
     DISC_LOG_CYCLES = 0x200,  // start, end and requests of cycles; combined with DISC_LOG_IN_BAND or DISC_LOG_OOB
-    DISC_LOG_ALWAYS = 0xF7,   // start and end of discovery; nearly every value of DISCO_LOG_MODE includes these lines
+    // The start and the end of discovery. These lines are written if DISCO_LOG_MODE contains any of the bits above,
+    // except for DISC_LOG_PORT_DETAILS and DISC_LOG_CYCLES.
+    DISC_LOG_ALWAYS = 0xF7,
 };
 
 // Reads the settings and opens the log file. The file stays open until the process ends. If a log is already open, the

@@ -70,11 +70,14 @@ DiscoveryRun::~DiscoveryRun()
 
 void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
 {
-    const DiscoveryNotification& notification = intermediate ? INTERMEDIATE_NOTIFICATION
-                                                : forced     ? REQUESTED_CYCLE_NOTIFICATION
-                                                : changed    ? CHANGE_NOTIFICATION
-                                                             : CYCLE_NOTIFICATION;
-    m_sharedState->listener.Notify(notification, changed, m_cycles.GetFinishedFlag());
+    const DiscoveryNotification* notification = &CYCLE_NOTIFICATION;
+    if (intermediate)
+        notification = &INTERMEDIATE_NOTIFICATION;
+    else if (forced)
+        notification = &REQUESTED_CYCLE_NOTIFICATION;
+    else if (changed)
+        notification = &CHANGE_NOTIFICATION;
+    m_sharedState->listener.Notify(*notification, changed, m_cycles.GetFinishedFlag());
 }
 
 void DiscoveryRun::PauseDiscovery()
@@ -119,7 +122,8 @@ bool DiscoveryRun::DetectRequestedCycle() const
 // list of slow discovery, because the requested cycle reads all ports again.
 void DiscoveryRun::StopCyclesForRequest()
 {
-    if (!m_cycles.IsInCycle() && !(m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE))
+    const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;
+    if (!m_cycles.IsInCycle() && !isOutOfBandCycleRunning)
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Killing current in-band cycle");
     if (m_oobDiscover)

@@ -25,6 +25,16 @@ static uint16_t parseAgentPort(std::string_view text, uint16_t defaultPort)
     return isValidAgentPort(port) ? uint16_t(port) : defaultPort;
 }
 
+// Parses an address or a name in brackets, which a TCP port can follow: "[fe80::2]:23334".
+static std::optional<HostEntry> parseHostInBrackets(std::string_view text, uint16_t defaultPort)
+{
+    const size_t end = text.find(']');
+    const bool isEmpty = end == 1;
+    if (end == std::string_view::npos || isEmpty)
+        return std::nullopt;
+    return HostEntry{std::string(text.substr(1, end - 1)), parseAgentPort(text.substr(end + 1), defaultPort)};
+}
+
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
 {
     constexpr size_t MIN_LENGTH = 6;  // a shorter line cannot contain an IPv4 address
@@ -32,17 +42,14 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     text = text.substr(0, text.find('#'));
-    if (text.starts_with('[')) {  // an address or a name in brackets, perhaps with a TCP port
-        const size_t end = text.find(']');
-        if (end == std::string_view::npos || end == 1)
-            return std::nullopt;
-        return HostEntry{std::string(text.substr(1, end - 1)), parseAgentPort(text.substr(end + 1), defaultPort)};
-    }
+    if (text.starts_with('['))
+        return parseHostInBrackets(text, defaultPort);
     const size_t colon = std::min(text.find(':'), text.size());
     const size_t secondColon = text.find(':', colon + 1);
     const bool isIpv6 = secondColon != std::string_view::npos;  // without brackets, so it has no TCP port
     if (isIpv6)
         return HostEntry{std::string(text.substr(0, text.find_first_of(BLANKS, secondColon))), defaultPort};
+    // The remaining hosts are IPv4 addresses, and names that begin with a digit. All other names need brackets.
     if (text.empty() || !isdigit(uint8_t(text[0])))
         return std::nullopt;
     return HostEntry{std::string(text.substr(0, text.find_first_of(": \t"))),
@@ -56,8 +63,9 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
     constexpr size_t MIN_LENGTH = sizeof "1.1.1.1" - 1;  // the shortest IPv4 address
     const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     const size_t end = std::min(text.find_first_of(" \t#"), text.size());
-    if (withoutLineEnd(line).size() < MIN_LENGTH || end == 0 ||
-        text.find_first_not_of("0123456789.:[]abcdefABCDEF") < end)
+    const bool isLongEnough = withoutLineEnd(line).size() >= MIN_LENGTH;
+    const bool isAddress = end > 0 && text.find_first_not_of("0123456789.:[]abcdefABCDEF") >= end;
+    if (!isLongEnough || !isAddress)
         return std::nullopt;
     ListedHost host{std::string(text.substr(0, end)), "*UNKNOWN HOST NAME*"};
     const size_t comment = text.find('#', end + 1);

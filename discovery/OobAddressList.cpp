@@ -48,5 +48,6 @@ std::optional<RM_IP_INFO> COobIpAddressList::InterlockedGetNextEntry()
     const auto next = m_lastAddress ? m_entries.upper_bound(*m_lastAddress) : m_entries.begin();
     if (next == m_entries.end())
         return std::nullopt;
-    return m_lastAddress = *next;
+    m_lastAddress = *next;
+    return m_lastAddress;
 }

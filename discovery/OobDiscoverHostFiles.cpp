@@ -34,7 +34,11 @@ static std::string_view extractAddress(std::string_view& text)
 {
     const bool inBrackets = text.starts_with('['), isV6 = std::ranges::count(text, ':') > 1;
     const size_t bracketLength = inBrackets ? 1 : 0;
-    const char* const endCharacters = inBrackets ? "]" : isV6 ? BLANKS : ": \t";
+    const char* endCharacters = ": \t";
+    if (isV6)
+        endCharacters = BLANKS;  // colons belong to the address
+    if (inBrackets)
+        endCharacters = "]";
     const size_t end = std::min(text.find_first_of(endCharacters), text.size());
     if (inBrackets && end == text.size())
         return "";
@@ -150,6 +154,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 {
     if (!host || !GetDiscoveryState())
         return OOB_HOST_INVALID;
+    // With this text, a program announces that it will add many hosts.
     if (strcmp(host, OOB_HOST_BATCH) == 0) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost - turning off cache");
         int32_t closeConnections = 0;

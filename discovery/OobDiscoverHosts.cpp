@@ -90,8 +90,9 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 
 static bool canRetry(RM_STATUS status)
 {
+    const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_OOB_TIMEOUT ||
-           status == RM_STATUS_ERROR || int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
+           status == RM_STATUS_ERROR || isAttributeMissing;
 }
 
 // Reads the attributes of a port, and tries again after some failures. `timeouts` counts the time-outs of the host in

@@ -10,8 +10,8 @@
 
 static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
-    return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
-           int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
+    const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
+    return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE || isAttributeMissing;
 }
 
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)

@@ -53,6 +53,7 @@ bool CSlowHbaDiscover::Terminate()
     }
     disco_printf(DISC_LOG_SLOW, nullptr,
                  inCycle ? "Termination slow discovery while in cycle!" : "Terminating slow discovery");
+    // Do not wait for the end of a running cycle. The caller can do this later, with TerminateAndWait().
     if (!inCycle)
         m_thread.Terminate();
     return !inCycle;
@@ -60,9 +61,9 @@ bool CSlowHbaDiscover::Terminate()
 
 void CSlowHbaDiscover::TerminateAndWait()
 {
-    Terminate();
-    m_thread.Terminate();
-    m_readers.StopAndWait();
+    Terminate();              // stops a running cycle, but does not wait for its end
+    m_thread.Terminate();     // waits for the thread that runs the cycles
+    m_readers.StopAndWait();  // waits for the workers
 }
 
 CSlowHbaDiscover::~CSlowHbaDiscover()

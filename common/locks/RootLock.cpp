@@ -78,9 +78,10 @@ FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WA
     m_isHeld = lock(path, m_rootLock ? MAX_WAIT_OF_ROOT : MAX_WAIT) || m_rootLock;
 }
 
-// Locks the file itself. Another process may have replaced the file before the function got the lock. So the function
-// then checks that the path still leads to the locked file, and otherwise tries again. If the file does not exist yet,
-// the function locks its directory instead. Root does not lock the directory, because every user could block him there.
+// Locks the file itself. While the function waits for the lock, another process may replace the file. So the function
+// then checks whether the path still leads to the locked file. If not, the function tries again. If the file does not
+// exist yet, the function locks its directory instead. Root does not lock the directory, because every user could block
+// him there.
 bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 {
     const auto end = Clock::now() + limit;

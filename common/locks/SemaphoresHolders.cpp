@@ -242,7 +242,8 @@ HolderLock::~HolderLock()
         return;
     constexpr off_t WHOLE_FILE = 0;
     setLock(m_file, F_UNLCK, 0, WHOLE_FILE);
-    m_slot->waiters -= m_hasWaited ? 1 : 0;
+    if (m_hasWaited)
+        --m_slot->waiters;
     ++m_slot->releases;
     if (m_slot->waiters)
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAKE, INT_MAX);

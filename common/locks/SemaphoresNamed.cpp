@@ -36,7 +36,7 @@ static int closeSemaphore(sem_t* semaphore)
     return sem_close(semaphore);
 }
 
-static sem_t* openOrCreate(const char* name, unsigned slot)
+static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 {
     constexpr int EXISTING_ONLY = 0;
     constexpr size_t SLASH_LENGTH = 1;
@@ -63,7 +63,7 @@ static sem_t* openOrCreate(const char* name, unsigned slot)
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned, uintptr_t))
     : m_slot(slot), m_isLockOnly(sizeof(void*) < sizeof(uint64_t)), m_isOwnedByRoot(geteuid() == 0)
 {
-    sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreate(name, slot);
+    sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreateSemaphore(name, slot);
     if (semaphore == SEM_FAILED)
         return;
     m_semaphore.reset(semaphore, [=](sem_t* opened) {

@@ -36,7 +36,8 @@ constexpr uint8_t KEY_SHIFTS[ROUNDS] = {1, 1, 2, 2, 2, 2, 2, 2, 1, 2, 2, 2, 2, 2
 constexpr uint8_t PERMUTATION[] = {16, 7, 20, 21, 29, 12, 28, 17, 1,  15, 23, 26, 5,  18, 31, 10,
                                    2,  8, 24, 14, 32, 27, 3,  9,  19, 13, 30, 6,  22, 11, 4,  25};
 
-// Each row consists of 16 values with 4 bits.
+// Each line contains one substitution box. A box has four rows, and each row is one number here: it consists of 16
+// values with 4 bits each.
 constexpr uint64_t SUBSTITUTION[BOXES][4] = {
     {0xE4D12FB83A6C5907, 0x0F74E2D1A6CB9538, 0x41E8D62BFC973A50, 0xFC8249175B3EA06D},
     {0xF18E6B34972DC05A, 0x3D47F28EC01A69B5, 0x0E7BA4D158C6932F, 0xD8A13F42B67C05E9},

@@ -331,10 +331,11 @@ static bool updateNotedGroups(const Installation& installation)
     Removal former;
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
-        const std::string notedId(findValue(note, group).value_or("")), id = findGroupId(group);
-        const auto& [name, newId] = *ids.emplace(group, id.empty() ? notedId : id).first;
+        const std::string notedId(findValue(note, group).value_or("")), currentId = findGroupId(group);
+        const std::string newId = currentId.empty() ? notedId : currentId;
+        const auto entry = ids.emplace(group, newId).first;
         if (newId != notedId)
-            changes.push_back({name, newId});
+            changes.push_back({entry->first, entry->second});
         if (!notedId.empty())
             former.groups.push_back(notedId);
     }
@@ -359,8 +360,11 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     if (geteuid() != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
     const RootLock lock("groups", MAX_WAIT);
-    const bool isNoted = canReadNote();
-    if (lock.isBusy() || (!isNoted && (errno != ENOENT || !writeSettingsNote())))
+    if (lock.isBusy())
+        return RM_STATUS_ERROR_WRITING_FILE;
+    // Write the note if it is missing. Without a readable note, no group may get access.
+    const bool isNoted = canReadNote() || (errno == ENOENT && writeSettingsNote());
+    if (!isNoted)
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation installation(/* isNoted */ true);
     return updateNotedGroups(installation) && grantAccessToInstalledFiles(installation) ? RM_STATUS_OK
@@ -372,8 +376,11 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     if (geteuid() != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
     const RootLock lock("groups", MAX_WAIT);
+    if (lock.isBusy())
+        return RM_STATUS_ERROR_WRITING_FILE;
     const bool isNoted = canReadNote();
-    if (lock.isBusy() || (!isNoted && errno != ENOENT))
+    const bool isUnreadable = !isNoted && errno != ENOENT;  // the note exists, but cannot be read
+    if (isUnreadable)
         return RM_STATUS_ERROR_WRITING_FILE;
     Removal all{{{"-b"}}, listManagementGroupIds(findGroupId)};  // the option -b removes all entries of an access list
     std::ranges::copy(listManagementGroupIds(readNotedGroupId), std::back_inserter(all.groups));

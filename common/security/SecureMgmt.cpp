@@ -185,8 +185,8 @@ static uint32_t findManagementGroup(const char* groupName)
     return 0;
 }
 
-// Reads the groups of the user, and returns the first management group among them, or 0. If the user has more than
-// `count` groups, the function returns 0, and sets `count` to their number. The caller can then try again.
+// Reads the list of the user's groups, and returns the first management group in this list, or 0. If the user has more
+// than `count` groups, the function returns 0, and sets `count` to their number. The caller can then try again.
 static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
@@ -231,6 +231,7 @@ static uint32_t getGroupsUsers(const char* user)
         }
         if (!hasMember(entry, account ? account->pw_name : user))
             continue;
+        // A local group is only logged. The user gets its rights nevertheless.
         if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
             trace(TRACE_SECURITY,
                   "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);

@@ -71,7 +71,7 @@ TEST(AttributeList, ReadsBackAppendedEntries)
 
 TEST(AttributeList, DoesNotChangeIfAnEntryDoesNotFit)
 {
-    // The buffer has the size of a list with one number.
+    // The buffer has exactly the size that a list with one number needs.
     constexpr uint16_t SIZE = LIST_HEADER_SIZE + ENTRY_HEADER_SIZE + sizeof(uint32_t);
     alignas(4) char buffer[SIZE];
     uint32_t count = 0;
@@ -100,15 +100,19 @@ TEST(AttributeList, ReturnsOnlyCompleteEntries)
     ASSERT_EQ(endOfSecond, endOfFirst + ENTRY_HEADER_SIZE + TEXT_LENGTH);
     storeLe<uint32_t>(buffer, 1000);
 
-    // Read the list after it has been cut at each position. Each copy has exactly the size of the list, so that the
-    // address sanitizer finds reads beyond its end.
+    // Cut the list after each number of bytes. Only the entries that are still complete may be counted. Each shorter
+    // list has its own buffer of exactly this size, so that the address sanitizer finds reads beyond its end.
     for (uint32_t size = 0; size <= endOfSecond; ++size) {
-        const std::vector<uint8_t> cut(buffer, buffer + size);
-        const uint32_t completeEntries = size >= endOfSecond ? 2 : size >= endOfFirst ? 1 : 0;
-        EXPECT_EQ(countCompleteAttributes(cut.data(), cut.size()), completeEntries) << size;
+        const std::vector<uint8_t> shorterList(buffer, buffer + size);
+        uint32_t expectedCount = 0;
+        if (size >= endOfFirst)
+            expectedCount = 1;
+        if (size >= endOfSecond)
+            expectedCount = 2;
+        EXPECT_EQ(countCompleteAttributes(shorterList.data(), shorterList.size()), expectedCount) << size << " bytes";
     }
 
-    // Find an entry by its tag.
+    // Find the text by its tag. A third tag is not in the list.
     Attribute entry;
     ASSERT_TRUE(AttributeReader(buffer, endOfSecond).find(TEXT, entry));
     EXPECT_EQ(entry.length, TEXT_LENGTH);

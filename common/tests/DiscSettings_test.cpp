@@ -49,7 +49,7 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
     write("DISCO_LOG_MODE:0x10\nOOB_DISC_INTERVAL:0xFFFFFFFF\nEXP_TIME:\nAUTOSTART:not quite true\n");
     testing::internal::CaptureStdout();
 
-    // Read numbers. The variable keeps its value if the setting is empty or missing.
+    // Read numbers. EXP_TIME is empty and DISCO_MAX_THREADS is missing, so the variable keeps its value.
     constexpr int32_t UNCHANGED = 15;
     EXPECT_EQ(readNumber("DISCO_LOG_MODE", UNCHANGED), 0x10);
     EXPECT_EQ(readNumber("OOB_DISC_INTERVAL", UNCHANGED), -1);
@@ -60,7 +60,7 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
     EXPECT_EQ(readText("AUTOSTART"), "not quite");
     EXPECT_EQ(readText("LOG_PATH"), "");
 
-    // Change two settings. No error is printed, although there is no lock.
+    // Change two settings. No error is printed, although the settings cannot be locked yet.
     EXPECT_EQ(setDiscConfigIntValue(-1, "EXP_TIME"), 0);
     EXPECT_EQ(setDiscConfigStrValue("/tmp/log", "LOG_PATH"), 0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
@@ -75,7 +75,7 @@ TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
     startLibrary();
     write("EXP_TIME:1\n");
 
-    // Another object holds the lock.
+    // Another object holds the lock. So the setting can be read, but not changed.
     {
         const FileLock other(DISC_SETTINGS_LOCK);
         ASSERT_TRUE(other);
@@ -88,7 +88,7 @@ TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
         EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     }
 
-    // The lock file cannot be opened, because it is a directory.
+    // The lock file cannot be opened, because it is a directory. The result is the same.
     const std::string lock = std::string(FLOCK_SEMAPHORE_DIRECTORY) + DISC_SETTINGS_LOCK ".sem";
     std::filesystem::remove(lock);
     std::filesystem::create_directories(lock);
@@ -105,7 +105,7 @@ TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
 TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
 {
     constexpr int THREADS = 4, KEYS = 10, WRITES = 500;  // keys and writes of each thread
-    // All keys have the same length, so that no key is the beginning of another one.
+    // All keys have the same length. If one key were the beginning of another key, its line would be used for both.
     const auto formatKey = [](bool isParent, int thread, int key) {
         return (isParent ? "PARENT_" : "CHILD_") + std::to_string(100 + thread * KEYS + key);
     };
@@ -133,13 +133,15 @@ TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
 
-    // Each key has the last number that was written to it.
+    // The file has a line for each key of both processes. The last numbers of a thread are 490 to 499. So its first key
+    // has the value 490, and its last key has the value 499.
+    constexpr int LAST_NUMBER_OF_FIRST_KEY = WRITES - KEYS;
     const std::string content = contentOf(DISC_SETTINGS_FILE);
     EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * THREADS * KEYS);
     for (const bool isKeyOfParent : {true, false})
         for (int thread = 0; thread < THREADS; ++thread)
             for (int key = 0; key < KEYS; ++key) {
                 const std::string name = formatKey(isKeyOfParent, thread, key);
-                EXPECT_EQ(readNumber(name.c_str(), -1), WRITES - KEYS + key) << name;
+                EXPECT_EQ(readNumber(name.c_str(), -1), LAST_NUMBER_OF_FIRST_KEY + key) << name;
             }
 }

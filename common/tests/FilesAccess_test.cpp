@@ -27,9 +27,13 @@ protected:
 // Runs the action in a child process of this user, and returns its result.
 static int runAsUser(uid_t user, const std::function<int()>& action)
 {
+    constexpr int SETUP_FAILED = 99;  // no action returns this number
     const pid_t child = fork();
-    if (child == 0)
-        _exit(setgid(user) || setuid(user) ? 99 : action());  // no action returns 99
+    if (child == 0) {
+        if (setgid(user) != 0 || setuid(user) != 0)
+            _exit(SETUP_FAILED);
+        _exit(action());
+    }
     int status = 0;
     waitpid(child, &status, 0);
     return WEXITSTATUS(status);
@@ -43,8 +47,8 @@ static std::string readAccess(const std::string& path)
     return contentOf("/tmp/access");
 }
 
-// Writes the numbers from 1 to 200 to a key, one after the other. Returns the number that could not be written, or 0.
-static int countTo200(const std::string& file, const char* key)
+// Sets a key to each number from 1 to 200, one after the other. Returns 0, or the number that could not be written.
+static int writeNumbersUpTo200(const std::string& file, const char* key)
 {
     for (int i = 1; i <= 200; ++i)
         if (replaceKeyValue(file.c_str(), key, std::to_string(i).c_str()) != RM_STATUS_OK)
@@ -69,8 +73,8 @@ TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
     // may be lost.
     const pid_t root = fork();
     if (root == 0)
-        _exit(countTo200(file, "Root"));
-    EXPECT_EQ(runAsUser(MEMBER, [&] { return countTo200(file, "Member"); }), 0);
+        _exit(writeNumbersUpTo200(file, "Root"));
+    EXPECT_EQ(runAsUser(MEMBER, [&] { return writeNumbersUpTo200(file, "Member"); }), 0);
     int status = 0;
     waitpid(root, &status, 0);
     EXPECT_EQ(status, 0) << "root must be able to write all numbers";
@@ -110,6 +114,8 @@ TEST_F(FilesAccess, RootDoesNotFollowForeignLinks)
 {
     const std::string linkToFile = FOLDER + "link", linkToFolder = FOLDER + "folder";
     const std::string fileBehindFolder = linkToFolder + "/target";
+
+    // There are two ways to the file /tmp/target: a link to the file itself, and a link to its directory.
     ASSERT_TRUE(replaceFile("/tmp/target", "old"));
     ASSERT_EQ(symlink("/tmp/target", linkToFile.c_str()), 0);
     ASSERT_EQ(symlink("/tmp", linkToFolder.c_str()), 0);
@@ -240,7 +246,8 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
     constexpr int OPENED = 0;
     const struct {
         std::string path;
-        int errorWithForeignLinks, errorWithoutForeignLinks;  // errno codes, or OPENED
+        // The errno code if links of other users are followed, and if they are refused. OPENED means success.
+        int errorWithForeignLinks, errorWithoutForeignLinks;
     } rows[] = {
         {file, OPENED, OPENED},
         {ownLink, OPENED, OPENED},
@@ -253,11 +260,12 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
     };
     for (const auto& row : rows) {
         for (const bool followsForeignLinks : {true, false}) {
-            SCOPED_TRACE(row.path + (followsForeignLinks ? " with" : " without") + " foreign links");
+            SCOPED_TRACE(row.path + (followsForeignLinks ? ", follows" : ", refuses") + " foreign links");
+            const int expectedError = followsForeignLinks ? row.errorWithForeignLinks : row.errorWithoutForeignLinks;
             errno = 0;
             const Descriptor opened = openRegularFile(row.path, followsForeignLinks);
-            EXPECT_EQ(opened ? OPENED : errno,
-                      followsForeignLinks ? row.errorWithForeignLinks : row.errorWithoutForeignLinks);
+            const int error = opened ? OPENED : errno;
+            EXPECT_EQ(error, expectedError);
             if (opened) {
                 std::string content;
                 EXPECT_TRUE(readWholeFile(opened.get(), content));

@@ -130,6 +130,7 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
 
 TEST(Files, ReadsFilesUpToTheSizeLimit)
 {
+    // Each file has exactly the size of the limit.
     const TestFolder folder;
     std::string content;
     for (const size_t size : {0, 1, 4095, 4096, 10000}) {
@@ -143,7 +144,7 @@ TEST(Files, ReadsFilesUpToTheSizeLimit)
     EXPECT_FALSE(readWholeFile(folder.path("file").c_str(), content, 9999));
     EXPECT_EQ(errno, EFBIG);
 
-    // A missing file
+    // The file is missing.
     EXPECT_FALSE(readWholeFile(folder.path("none").c_str(), content));
 
     // The kernel reports the size 0 for this file, although it has content.

@@ -19,7 +19,10 @@ static std::string captureStream(Write write)
     size_t size = 0;
     FILE* stream = open_memstream(&text, &size);
     write(stream);
-    const std::string result(text, size);  // before fclose(), because each function must flush the stream
+
+    // Copy the text before fclose(), because fclose() flushes the stream. So the test notices if the function has not
+    // flushed the stream itself.
+    const std::string result(text, size);
     fclose(stream);
     free(text);
     return result;
@@ -82,7 +85,7 @@ TEST(Log, PrintsBytesToStandardOutput)
 TEST(Log, MeasuresTimeIfTheSecondChanges)
 {
     using namespace std::chrono;
-    // Wait until 100 milliseconds before a new second begins.
+    // Wait until 100 milliseconds before a new second begins. So the second changes during the measurement.
     const auto sinceSecondBegan = system_clock::now().time_since_epoch() % 1s;
     const auto waitingTime = (1s + 900ms - sinceSecondBegan) % 1s;  // the first 1s prevents a negative time
     riz_usleep(uint32_t(duration_cast<microseconds>(waitingTime).count()));

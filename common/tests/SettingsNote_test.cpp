@@ -1,6 +1,7 @@
 // CTest runs this file with: simhost
-// In these tests, a member of the lowest management group tries to make root write to other places. The note (see
-// SettingsNote.h) prevents this.
+// Members of the management groups can write the settings files and the install directory. In these tests, a member
+// changes paths and creates links there, so that root would write to files that only root may change. Root must not do
+// this. It reads the paths from the note, which is a copy that members cannot write (see SettingsNote.h).
 #include "common/SettingsNote.h"
 
 #include <acl/libacl.h>
@@ -34,16 +35,19 @@ const std::string INSTALL = "/opt/dovove/vorevuzad/";
 // Only root may change this directory and its only file. The member tries to make root change them.
 const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";
 
+// Runs the action in a new process of the member. The exit status of the process is 0 if the action returned true.
 pid_t startAsMember(const std::function<bool()>& action)
 {
     const passwd* member = getpwnam("member");
     const pid_t child = fork();
-    if (child == 0)
-        _exit(initgroups("member", member->pw_gid) || setgid(member->pw_gid) || setuid(member->pw_uid) || !action());
-    return child;
+    if (child != 0)
+        return child;
+    const bool isMember =
+        initgroups("member", member->pw_gid) == 0 && setgid(member->pw_gid) == 0 && setuid(member->pw_uid) == 0;
+    _exit(isMember && action() ? 0 : 1);
 }
 
-// Runs the action in a process of the member. Returns true if the action returned true.
+// Runs the action in a process of the member, and returns its result.
 bool runAsMember(const std::function<bool()>& action)
 {
     int status = -1;
@@ -427,15 +431,17 @@ TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
     fs::rename(repository + ".old", repository);
 }
 
-// Exchanges a directory and the link "DIRECTORY.other", so that each one gets the name of the other.
+// Each directory of the next test has a link beside it, whose name ends with ".other". This function exchanges the
+// names of the directory and the link.
 void exchangeWithLink(const std::string& directory)
 {
     renameat2(AT_FDCWD, directory.c_str(), AT_FDCWD, (directory + ".other").c_str(), RENAME_EXCHANGE);
 }
 
-// A member exchanges directories and links all the time. So a directory can become a link after root has checked it.
 TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
 {
+    // A member replaces three directories by links to the private directory, then by the real directories, and so on.
+    // So a call of root can find a directory when it checks the path, and a link when it then uses the path.
     const std::string directories[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const pid_t member = startAsMember([&] {
@@ -446,14 +452,20 @@ TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
         return true;
     });
 
-    // Meanwhile, root uses these directories. A lock cannot be acquired while "misc" is a link. So the number of
-    // refused locks shows how often a call of root has met a link. The other two calls are slower, so they are made
-    // only in the first rounds.
-    constexpr int MIN_ROUNDS = 2000, MAX_ROUNDS = 1'000'000, SUFFICIENT_REFUSALS = 200;
+    // At the same time, root uses each of the three directories. Writing a file and changing the access of the groups
+    // are slow, so root does this only in the first rounds.
     constexpr int ROUNDS_WITH_NEW_FILE = 300, ROUNDS_WITH_ACCESS_CHANGE = 5;
+
+    // Locks are files in the directory "misc", and are refused while this directory is a link. So the number of refused
+    // locks shows how often root has found a link. The rounds continue until this has happened often enough.
+    constexpr int MIN_ROUNDS = 2000, MAX_ROUNDS = 1'000'000, SUFFICIENT_REFUSALS = 200;
     int refusedLocks = 0;
-    for (int round = 0; round < MIN_ROUNDS || (refusedLocks < SUFFICIENT_REFUSALS && round < MAX_ROUNDS); ++round) {
-        refusedLocks += !FileLock(CIM_HOSTS_LOCK);
+    const auto isRoundNeeded = [&](int round) {
+        return round < MIN_ROUNDS || (refusedLocks < SUFFICIENT_REFUSALS && round < MAX_ROUNDS);
+    };
+    for (int round = 0; isRoundNeeded(round); ++round) {
+        if (!FileLock(CIM_HOSTS_LOCK))
+            ++refusedLocks;
         if (round < ROUNDS_WITH_NEW_FILE)
             replaceFile((INSTALL + "repository/victim").c_str(), "firmware");
         if (round < ROUNDS_WITH_ACCESS_CHANGE) {
@@ -462,7 +474,7 @@ TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
     }
     kill(member, SIGKILL);
     waitpid(member, nullptr, 0);
-    EXPECT_GT(refusedLocks, 0) << "no call has met a link, so this test has checked nothing";
+    EXPECT_GT(refusedLocks, 0) << "root has never found a link, so this test has checked nothing";
     EXPECT_FALSE(hasAccessList(PRIVATE));
     EXPECT_FALSE(hasAccessList(VICTIM));
 

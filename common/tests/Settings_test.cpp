@@ -115,7 +115,8 @@ TEST(Settings, ChangingATooLongLineKeepsTheOtherKeysInIt)
         }
 }
 
-// Members of the management groups can write such a file. While root changes a file, all other writers have to wait.
+// Members of the management groups can write a settings file with very many lines. While root changes such a file, all
+// other writers have to wait. So this must not take long.
 TEST(Settings, AreChangedQuicklyEvenWithManyLines)
 {
     constexpr int LINES = 1 << 18;
@@ -152,10 +153,15 @@ TEST(Settings, RefusesAPipeWithoutWaiting)
     const TestFolder folder;
     const std::string pipe = folder.path("settings");
     ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
+
+    // Opening a pipe normally waits until another process opens it too. If one of these calls waited, the alarm would
+    // end the test after a minute.
+    alarm(60);
     char value[8];
     EXPECT_EQ(getKeyValue(pipe.c_str(), "Key", value, sizeof value), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(setKeyValue(pipe.c_str(), "Key", "1"), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(replaceKeyValue(pipe.c_str(), "Key", "1"), RM_STATUS_ERROR_OPENING_RESOURCE);
+    alarm(0);
 }
 
 TEST(Settings, SplitsPaths)

@@ -29,7 +29,8 @@ TEST(Threads, CreateStartsOnlyOneThreadAtATime)
     std::atomic<int> runs{0};
     CRizThread thread;
     int expectedRuns = 0;
-    for (const int isDirect : {false, true}) {  // whether the thread calls the function without RunThread()
+    // The parameter `direct` of Create() selects one of two ways to start the function. Both must work in the same way.
+    for (const int isDirect : {false, true}) {
         SCOPED_TRACE(isDirect ? "direct" : "not direct");
         EXPECT_NE(thread.Create(countRun, &runs, UNUSED, isDirect), FAILED);
         EXPECT_EQ(thread.Create(countRun, &runs, UNUSED, isDirect), FAILED);
@@ -161,8 +162,8 @@ TEST(Threads, AlarmSignalDoesNotEndTheProcessAndReachesItsHandler)
 }
 
 namespace {
-// Work for a pool, which consists of many units. Each worker does one unit after another, and becomes idle when no unit
-// is left.
+// Many units of work, which the workers of a pool carry out. Each worker takes one unit after another, and becomes idle
+// when no unit is left.
 struct Work {
     std::atomic<int> unitsLeft{0};  // becomes negative when idle workers look for more
     std::chrono::microseconds timeOfUnit{0};
@@ -218,11 +219,11 @@ TEST(ThreadPool, HasAtMostFifteenWorkersAndCanShrink)
     pool.TerminateThreadsImmediate();
     pool.WaitUntilTerminated();
 
-    // Request 20 workers: only 15 start.
+    // A pool has at most 15 workers. So if 20 workers are requested, only 15 start.
     pool.AdjustThreadCount(20, Work::run, &work);
     waitUntilEqual(work.runningWorkers, 15);
 
-    // Request 3 workers: the others end before the call returns.
+    // Now only 3 workers are requested. The other 12 workers must end before the call returns.
     pool.AdjustThreadCount(3, Work::run, &work);
     EXPECT_EQ(work.runningWorkers, 3);
     pool.TerminateThreads();
@@ -311,8 +312,9 @@ TEST(ThreadPool, DestructorEndsBusyWorkers)
             pool.AdjustThreadCount(15, Work::run, work.get());
             pool.EnableThreads();
 
-            // In each second round, the destructor also has to wait for workers that the pool has removed before.
-            if (round % 2) {
+            // In each second round, the pool removes its workers, and starts new ones. The destructor then has to wait
+            // for the removed workers, too.
+            if (round % 2 == 1) {
                 pool.TerminateThreadsImmediate();
                 pool.AdjustThreadCount(15, Work::run, work.get());
                 pool.EnableThreads();

@@ -96,17 +96,16 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
-    // Each line contains a text "device:name". The first character of the line says where this text begins: a '3'
-    // stands directly before it, and after a '0' the number of blanks says which word it is (here the second one). The
-    // line of 300 characters is too long, and must not prevent the use of the last line.
+    // Most lines consist only of a text "device:name". The first two lines have other characters before this text.
     const std::string lines =
-        "0  sdb:disk/by-id/b\n"
-        "3sdc:disk/by-id/c\n"
+        "0  sdb:disk/by-id/b\n"  // begins with '0', so the number of blanks (2) says that the second word is the text
+        "3sdc:disk/by-id/c\n"    // begins with '3', so the text follows directly
         "sdd:disk/by-id/d\n"
-        "sdd:second\n"
-        "sde:\n"
+        "sdd:second\n"  // a second name for the same device
+        "sde:\n"        // a device with an empty name
         "\n" +
-        std::string(300, 'x') + ":y\nsdf:disk/by-id/f\n";
+        std::string(300, 'x') + ":y\n" +  // This line is too long. It must not prevent the use of the last line.
+        "sdf:disk/by-id/f\n";
     installScript(ALL_NAMES, "cat <<'END'\n" + lines + "END\n");
 
     // The output is also stored in a file. A member may have left a link in its place, which must not be followed.
@@ -153,20 +152,21 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
     installScript(ALL_NAMES, "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
 
-    // A thread of the parent reads the names again. Its script waits until the test removes the directory "held".
+    // The new script creates the directory /tmp/held, and waits until the test removes this directory. If the directory
+    // already exists, the script does not wait. A thread of the parent now reads the names again, and so has to wait.
     installScript(ALL_NAMES, "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
     auto statusOfParent = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
 
-    // Meanwhile, a child finds the old name. It can also read the new one: for its own run of the script, mkdir fails,
-    // and so the script does not wait.
+    // While this thread waits, a child finds the old name. The child can also run the script itself, because the
+    // directory exists now. After that, the child finds the new name.
     runChecksInChild([] {
         EXPECT_EQ(find("sdw"), "sdw=w");
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
         EXPECT_EQ(find("sdw"), "sdw=x");
     });
-    // A child of another user, who may be unable to run the script, finds the old name too.
+    // A child of another user finds the old name, too. This user may be unable to run the script.
     runChecksInChild([] {
         ASSERT_EQ(setuid(1234), 0);
         EXPECT_EQ(find("sdw"), "sdw=w");

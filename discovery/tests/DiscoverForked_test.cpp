@@ -20,7 +20,7 @@ TEST_F(ForkedDiscover, ChildCanReadPortsWhileAThreadOfItsParentHoldsALock)
 {
     // The global mutexes of HbaList.h are held while entries are copied or changed. A child would wait forever for such
     // a mutex if another thread of its parent held it during the fork.
-    constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+    constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on request
     constexpr bool LOCAL_ONLY = true;
     CHbaDiscover discovery;
     ASSERT_TRUE(discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));

@@ -21,7 +21,7 @@ namespace {
 struct Engine {
     Engine()
     {
-        constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+        constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on request
         constexpr bool LOCAL_ONLY = true;
         sem_init(&callbackReceived, /* pshared */ 0, /* value */ 0);
         discovery.RegisterCallBack(

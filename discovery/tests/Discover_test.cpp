@@ -18,7 +18,7 @@ namespace {
 
 // For CHbaDiscover::Startup()
 constexpr bool LOCAL_ONLY = true, ALL_HOSTS = false;
-constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on request
 
 class Discover : public AdapterTest {
 protected:

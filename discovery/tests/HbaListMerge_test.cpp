@@ -1,4 +1,6 @@
 // CTest runs this file with: simhost
+#include <sstream>
+
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "discovery/DiscLog.h"
@@ -244,13 +246,18 @@ static constexpr char LOG_FILE[] = "/tmp/discovery.log";
 // Returns the messages in the discovery log since the last call, without the time and the port.
 static std::string readNewLogMessages()
 {
-    static size_t read = 0;
-    constexpr char MESSAGE_START[] = " -  ";
+    static size_t lastEnd = 0;                          // the length of the log at the last call
+    constexpr std::string_view MESSAGE_START = " -  ";  // stands between the port and the message
     std::string log, messages;
     readWholeFile(LOG_FILE, log);
-    for (size_t end; (end = log.find('\n', read)) != log.npos; read = end + 1)
-        if (const size_t start = log.find(MESSAGE_START, read); start < end)
-            messages += log.substr(start + strlen(MESSAGE_START), end + 1 - start - strlen(MESSAGE_START));
+    std::istringstream newLines(log.substr(lastEnd));
+    lastEnd = log.size();
+    std::string line;
+    while (std::getline(newLines, line)) {
+        const size_t start = line.find(MESSAGE_START);
+        if (start != std::string::npos)
+            messages += line.substr(start + MESSAGE_START.size()) + "\n";
+    }
     return messages;
 }
 

@@ -20,7 +20,7 @@
 
 // In these tables, an address of nullptr means that the line names no host.
 
-TEST(HostLines, AreParsedForDiscovery)
+TEST(HostLines, ProvideAddressAndTcpPortForDiscovery)
 {
     constexpr uint16_t DEFAULT_PORT = 23333;
     const struct {
@@ -64,7 +64,7 @@ TEST(HostLines, AreParsedForDiscovery)
     }
 }
 
-TEST(HostLines, AreParsedForUsers)
+TEST(HostLines, ProvideAddressAndNameForUsers)
 {
     const struct {
         const char *line, *address, *name = "*UNKNOWN HOST NAME*";
@@ -189,8 +189,8 @@ TEST_F(HostFiles, LoseOnlyRemovedHostsAndKeepTheirPermissions)
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_INVALID)
         << "hosts cannot be added while out-of-band discovery is not running";
 
-    // Hosts with a CIM server are listed in another file. They are removed in the same way as the hosts above, but can
-    // never be added.
+    // Hosts with a CIM server are listed in another file. RemoveCimHost() works like RemoveOOBHost(), but AddCimHost()
+    // is not supported and always fails.
     CIMCredentials host{"10.1.2.5"};
     const std::string otherCimHosts = "10.1.2.50,5989\n";
     EXPECT_EQ(discoverer.RemoveCimHost(&host), NOT_LISTED);

@@ -77,7 +77,7 @@ struct Hosts {
 
     void runCycle()
     {
-        constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+        constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on request
         constexpr int ONE_MINUTE = 60'000;
         if (discoverer.GetDiscoveryState())
             discoverer.StartDiscoveryCycle();

@@ -53,8 +53,12 @@ protected:
     {
         std::lock_guard lock(*owner.ports);
         PortCounts count;
-        for (const auto& [name, port] : *owner.ports)
-            ++(port.GetProxyIpInfo()->flags & RM_IP_V6 ? count.second : count.first);
+        for (const auto& [name, port] : *owner.ports) {
+            if (port.GetProxyIpInfo()->flags & RM_IP_V6)
+                ++count.second;
+            else
+                ++count.first;
+        }
         return count;
     }
     void waitForPorts(const PortCounts& ports)

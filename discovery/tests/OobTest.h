@@ -10,7 +10,7 @@
 
 #include "discovery/OobDiscover.h"
 
-constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on request
 
 struct TestOwner : DiscoveryOwner {
     std::shared_ptr<CHbaList> GetMainList() const override { return ports; }

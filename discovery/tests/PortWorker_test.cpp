@@ -29,8 +29,10 @@ protected:
     static std::string boardNumber() { return std::to_string(localModel()->board); }
     static HBA_NAME remotePortName()
     {
+        // The upper half of byte 5 is the number of the host: 1 for the local host, and 2 for the remote host.
+        constexpr uint8_t ONE_HOST = 0x10;
         HBA_NAME name = wwpnOf(localModel());
-        name.wwn[5] += 0x10;  // this byte contains the number of the host
+        name.wwn[5] += ONE_HOST;
         return name;
     }
 

@@ -75,11 +75,14 @@ TEST_F(SlowDiscovery, MovesReadablePortsToTheMainList)
 
 TEST_F(SlowDiscovery, ReadsNoPortsDuringAPause)
 {
+    // Without the pause, two cycles would run in 25 seconds, and would remove the readable port from the slow list.
     discoverer->Pause(true);
     addReadablePortAndMissingPort();
-    std::this_thread::sleep_for(25s);  // without the pause, two cycles would run in this time
+    std::this_thread::sleep_for(25s);
     EXPECT_EQ(countPortsInSlowList(), 2u);
 
+    // After the pause, a cycle reads the readable port. The missing port remains in the slow list until Reset() clears
+    // this list.
     discoverer->Pause(false);
     waitForCallbacks(1);
     discoverer->Reset();
@@ -88,7 +91,7 @@ TEST_F(SlowDiscovery, ReadsNoPortsDuringAPause)
 
 TEST_F(SlowDiscovery, AdaptsItsIntervalToTheNormalCycles)
 {
-    // Normal cycles run only on request, so slow discovery pauses.
+    // With an interval of 0, normal cycles run only on request. Slow discovery then pauses.
     discoverer->ChangeDiscoveryInterval(0);
     addReadablePortAndMissingPort();
     std::this_thread::sleep_for(15s);

@@ -67,7 +67,8 @@ TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
     int descriptor = -1;
     ASSERT_EQ(RM_createSemaphore(UNUSED, HOST_LIST_LOCK, &descriptor), SUCCESS);
 
-    // The function waits for 5 seconds, and the constructor of FileLock for 30 seconds.
+    // The object `lock` holds the lock. So RM_acquireSemaphore() gives up after 5 seconds, and the constructor of
+    // FileLock after 30 seconds.
     const auto startOfFunction = std::chrono::steady_clock::now();
     EXPECT_EQ(RM_acquireSemaphore(descriptor), FAILURE);
     const auto startOfConstructor = std::chrono::steady_clock::now();
@@ -81,7 +82,8 @@ TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
 
 TEST_F(FileLocks, MissingDirectoryHasItsOwnResult)
 {
-    // The directory is not known, or it cannot be created because the directory above it is missing.
+    // There are two cases: the library does not know the directory yet, or it cannot create the directory, because the
+    // directory above is missing, too.
     int descriptor = -1;
     const std::string unknown, cannotBeCreated = folder.path("no/misc/");
     for (const std::string& directory : {unknown, cannotBeCreated}) {

@@ -47,10 +47,13 @@ struct Waiters {
         while (!shared.start)
             std::this_thread::yield();
         prepare();
-        AdapterLock lock(PORT_0.board);
-        const bool isOnlyHolder = lock && ++shared.holders == 1;
+        const AdapterLock lock(PORT_0.board);
+        if (!lock)
+            return;
+        const int holders = ++shared.holders;
         std::this_thread::sleep_for(1ms);
-        shared.succeeded += isOnlyHolder;
+        if (holders == 1)
+            ++shared.succeeded;
         --shared.holders;
     }
     // Waits until all processes have ended. Returns how many of them were the only holder of the port.
@@ -102,7 +105,7 @@ TEST_F(SemaphoresHolders, ProcessesThatReplaceForeignFilesTogetherNeverHoldAPort
 }
 
 namespace {
-// What the busy processes of a test report
+// Shared by the test and the processes that startBusyProcess() starts. These processes record here how they use PORT_0.
 struct PortUse {
     std::atomic<int> lastHolder;  // the number of the process that acquired the port last
     std::atomic<int> count;       // how often the port was acquired
@@ -114,14 +117,15 @@ struct PortUse {
 static pid_t startBusyProcess(int number, PortUse& use)
 {
     const pid_t process = fork();
-    while (process == 0) {
+    if (process != 0)
+        return process;
+    for (;;) {
         const AdapterLock lock(PORT_0.board);
         use.lastHolder = number;
         ++use.count;
         if (!lock || use.lastHolder != number)
             use.hadTwoHolders = true;
     }
-    return process;
 }
 
 TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
@@ -132,10 +136,10 @@ TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
     for (int round = 0; round < ROUNDS; ++round) {
         SCOPED_TRACE(round);
 
-        // Start one or two busy processes, and wait until they have used the port.
+        // Start one busy process, and in each second round also another one. Wait until the port has been used twice.
         const int countBefore = use.count;
         std::vector<pid_t> processes = {startBusyProcess(0, use)};
-        if (round % 2)
+        if (round % 2 == 1)
             processes.push_back(startBusyProcess(1, use));
         while (use.count < countBefore + 2)
             std::this_thread::sleep_for(100us);
@@ -177,20 +181,21 @@ TEST_F(SemaphoresHolders, WaitingThreadGetsItsTurnBesideBusyThreads)
             }
         });
 
-    // This thread acquires the port too. It gets its turn if each busy thread has held the port at most about once
-    // while this thread waited.
-    int turns = 0;
+    // This thread acquires the port too. The wait is fair if each busy thread has held the port at most about once
+    // during this time.
+    int fairWaits = 0;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         std::this_thread::sleep_for(2ms);
         const int usesBeforeWait = unguardedUses;
         const AdapterLock lock(PORT_0.board);
         ASSERT_TRUE(lock);
         const int usesAfterWait = uses;
-        turns += usesAfterWait - usesBeforeWait <= BUSY_THREADS + 1;
+        if (usesAfterWait - usesBeforeWait <= BUSY_THREADS + 1)
+            ++fairWaits;
         std::this_thread::sleep_for(1ms);
         EXPECT_EQ(uses, usesAfterWait) << "no other thread may hold the port now";
     }
-    EXPECT_GT(turns, ATTEMPTS / 2) << "on a busy machine, some attempts may take longer, but not most of them";
+    EXPECT_GT(fairWaits, ATTEMPTS / 2) << "on a busy machine, some attempts may take longer, but not most of them";
 }
 
 TEST_F(SemaphoresHolders, ForkedChildrenOfWaitingThreadsDoNotStayInTheQueue)

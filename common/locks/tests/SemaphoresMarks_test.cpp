@@ -90,8 +90,8 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
         addPortMarks(PORT_2.board, KERNEL_WRITTEN);
     }
 
-    // The marks are found when the ports are acquired again. So the calls of the restorer show the order, which must
-    // not be the order of the table.
+    // Acquire both ports again. The restorer is called for each port that has marks, so its calls show the order. It
+    // must be the order of the board numbers, although the table lists PORT_2 first.
     {
         const AllPortsLock lock(PORT_2.name);
         clearPortMarks(PORT_1.board, KERNEL_WRITTEN);

@@ -42,7 +42,8 @@ TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
 
 TEST_F(Semaphores, RefusesUnknownPorts)
 {
-    // The status of releaseHbaSemaphoreByBoardNumber() says whether such a board number is possible at all.
+    // The table of this test has the boards 0 to 2, and 255 is the largest board number that a port can have. The
+    // status of releaseHbaSemaphoreByBoardNumber() distinguishes missing boards from impossible numbers.
     static constexpr struct {
         int board;
         RM_STATUS releaseStatus;
@@ -70,9 +71,9 @@ TEST_F(Semaphores, RefusesUnknownPorts)
 
 TEST_F(Semaphores, ReportsBusyIfAnotherProcessHoldsThePort)
 {
-    OtherProcess other([] { return acquire(PORT_0); }, [] { release(PORT_0); });
+    OtherProcess other([] { return acquire(PORT_0); }, /* beforeExit */ [] { release(PORT_0); });
 
-    // This process waits for the port for 3 seconds. Another port is free.
+    // This process waits for the port for 3 seconds, and then gives up. Another port is free.
     const auto start = Clock::now();
     EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_GE(Clock::now() - start, 3s);
@@ -95,7 +96,7 @@ TEST_F(Semaphores, AcquiresAllPortsOfAnAdapterOrNone)
 
     // Another process holds PORT_1. So this process must not keep PORT_2 either.
     OtherProcess other([] { return acquireHbaSemaphore(PORT_1.name) == RM_STATUS_OK; },
-                       [] { releaseHbaSemaphore(PORT_1.name); });
+                       /* beforeExit */ [] { releaseHbaSemaphore(PORT_1.name); });
     AllPortsLock lock(PORT_2.name);
     EXPECT_EQ(lock.status(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
@@ -153,7 +154,7 @@ TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
     // holds the lock of the port in the holders' file.
     sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     ASSERT_EQ(sem_wait(semaphore), 0);
-    EXPECT_TRUE(canBeDoneWithin(5500ms, [] {
+    const auto waitWithTwoThreads = [] {
         const std::jthread first([] { EXPECT_FALSE(AdapterLock(PORT_0.board)); });
         std::this_thread::sleep_for(1s);
 
@@ -161,7 +162,8 @@ TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
         // limit of 3 seconds must include both waits. So everything takes 4 seconds. If each wait had its own limit, it
         // would take 6 seconds.
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
-    }));
+    };
+    EXPECT_TRUE(canBeDoneWithin(5500ms, waitWithTwoThreads));
     sem_post(semaphore);
     sem_close(semaphore);
 }
@@ -226,7 +228,8 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
     };
     for (const auto& [real, effective, saved, counts] : ROWS) {
         SCOPED_TRACE(testing::Message() << "user ids: " << real << ' ' << effective << ' ' << saved);
-        OtherProcess worker([=] { return acquireAsUser(real, effective, saved); }, [] { release(PORT_0); });
+        OtherProcess worker([=] { return acquireAsUser(real, effective, saved); },
+                            /* beforeExit */ [] { release(PORT_0); });
         EXPECT_EQ(readSemaphoreCounts(), counts);
         worker.finish();
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -257,15 +260,13 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
         return isAcquired && release(PORT_0);
     };
     const auto acquireOnly = [] { return acquire(PORT_0); };
-    OtherProcess service(
-        [=] {
-            if (!acquire(PORT_0))
-                return false;
-            addPortMarks(PORT_0.board, IN_LOOPBACK);
-            return setuid(USER) == 0 && acquireAndRelease() && runInThread(acquireAndRelease) &&
-                   runInThread(acquireOnly);
-        },
-        [] { release(PORT_0); });
+    const auto acquireAsRootAndThenAsUser = [=] {
+        if (!acquire(PORT_0))
+            return false;
+        addPortMarks(PORT_0.board, IN_LOOPBACK);
+        return setuid(USER) == 0 && acquireAndRelease() && runInThread(acquireAndRelease) && runInThread(acquireOnly);
+    };
+    OtherProcess service(acquireAsRootAndThenAsUser, /* beforeExit */ [] { release(PORT_0); });
     EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
 
     // The thread that has acquired the port as root releases it once. This must be sufficient, although another thread
@@ -283,16 +284,18 @@ TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     std::optional<RootLock> lockForCreation(std::in_place, "shm", 3s);
 
-    // A thread of a service acquires a port, and waits for this lock. Meanwhile, another thread gives up the rights of
-    // root. So the port must not be acquired after the wait.
-    std::future<bool> result;
-    OtherProcess service(
-        [&] {
-            result = std::async(std::launch::async, [] { return acquire(PORT_0); });
-            std::this_thread::sleep_for(500ms);
-            return setuid(USER) == 0;
-        },
-        [&] { result.wait(); });
+    // A thread of a service calls acquire(). This call needs the file, and so it waits for the lock of this process.
+    // During the wait, another thread of the service gives up the rights of root.
+    std::future<bool> acquireCall;
+    const auto callAcquireAndGiveUpRoot = [&] {
+        acquireCall = std::async(std::launch::async, [] { return acquire(PORT_0); });
+        std::this_thread::sleep_for(500ms);
+        return setuid(USER) == 0;
+    };
+    const auto waitForAcquireCall = [&] { acquireCall.wait(); };
+    OtherProcess service(callAcquireAndGiveUpRoot, /* beforeExit */ waitForAcquireCall);
+
+    // Now the call can continue. The service is no longer root, so the call must not take the semaphore of the port.
     lockForCreation.reset();
     service.finish();
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -302,20 +305,19 @@ TEST_F(Semaphores, OutputOfADaemonDoesNotDamageTheHoldersFile)
 {
     // A daemon closes its standard streams and continues in a forked child. Then it opens the holders' file, which must
     // not get the number of a standard stream: the daemon still writes messages to these numbers.
-    OtherProcess daemon(
-        [] {
-            for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-                close(stream);
-            if (fork() != 0) {
-                wait(nullptr);
-                _exit(0);
-            }
-            const bool isAcquired = acquire(PORT_2);
-            for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-                (void)!write(stream, "a message", 9);
-            return isAcquired;
-        },
-        [] { release(PORT_2); });
+    const auto becomeDaemonAndAcquirePort = [] {
+        for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+            close(stream);
+        if (fork() != 0) {
+            wait(nullptr);
+            _exit(0);
+        }
+        const bool isAcquired = acquire(PORT_2);
+        for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+            (void)!write(stream, "a message", 9);
+        return isAcquired;
+    };
+    OtherProcess daemon(becomeDaemonAndAcquirePort, /* beforeExit */ [] { release(PORT_2); });
 
     // After the output, the daemon must still hold the port.
     EXPECT_EQ(AdapterLock(PORT_2.board).status(), RM_STATUS_ERROR_HBA_BUSY);

@@ -240,7 +240,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     }
 
-    // Now setfacl works. The old id loses its access, and the current ids have access.
+    // Now setfacl works. The old id of vtmadmin loses its access. The new id of vtmadmin and the id of vtmuser have
+    // access.
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
         EXPECT_EQ(readAccess(oldId, path), readAccess(NO_GROUP, path)) << path;
@@ -261,12 +262,12 @@ TEST_F(GroupPermissions, LocksOfOtherUsersDoNotDelayRoot)
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
 }
 
-// If a file is replaced at the same time, the new file gets the old access list.
 TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
 {
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // A process of root holds this lock while it changes the settings. So the access must not change.
+    // Another process of root is changing a settings file, and holds this lock. It will replace the file by a new one,
+    // which gets the access list of the old file. So the access of the groups cannot be changed at the same time.
     {
         const RootLock lockOfOtherProcess("settings", 0s);
         ASSERT_TRUE(lockOfOtherProcess);
@@ -275,7 +276,7 @@ TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
         EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "rw");
     }
 
-    // The other process has finished.
+    // The other process has released the lock.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "");
 }

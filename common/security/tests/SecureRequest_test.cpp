@@ -331,6 +331,7 @@ TEST_F(SecureRequest, IsRefusedIfItIsIncompleteOrChanged)
 
 TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
 {
+    // The user "guest" is only in the group vtmuser, and "localadmin" is an administrator.
     Agent agent;
     const auto sendRequestWithLastLogin = [&] {
         return agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, agent.createKey())).status;
@@ -340,7 +341,7 @@ TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
     login("localadmin", "s3cret");
     EXPECT_EQ(sendRequestWithLastLogin(), RM_STATUS_OK);
 
-    // The password is changed after the login.
+    // The request contains the password of the last login. So the agent must refuse it after the password has changed.
     login("admin", "s3cret");
     runShell("echo admin:changed | chpasswd");
     EXPECT_EQ(sendRequestWithLastLogin(), RM_STATUS_ERROR_AUTHENTICATION);
@@ -350,13 +351,15 @@ TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
 TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 {
     // Of all 65536 possible numbers of requests, 93 need a login. 10 of them keep the GS4 header.
-    int inSecuredForm = 0, all = 0;
-    for (int command = 0; command <= 0xFFFF; ++command) {
-        inSecuredForm += isActiveGsCommand(uint16_t(command), ACTIVE_IN_SECURED_FORM);
-        all += isActiveGsCommand(uint16_t(command), ACTIVE_ALL);
-    }
-    EXPECT_EQ(inSecuredForm, 10);
-    EXPECT_EQ(all, 93);
+    const auto countCommands = [](int kind) {
+        int count = 0;
+        for (int command = 0; command <= 0xFFFF; ++command)
+            if (isActiveGsCommand(uint16_t(command), kind))
+                ++count;
+        return count;
+    };
+    EXPECT_EQ(countCommands(ACTIVE_ALL), 93);
+    EXPECT_EQ(countCommands(ACTIVE_IN_SECURED_FORM), 10);
 
     // Requests without a login are accepted only if they do not change anything.
     ByteString reading = createPlainRequest(READ_COMMAND), writing = createPlainRequest(SET_DRIVER_PARAMETER);

@@ -11,21 +11,28 @@ class ConvergedHost : public PortscanTest {
 protected:
     ConvergedHost() : PortscanTest("portscan-converged=10.66.0", "", "converged.scn") {}
 
+    static const char* getTypeName(uint32_t flags)
+    {
+        if (flags & FUNCTION_ROCE)
+            return "RoCE";
+        if (flags & FUNCTION_NIC)
+            return "NIC";
+        if (flags & FUNCTION_ISCSI)
+            return "iSCSI";
+        return flags & FUNCTION_FCOE ? "FCoE" : "FC";
+    }
+
     // Returns the name, the type and the serial number. For network functions, the number of targets and the number of
     // virtual functions follow.
     static std::string describePort(const hba_discovery_info_V3& port)
     {
         const uint32_t flags = port.specialFeatures;
-        const char* kind = flags & FUNCTION_ROCE    ? "RoCE"
-                           : flags & FUNCTION_NIC   ? "NIC"
-                           : flags & FUNCTION_ISCSI ? "iSCSI"
-                           : flags & FUNCTION_FCOE  ? "FCoE"
-                                                    : "FC";
+        std::string text =
+            hexText(&port.info.wwpn, sizeof port.info.wwpn) + " " + getTypeName(flags) + " " + port.serialNumber;
         const bool isNetwork = flags & (FUNCTION_NIC | FUNCTION_ISCSI);
-        std::string text = hexText(&port.info.wwpn, sizeof port.info.wwpn) + " " + kind + " " + port.serialNumber;
-        return isNetwork
-                   ? text + " " + std::to_string(port.targetCount) + " " + std::to_string(port.virtualFunctionCount)
-                   : text;
+        if (isNetwork)
+            text += " " + std::to_string(port.targetCount) + " " + std::to_string(port.virtualFunctionCount);
+        return text;
     }
 };
 
@@ -33,6 +40,7 @@ protected:
 
 TEST_F(ConvergedHost, FunctionsAreFoundWithTargetsAndVirtualFunctions)
 {
+    // Collect the ports of the remote host.
     startAndFindPorts();
     std::vector<std::string> found;
     hba_discovery_info_V3 port;

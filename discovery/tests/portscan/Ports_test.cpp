@@ -47,8 +47,10 @@ TEST_F(Ports, OfLocalAndRemoteHostsAreListed)
     ASSERT_EQ(ports.size(), 3u);
     EXPECT_EQ(ports[0].info.wwpn, firstWwpn);
     EXPECT_EQ(ports[1].info.wwpn, secondWwpn);
-    for (const hba_discovery_info_V3& port : ports) {
-        const bool isLocal = &port != &ports[2];
+    constexpr size_t REMOTE_PORT = 2;
+    for (size_t i = 0; i < ports.size(); ++i) {
+        const hba_discovery_info_V3& port = ports[i];
+        const bool isLocal = i != REMOTE_PORT;
         SCOPED_TRACE(isLocal ? "a local port" : "the remote port");
         EXPECT_EQ(port.localPort, isLocal);
         EXPECT_EQ(port.proxyOnly, !isLocal);

@@ -18,8 +18,8 @@
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t ON_REQUEST = 0;                 // as interval: no scheduled cycles
-constexpr uint32_t ALL_HOSTS = 0, LOCAL_ONLY = 1;  // as parameter `localOnly` of HBADisc_StartupEx()
+constexpr uint32_t ON_REQUEST = 0;                 // an interval of 0: cycles run only on request
+constexpr uint32_t ALL_HOSTS = 0, LOCAL_ONLY = 1;  // values for the parameter `localOnly` of HBADisc_StartupEx()
 constexpr int ACCEPTED = 1, REFUSED = 0;           // results of functions that start something
 
 // Functions that begin an iteration return the number of ports. Functions that continue it return one of these values.
@@ -74,8 +74,9 @@ protected:
     static HBA_NAME findRemotePort()
     {
         hba_discovery_info info{};
-        for (bool more = HBADisc_GetFirstHba(&info) != 0; more && info.localPort;)
-            more = HBADisc_GetNextHba(&info) != 0;
+        bool isFound = HBADisc_GetFirstHba(&info) != 0;
+        while (isFound && info.localPort)
+            isFound = HBADisc_GetNextHba(&info) != 0;
         return info.info.wwpn;
     }
 
@@ -93,9 +94,11 @@ protected:
     // first, and report the changes of the cycle early. The result then contains these changes, too.
     uint32_t waitForCycleEnd()
     {
-        uint32_t reason, reportedEarly = 0;
-        while ((reason = waitForReason()) & DISC_REASON_INTERMEDIATE)
+        uint32_t reason = waitForReason(), reportedEarly = 0;
+        while (reason & DISC_REASON_INTERMEDIATE) {
             reportedEarly = DISC_REASON_CHANGED;
+            reason = waitForReason();
+        }
         return reason | reportedEarly;
     }
     // Returns true if a callback has come that no waiting function has returned yet.
@@ -113,9 +116,9 @@ protected:
     // changed something.
     uint32_t waitForReasonAfter(uint32_t ignoredReason)
     {
-        uint32_t reason;
-        while ((reason = waitForReason()) == ignoredReason) {
-        }
+        uint32_t reason = waitForReason();
+        while (reason == ignoredReason)
+            reason = waitForReason();
         return reason;
     }
 

@@ -33,9 +33,11 @@ protected:
         forgetReasons();
         EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
         for (int cycle = 0; cycle < 10; ++cycle) {
-            for (uint32_t reason; (reason = waitForReason()) != REQUESTED_CYCLE_WITH_CHANGE;)
-                if (!reason)
-                    return false;
+            uint32_t reason = waitForReason();
+            while (reason != 0 && reason != REQUESTED_CYCLE_WITH_CHANGE)
+                reason = waitForReason();
+            if (reason == 0)
+                return false;  // no callback has come for a long time
             if (countPorts() == PORTS)
                 return true;
             while (!HBADisc_StartDiscoveryCycle())

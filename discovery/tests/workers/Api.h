@@ -33,8 +33,9 @@ std::string formatStatuses(const std::vector<RM_STATUS>& statuses);
 struct Api {
     using Value = std::variant<uint32_t, std::string, HBA_NAME>;
 
-    // The results of each call ("GetDriverType"), in succession. The last result is repeated. Without an entry, the
-    // call succeeds, or returns RM_STATUS_ERROR_MORE_DATA if its list is too small.
+    // The results of the calls that a test wants to control. The key is the name of a function without "RM_", such as
+    // "GetDriverType". The value contains the results of its successive calls, and the last result is repeated. All
+    // functions that are not in this map succeed, or return RM_STATUS_ERROR_MORE_DATA if their list is too small.
     std::map<std::string, std::vector<RM_STATUS>> callStatuses;
     std::function<void()> duringCall;  // called during each call of the API
     std::vector<std::string> calls;    // the names of all calls, in their order

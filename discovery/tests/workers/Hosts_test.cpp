@@ -403,7 +403,10 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
 {
     // Each cycle lists the ports of the host once. So the calls of GetAllNodeAddr count the cycles.
     static std::atomic<int> cycles;
-    api.duringCall = [] { cycles += api.calls.back() == "GetAllNodeAddr"; };
+    api.duringCall = [] {
+        if (api.calls.back() == "GetAllNodeAddr")
+            ++cycles;
+    };
     const auto countCyclesWithin = [&](int seconds) {
         const int before = cycles;
         std::this_thread::sleep_for(std::chrono::seconds(seconds));
@@ -412,7 +415,8 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
     };
     const auto waitForNextCycle = [&] {
         waitForCycle(discoverer);
-        for (const int before = cycles; cycles == before;)
+        const int before = cycles;
+        while (cycles == before)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
     const auto areCyclesFrequent = [&] { return canBeDoneWithin(std::chrono::seconds(20), waitForNextCycle); };

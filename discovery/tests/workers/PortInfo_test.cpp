@@ -260,11 +260,13 @@ TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
         // The full cycle finds something else than the lite cycles before and after it. The last cycle must notice
         // this, although it finds the same as the first one.
         const std::vector<RM_NodeInfoEntry> storage = {createStorage(1, READY)}, noStorage;
-        api.nodes = isVisibleInLiteCycles ? storage : noStorage;
+        const auto& foundByLiteCycles = isVisibleInLiteCycles ? storage : noStorage;
+        const auto& foundByFullCycle = isVisibleInLiteCycles ? noStorage : storage;
+        api.nodes = foundByLiteCycles;
         runLiteCycle();
-        api.nodes = isVisibleInLiteCycles ? noStorage : storage;
+        api.nodes = foundByFullCycle;
         runFullCycle();
-        api.nodes = isVisibleInLiteCycles ? storage : noStorage;
+        api.nodes = foundByLiteCycles;
         EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     }
 }
@@ -318,8 +320,10 @@ TEST_F(PortInfo, DetectsLostStorageInLongLists)
         api.nodes.push_back(createStorage(i));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
-    // The first list is too small for all targets. The API reports this in different ways. In each case, the cycle must
-    // read all targets, and notice that the last one is lost.
+    // The first list is too small for all targets. The API reports this in three ways. In each case, the cycle must
+    // read all targets, and notice that the last one is lost. The simulated API returns RM_STATUS_ERROR_MORE_DATA by
+    // default. If isTooSmallReported is false, it returns success instead. It returns any other status only if
+    // `statuses` contains this status.
     const struct {
         const char* report;
         std::vector<RM_STATUS> statuses;

@@ -41,7 +41,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Targets, ReplaceTheOldTargets)
+TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 {
     // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet, but must be listed as ready.
     api.nodes = {createTarget(2), createTarget(1), createTarget(3, NODE_STATE_NVME | NODE_STATE_READY),
@@ -108,7 +108,8 @@ TEST_F(Targets, SurviveBusyPortAndFailedCalls)
 TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 {
     // The API reports in three ways that a list was too small. In each case, the targets must be read again with a list
-    // of the right size.
+    // of the right size. The simulated API returns RM_STATUS_ERROR_MORE_DATA by default. If isTooSmallReported is
+    // false, it returns success instead. It returns any other status only if `statuses` contains this status.
     const struct {
         const char* report;
         std::vector<RM_STATUS> statuses;

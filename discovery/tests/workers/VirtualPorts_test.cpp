@@ -32,7 +32,8 @@ protected:
 
 TEST_F(VirtualPorts, AreReadWithTheirTargets)
 {
-    // The entry contains a virtual port that does not exist any more.
+    // The entry `port` contains a virtual port that the host no longer has. It must be replaced by the two virtual
+    // ports of the host.
     port.AddVPort(CVPortEntry(wwn(99)));
     api.vportTargets[2].ScsiTargetNumber = 4;
     api.vportTargets[2].FcpLun = 0x0102;
@@ -102,7 +103,8 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
 
 TEST_F(VirtualPorts, VirtualFunctionsAreReadOnlyForNicFunctions)
 {
-    // The host has the virtual functions 0 to 69. The entry contains the functions 0 and 200.
+    // The host reports the virtual functions 0 to 69. The entry `port` already contains function 0, which the host also
+    // reports, and function 200, which the host does not report.
     const auto functionAddress = [](uint8_t number) { return wwn(number, 2); };
     for (uint8_t i = 0; i < 70; ++i)
         api.virtualFunctions.push_back(functionAddress(i));
