@@ -183,7 +183,7 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
 // Replaces the content of an open file. Other processes may be reading the file, and must not see the remainder of an
 // old line after the new text. So the new text is first padded with line ends to the size of the old text, and written
 // with one call. After that, the function removes the padding.
-static bool overwrite(int fd, std::string_view content, size_t oldSize)
+static bool overwriteFile(int fd, std::string_view content, size_t oldSize)
 {
     std::string padded(content);
     padded.resize(std::max(content.size(), oldSize), '\n');
@@ -196,11 +196,11 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
     std::string old;
     if (!file || !readUntilEnd(file.get(), old, SIZE_MAX - 1))
         return false;
-    if (overwrite(file.get(), content, old.size()))
+    if (overwriteFile(file.get(), content, old.size()))
         return true;
     const int error = errno;
     constexpr size_t NO_PADDING = 0;
-    overwrite(file.get(), old, NO_PADDING);  // restore the old content
+    overwriteFile(file.get(), old, NO_PADDING);  // restore the old content
     errno = error;
     return false;
 }

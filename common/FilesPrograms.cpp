@@ -81,8 +81,8 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
-static int runAndWait(const std::string& program, const std::vector<std::string>& arguments, int output,
-                      int directory = -1, int additional = -1)
+static int runProgramAndWait(const std::string& program, const std::vector<std::string>& arguments, int output,
+                             int directory = -1, int additional = -1)
 {
     std::vector<char*> texts;
     for (const std::string& argument : arguments)
@@ -108,7 +108,7 @@ static int runAndWait(const std::string& program, const std::vector<std::string>
 
 int runProgram(const std::vector<std::string>& arguments, int output)
 {
-    return runAndWait(arguments[0], arguments, output);
+    return runProgramAndWait(arguments[0], arguments, output);
 }
 
 // The function does not have to read the access list of the file. No entry of this list can allow more than the
@@ -176,9 +176,9 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     // that the script can find files in its directory. If other users can write the directory, one of them may have
     // replaced the script after the check. In this case, start the checked file through its descriptor.
     if (isWritableOnlyByRoot(directoryStatus))
-        return runAndWait("./" + name, arguments, output, directory.get());
+        return runProgramAndWait("./" + name, arguments, output, directory.get());
     const std::string checkedFile = "/proc/self/fd/" + std::to_string(ADDITIONAL_FD);
-    return runAndWait(checkedFile, arguments, output, directory.get(), script.get());
+    return runProgramAndWait(checkedFile, arguments, output, directory.get(), script.get());
 }
 
 int runTrustedScript(const std::vector<std::string>& arguments, int output)

@@ -52,7 +52,7 @@ int RIZ_IsIpv6(const char* text)
 
 // Returns whether a part between two dots could be a number of an IPv4 address, perhaps with a mistyped first
 // character.
-static bool looksNumeric(std::string_view part)
+static bool looksLikeNumber(std::string_view part)
 {
     const auto digit = [](uint8_t c) { return isdigit(c) != 0; };
     return digit(part[0]) || (part.size() <= 4 && std::all_of(part.begin() + 1, part.end(), digit));
@@ -71,7 +71,8 @@ int RIZ_IsPossibleIpAddress(const char* text)
         if (part.empty())
             continue;
         ++parts;
-        numeric += looksNumeric(part);
+        if (looksLikeNumber(part))
+            ++numeric;
     }
     // If there are four or more parts, it is sufficient that two of them look like numbers, because the user may have
     // mistyped the others. If there are three parts, all of them must look like numbers.

@@ -81,14 +81,14 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
 static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnList& ports)
 {
     constexpr int TRIES = 2;
-    const auto repeat = [host](RM_STATUS status, int triesLeft) {
+    const auto mustRetry = [host](RM_STATUS status, int triesLeft) {
         if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING)
             return false;
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s, retrying (%d)", host, triesLeft);
         return true;
     };
     const RM_STATUS status = callWithRetries(
-        nullptr, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, repeat);
+        nullptr, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
     if (!ports)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost could not allocate memory for HBA addresses (%d)",
                      ports.GetCapacity());

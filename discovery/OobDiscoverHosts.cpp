@@ -47,7 +47,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
-    const auto repeat = [&](RM_STATUS status, int triesLeft) {
+    const auto mustRetry = [&](RM_STATUS status, int triesLeft) {
         if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING)
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: RM_GetAllNodeAddr (host %s), retrying(%d)", host.c_str(), triesLeft);
@@ -55,7 +55,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
     };
     const RM_STATUS status = callWithRetries(
         worker, m_unreachable.HasEntry(address) ? TRIES_IF_UNREACHABLE : CALL_TRIES, CALL_PAUSE,
-        [&] { return listPorts(proxy, ports); }, repeat);
+        [&] { return listPorts(proxy, ports); }, mustRetry);
     if (!worker->IsEnabled())
         return;
     if (!ports) {
@@ -100,7 +100,7 @@ static bool canRetry(RM_STATUS status)
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
     const auto read = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
-    const auto repeat = [&](RM_STATUS status, int triesLeft) {
+    const auto mustRetry = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
@@ -110,7 +110,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
         return true;
     };
-    return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, repeat);
+    return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, mustRetry);
 }
 
 // Reads the link status of a port from its port attributes. This is necessary for agents that do not report the link

@@ -23,17 +23,17 @@
 constexpr int CALL_TRIES = 5;
 constexpr std::chrono::milliseconds CALL_PAUSE{100};
 
-// Repeats `call` until repeat(status, triesLeft) returns false, at most `tries` times. Stops early if the worker has
+// Repeats `call` until mustRetry(status, triesLeft) returns false, at most `tries` times. Stops early if the worker has
 // been disabled. Returns the status of the last call, or RM_STATUS_ERROR if the worker was disabled before the first
 // call.
 template <typename Call, typename Repeat>
 RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::milliseconds pause, const Call& call,
-                          const Repeat& repeat)
+                          const Repeat& mustRetry)
 {
     RM_STATUS status = RM_STATUS_ERROR;
     for (; tries > 0 && isEnabled(worker); --tries) {
         status = call();
-        if (!repeat(status, tries))
+        if (!mustRetry(status, tries))
             break;
         if (tries > 1)
             std::this_thread::sleep_for(pause);

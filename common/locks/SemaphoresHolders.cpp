@@ -65,7 +65,7 @@ struct OpenFile {
 // after the end of main().
 static OpenFile& gFile = *new OpenFile;
 
-static void closeInChild()
+static void closeDescriptorsInChild()
 {
     for (const int descriptor : gFile.descriptors)
         close(descriptor);
@@ -74,7 +74,8 @@ static void closeInChild()
     gFile.mutex.unlock();
 }
 
-static const int gForkGuard = pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeInChild);
+static const int gForkGuard =
+    pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeDescriptorsInChild);
 
 // Opens the holders' file, and creates it if necessary. Fails with EACCES if the file belongs to another user.
 //
@@ -170,7 +171,7 @@ bool HolderLock::open()
 
 // ---- The locks
 
-static struct flock makeLock(short type, off_t start, off_t length)
+static struct flock createLockRequest(short type, off_t start, off_t length)
 {
     struct flock lock {};
     lock.l_type = type;
@@ -182,7 +183,7 @@ static struct flock makeLock(short type, off_t start, off_t length)
 
 static bool setLock(int file, short type, off_t start, off_t length = 1)
 {
-    struct flock lock = makeLock(type, start, length);
+    struct flock lock = createLockRequest(type, start, length);
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
@@ -199,7 +200,7 @@ bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point befo
 {
     const off_t start = computeQueueOffset(m_slotNumber, from);
     const off_t length = computeQueueOffset(m_slotNumber, before) - start;
-    struct flock lock = makeLock(F_WRLCK, start, length);
+    struct flock lock = createLockRequest(F_WRLCK, start, length);
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 

@@ -63,8 +63,9 @@ TEST(AttributeList, ReadsBackAppendedEntries)
         uint16_t tag, length;
         char* value;
         entry = getNextAttr(entry, &tag, &value, &length);
-        EXPECT_EQ(tag, expectedTag++);
+        EXPECT_EQ(tag, expectedTag);
         EXPECT_EQ(std::string(value, length), expected);
+        ++expectedTag;
     }
     EXPECT_EQ(entry, end);
 }

@@ -141,13 +141,13 @@ struct Access {
 
 TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 {
-    // The script prints the file "beside", its arguments, the directory above it, and the number of its descriptors.
     constexpr int EXIT_STATUS = 3, REFUSED = -1;
     constexpr char SCRIPT[] =
         "#!/bin/sh\n"
-        "cat \"$(dirname \"$0\")/beside\"; echo \"${0##*/} $*\"\n"
-        "cd \"$(dirname \"$0\")/..\" && pwd\n"
-        "ls /proc/self/fd | wc -l\n"
+        "cat \"$(dirname \"$0\")/beside\"\n"    // prints the file "beside", which is in the directory of the script
+        "echo \"${0##*/} $*\"\n"                // prints the name of the script, and its arguments
+        "cd \"$(dirname \"$0\")/..\" && pwd\n"  // prints the directory above
+        "ls /proc/self/fd | wc -l\n"            // prints the number of descriptors
         "exit 3\n";
     const std::string directory = FOLDER + "scripts/", script = directory + "start.sh";
     ASSERT_EQ(mkdir(directory.c_str(), 0755), 0);

@@ -184,7 +184,7 @@ TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
         SCOPED_TRACE(key);
         const std::string old = readValue(file, key);
         const std::string changed = "/." + old;  // if the setting is a path, it still leads to the same place
-        const auto write = old == MISSING ? setKeyValue : replaceKeyValue;
+        const auto write = old == MISSING ? setKeyValue : replaceKeyValue;  // both functions must also change the note
         EXPECT_EQ(write(file, key, changed.c_str()), RM_STATUS_OK);
         EXPECT_EQ(readValue(file, key), changed);
         EXPECT_TRUE(changeSettingAsMember(file, key, PRIVATE));

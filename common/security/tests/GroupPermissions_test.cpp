@@ -191,8 +191,11 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
         const std::string repository = INSTALL + "repository";
-        const OtherSetfacl incomplete("for file; do case $file in /proc/*) [ $(stat -Lc %i $file) = " +
-                                      std::to_string(readInode(repository)) + " ] || /tmp/real -b $file;; esac; done");
+        const std::string inode = std::to_string(readInode(repository));
+        const std::string skipOptions = "case $argument in /proc/*) ;; *) continue;; esac\n";
+        const std::string skipRepository = "[ $(stat -Lc %i $argument) = " + inode + " ] && continue\n";
+        const OtherSetfacl incomplete("for argument; do\n" + skipOptions + skipRepository +
+                                      "/tmp/real -b $argument\ndone\n");
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(readAccessOfAdmin(repository), "rwx");
         EXPECT_TRUE(canMembersWriteSettings());

@@ -293,6 +293,8 @@ TEST_F(SecureRequest, OldPasswordsAreRemovedFromMemory)
 
 TEST_F(SecureRequest, IsRefusedIfItIsIncompleteOrChanged)
 {
+    // Each row makes one change to a valid request. fillUserField() fills the whole field with letters, so that the
+    // user name has no NUL at its end.
     Agent agent;
     const ByteString key = agent.createKey();
     const auto fillUserField = [](ByteString& request) {

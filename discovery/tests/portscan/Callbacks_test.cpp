@@ -1,5 +1,7 @@
 // CTest runs this file with: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
 // ./test.sh tsan runs this file, too.
+#include <set>
+
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "simulation/adapters/HeldCall.h"
 #include "simulation/adapters/Targets.h"
@@ -96,11 +98,12 @@ TEST_F(Callbacks, ReportEachPortThatIsRequestedWhileAnotherOneIsRead)
     reading.release();
 
     // Three ports are read, the first one twice. The two requests for the second port are one update, which finds a
-    // change. The four updates can end in any order, so the test compares the sum of their reasons.
-    uint32_t sumOfReasons = 0;
+    // change. The four updates can end in any order.
+    std::multiset<uint32_t> reasons;
     for (int update = 0; update < 4; ++update)
-        sumOfReasons += waitForReason();
-    EXPECT_EQ(sumOfReasons, 3 * PORT_UPDATE + PORT_UPDATE_WITH_CHANGE);
+        reasons.insert(waitForReason());
+    const std::multiset<uint32_t> expectedReasons = {PORT_UPDATE, PORT_UPDATE, PORT_UPDATE, PORT_UPDATE_WITH_CHANGE};
+    EXPECT_EQ(reasons, expectedReasons);
 
     requestPort(findRemotePort(), ALL_ITEMS);
     EXPECT_EQ(waitForReason(), PORT_UPDATE) << "there must be no fifth callback before this one";

@@ -18,7 +18,8 @@ enum MissingAttribute : RM_STATUS {
 
 TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 {
-    // The entry contains data of an earlier reading, which must not remain.
+    // The host reports the attributes that WorkerTest.h defines, and the attributes below. The entry `port` contains
+    // data of an earlier reading, which must not remain.
     constexpr uint32_t EXTENDED_SUPPORT = 2;  // the port supports the extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
     info.adapterType = ADAPTER_TYPE_LOCAL;

@@ -73,8 +73,10 @@ TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
         {.statuses = {OK}, .expectedTries = 1, .expectedPorts = 2},
         {.statuses = {TIMEOUT}, .expectedTries = 1, .expectedPorts = 0},
     };
+    int cycleNumber = 0;
     for (const auto& cycle : cycles) {
-        SCOPED_TRACE(testing::Message() << "cycle " << &cycle - cycles + 1 << ": " << formatStatuses(cycle.statuses));
+        ++cycleNumber;
+        SCOPED_TRACE(testing::Message() << "cycle " << cycleNumber << ": " << formatStatuses(cycle.statuses));
         api.callStatuses["GetAllNodeAddr"] = cycle.statuses;
         runNextCycle();
         EXPECT_EQ(api.countCalls("GetAllNodeAddr"), cycle.expectedTries);
@@ -96,21 +98,23 @@ TEST_F(Hosts, UnreachableHostsAreTriedAfterAllOthers)
     api.getHostStatus = [](uint8_t host) { return host == LAST_HOST ? RM_STATUS_OK : RM_STATUS_ERROR_OOB_TIMEOUT; };
     runNextCycle();
 
-    // In the second cycle, the calls for silent hosts do not return before the last host has replied, or only after a
+    // In the second cycle, each call for a silent host waits until the last host has replied. If the silent hosts were
+    // called first, they would occupy all workers, and the last host could not reply. These calls then give up after a
     // minute.
-    std::promise<void> lastHostReplies;
-    std::atomic<int> waitsWithoutReply = 0;
-    api.getHostStatus = [&, hasReplied = lastHostReplies.get_future().share()](uint8_t host) {
+    std::promise<void> lastHostReply;
+    const std::shared_future<void> lastHostHasReplied = lastHostReply.get_future().share();
+    std::atomic<int> callsThatGaveUp = 0;
+    api.getHostStatus = [&](uint8_t host) {
         if (host == LAST_HOST) {
-            lastHostReplies.set_value();
+            lastHostReply.set_value();
             return RM_STATUS_OK;
         }
-        if (hasReplied.wait_for(std::chrono::minutes(1)) != std::future_status::ready)
-            ++waitsWithoutReply;
+        if (lastHostHasReplied.wait_for(std::chrono::minutes(1)) != std::future_status::ready)
+            ++callsThatGaveUp;
         return RM_STATUS_ERROR_OOB_TIMEOUT;
     };
     runNextCycle();
-    EXPECT_EQ(waitsWithoutReply, 0) << "silent hosts have delayed the host that replies";
+    EXPECT_EQ(callsThatGaveUp, 0) << "silent hosts have delayed the host that replies";
     EXPECT_EQ(owner.ports->GetCount(), 2u);
 }
 

@@ -35,9 +35,12 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     // The entry `port` contains a virtual port that the host no longer has. It must be replaced by the two virtual
     // ports of the host.
     port.AddVPort(CVPortEntry(wwn(99)));
+
+    // Only the third target has a SCSI address and a device name.
     api.vportTargets[2].ScsiTargetNumber = 4;
     api.vportTargets[2].FcpLun = 0x0102;
     copyText(api.vportTargets[2].OSDeviceName, "/dev/sdx");
+
     EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     ASSERT_EQ(listVPorts().size(), 2u);
     EXPECT_EQ(listVPorts()[1].wwpn, SECOND);
@@ -46,6 +49,7 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 2, 64, 64}))
         << "the list of virtual ports is read twice, and each list of targets once";
 
+    // Check the third target of the second virtual port.
     RM_NodeInfoEntry targets[3];
     uint32_t count = 3;
     port.GetVPortTargets(SECOND, targets, &count);
