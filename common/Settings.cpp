@@ -109,8 +109,8 @@ static bool readMainSetting(const char* key, char* value)
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// Writes the default value of a key. Does nothing if another process has written a value meanwhile, or if the default
-// is empty.
+// Writes the default value of a key. Does nothing if the key already has a value, because another process may have just
+// written it. Also does nothing if the default is empty.
 static RM_STATUS writeDefaultIfUnset(const char* key, const char* value)
 {
     if (!*value)

@@ -135,8 +135,8 @@ private:
 
 using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
 
-// A pool of at most 15 threads that run the same function. This function must not call the operations of its own pool,
-// because an operation can be waiting for the end of the function.
+// A pool of at most 15 threads that run the same function. This function must not call member functions of its own
+// pool, because they may be waiting for the end of this function.
 class CRizThreadPool {
 public:
     static constexpr unsigned MAX_THREADS = 15;
@@ -152,7 +152,8 @@ public:
     void EnableThreads();
     void DisableThreads();
     bool AllThreadsIdle();
-    // Returns false if some workers are still busy after this time. Meanwhile, all other operations of the pool wait.
+    // Returns false if some workers are still busy after this time. All other member functions of the pool wait until
+    // this function has returned.
     bool WaitUntilIdle(int milliseconds);
     void TerminateThreads();           // waits until all workers have ended
     void TerminateThreadsImmediate();  // requests the end of all workers, and does not wait

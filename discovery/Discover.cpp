@@ -63,9 +63,9 @@ static const int gForkHandlers = pthread_atfork(lockListsForFork, unlockListsAft
 
 // Starts the management library. Returns true if RM_ExitLib() must be called later.
 //
-// RM_InitLib() can report a failure, and start the library nevertheless. Then RM_ExitLib() must be called, too. But if
-// the library was already running before, another part of this process uses it, and RM_ExitLib() would end it too
-// early.
+// Sometimes RM_InitLib() reports a failure although it has started the library. RM_ExitLib() must be called in this
+// case, too. But if the library was already running before, another part of this process uses it, and RM_ExitLib()
+// would end it too early.
 static bool startLibrary()
 {
     const auto isRunning = [] {

@@ -71,6 +71,7 @@ std::optional<Lines> ReadHostsFile(const HostsFileKind& kind);
 // without the lock.
 std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind);
 
-// Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. Meanwhile it holds the lock
-// of the file, so that no other process can change the file. Returns false if the file has not been changed.
+// Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. It holds the lock of the
+// file during these steps, so that no other process can change the file. Returns false if the file has not been
+// changed.
 bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);

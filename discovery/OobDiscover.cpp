@@ -187,8 +187,8 @@ void COOBHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
     std::lock_guard lock(m_lock);
     m_state = 0;
-    // If a cycle was requested too late, it never runs. Count this cycle nevertheless, because KillDiscoveryCycle() may
-    // be waiting for its end.
+    // If a cycle was requested shortly before this end, it never runs. Count this cycle nevertheless, because
+    // KillDiscoveryCycle() may be waiting for its end.
     ++m_cyclesDone;
     m_change.notify_all();
 }
@@ -341,8 +341,8 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     return discovered;
 }
 
-// Waits until all workers are idle. Meanwhile, the function regularly merges the found ports into the main list, so
-// that a host that does not reply does not delay the ports of all other hosts.
+// Waits until all workers are idle. During the wait, the function regularly merges the found ports into the main list,
+// so that a host that does not reply does not delay the ports of all other hosts.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
     // DiscoveryRun reports the changes of a running cycle at regular intervals. Merge the found ports 2 s before that

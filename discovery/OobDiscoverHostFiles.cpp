@@ -190,7 +190,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 
 // ---- Removing hosts
 
-// Returns 1 if at least one line was removed, or 0 otherwise.
+// Returns 1 if at least one line was removed, and 0 if no line was removed.
 static int removeLinesFromFile(const HostsFileKind& file,
                                const std::function<bool(const std::string& line)>& mustRemove)
 {

@@ -55,8 +55,8 @@ void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 
 // Reads the attributes of a port into its entry. The entry must already contain the WWPN and the proxy address of the
-// port. Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. In this case, too, the
-// function has read all attributes.
+// port. Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The function reads the
+// attributes in this case, too.
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker);
 
 // Values for the parameter `refresh`: an iSCSI function first searches for new targets, or only lists those that it

@@ -30,8 +30,8 @@ static bool lockIfSupported(int fd, std::chrono::milliseconds limit)
     return lockWithin(fd, limit) || errno != EWOULDBLOCK;
 }
 
-// Releases the lock. It is not enough to close the file: a child that was forked meanwhile has a copy of the
-// descriptor, and would keep the lock.
+// Releases the lock. It is not enough to close the file: a child that was forked while the file was open has a copy of
+// the descriptor, and would keep the lock.
 static void unlock(const Descriptor& file)
 {
     if (file)

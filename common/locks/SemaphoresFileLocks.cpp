@@ -26,8 +26,8 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     const bool hasDirectory = stat(FLOCK_SEMAPHORE_DIRECTORY, &status) == 0 ||
                               createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
                               errno == EEXIST;
-    // A foreign link in the path is a different failure. In this case, the function continues, and cannot open the lock
-    // file below.
+    // If the path contains a foreign link (see FilesLinks.h), the result must be FAILURE. So the function continues in
+    // this case, and fails when it opens the lock file below.
     if (!hasDirectory && !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 

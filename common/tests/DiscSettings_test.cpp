@@ -88,7 +88,8 @@ TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
         EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     }
 
-    // The lock file cannot be opened, because it is a directory. The result is the same.
+    // The lock file cannot be opened, because it is a directory. In this case, too, the setting can be read, but not
+    // changed.
     const std::string lock = std::string(FLOCK_SEMAPHORE_DIRECTORY) + DISC_SETTINGS_LOCK ".sem";
     std::filesystem::remove(lock);
     std::filesystem::create_directories(lock);

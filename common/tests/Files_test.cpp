@@ -198,7 +198,7 @@ TEST(Files, StartedProgramsGetTheirArgumentsButNoDescriptorsOrSignalSettings)
     EXPECT_EQ(runProgram({"/bin/sh", "-c", script, "sh", "a b", "$(id);"}, output.get()), EXIT_STATUS);
     EXPECT_EQ(folder.read("output"), "<a b><$(id);>4\n");
 
-    // A program is missing, and another one is killed.
+    // The first program is missing, and the second one is killed.
     EXPECT_EQ(runProgram({folder.path("none")}), FAILED);
     EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -9 $$"}), FAILED);
 

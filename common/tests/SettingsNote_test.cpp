@@ -85,7 +85,7 @@ std::string readValue(const char* file, const char* key)
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : MISSING;
 }
 
-// The settings that are in the note. The last row is OptDir again, by another path of the same file.
+// The settings that are in the note. The last row contains OptDir a second time, with another path to the same file.
 constexpr struct {
     const char *file, *key;
 } NOTED_SETTINGS[] = {
@@ -254,7 +254,7 @@ TEST_F(SettingsNote, ConcurrentChangesDoNotKeepOldAccessLists)
                 replaceKeyValue(file, "Count", std::to_string(i).c_str());
     });
 
-    // Meanwhile, the groups get access and lose it again.
+    // While the thread is running, the groups get access and lose it again.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
         EXPECT_TRUE(hasAccessList(OPTIONS_SETTINGS_FILE));

@@ -200,7 +200,7 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
     EXPECT_EQ(countPorts(), NO_PORTS) << "a stopped cycle must not change the list";
 
-    // Discovery ends while the next cycle waits for the same host.
+    // Discovery ends while the next cycle waits for the second host.
     second.replyNormally();
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());

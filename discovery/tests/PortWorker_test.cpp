@@ -113,7 +113,7 @@ TEST_F(RemotePort, ListsThatAreTooSmallAreReadAgain)
     ASSERT_EQ(count, 2u);
     EXPECT_EQ(vports[1].targetCount, 4u) << "the two old targets and the two new ones";
 
-    // For a NIC function, the same call reads the virtual functions.
+    // For a NIC function, readVPorts() reads the virtual functions instead of virtual ports.
     agent.sendOrder("adapterctl set " + boardNumber() + " virtual-functions 70");
     port.GetHbaInfo().functionFlags = FUNCTION_NIC;
     EXPECT_EQ(readVPorts(), RM_STATUS_OK);

@@ -143,7 +143,7 @@ TEST(Cipher, EncryptsOnlyExistingChapSecrets)
               createNumberedBytes(SECRET_SIZE));
     EXPECT_EQ(initiator[SECRET_SIZE], clearText[SECRET_SIZE]);
 
-    // Encrypt only the secret of the target. It was the same text, so the result must be the same too.
+    // Encrypt only the secret of the target. Both secrets had the same text, so both results must be equal.
     ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {.targetSecret = target.data(), .initiatorSecret = nullptr}),
               RM_STATUS_OK);
     EXPECT_EQ(target, initiator);

@@ -257,8 +257,8 @@ TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
         SCOPED_TRACE(isVisibleInLiteCycles ? "only the lite cycles find the storage"
                                            : "only the full cycle finds the storage");
 
-        // The full cycle finds something else than the lite cycles before and after it. The last cycle must notice
-        // this, although it finds the same as the first one.
+        // A lite cycle runs before the full cycle, and another one after it. Both lite cycles have the same result, but
+        // the full cycle has a different one. The second lite cycle must notice this.
         const std::vector<RM_NodeInfoEntry> storage = {createStorage(1, READY)}, noStorage;
         const auto& foundByLiteCycles = isVisibleInLiteCycles ? storage : noStorage;
         const auto& foundByFullCycle = isVisibleInLiteCycles ? noStorage : storage;
