@@ -141,6 +141,8 @@ struct Access {
 
 TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 {
+    // The test runs this script several times. Each time, the script and its directory have other owners or
+    // permissions.
     constexpr int EXIT_STATUS = 3, REFUSED = -1;
     constexpr char SCRIPT[] =
         "#!/bin/sh\n"
@@ -197,6 +199,8 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 
 TEST_F(FilesAccess, LogsOnceWhyAScriptIsRefused)
 {
+    // Each row contains a script, its permissions, the permissions of its directory, and the reason that must be
+    // logged.
     constexpr mode_t NO_FILE = 0;
     constexpr const char* NOT_LOGGED = nullptr;
     const struct {
@@ -235,6 +239,7 @@ TEST_F(FilesAccess, LogsOnceWhyAScriptIsRefused)
 
 TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
 {
+    // There are a file, a pipe, and two links to the file. One link belongs to root, and the other one to another user.
     const std::string file = FOLDER + "file", pipe = FOLDER + "pipe";
     const std::string ownLink = FOLDER + "ours", foreignLink = FOLDER + "theirs";
     ASSERT_TRUE(replaceFile(file.c_str(), "content", 0600));

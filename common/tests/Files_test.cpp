@@ -51,6 +51,7 @@ TEST(Files, ReplacingAFileKeepsLinkModeAndAccessList)
 
 TEST(Files, NewFileGetsTheRequestedModeEvenIfThePathIsALink)
 {
+    // The link leads to a missing file. replaceFile() creates this file through the link.
     const TestFolder folder;
     ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
     const mode_t mask = umask(077);  // would remove all permissions of other users, but must have no effect

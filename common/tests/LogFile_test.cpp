@@ -25,6 +25,7 @@ static std::string readOptions(const std::string& text)
 
 TEST(LogFile, ReadsTraceFlagsFromOptions)
 {
+    // Each row contains the text of rm.conf, and the trace flags that this text must set.
     const struct {
         const char *title, *text;
         uint32_t flags;

@@ -87,6 +87,7 @@ TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
 
 TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
 {
+    // Each row sets the value of a key in the settings file, and then reads it as a flag.
     const struct {
         const char* key;
         RM_STATUS (*read)(uint32_t*);
@@ -125,6 +126,7 @@ TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
 
 TEST(SettingsFiles, SettersReplaceOrAppendValues)
 {
+    // The three settings are missing, empty, or already set. In each case, the setters must produce the same file.
     const char* const filesBefore[] = {
         "",
         "ManagementHost:\nExclusiveHostMgmnt:\nMngmtHostIpAddress:\n",
@@ -160,6 +162,8 @@ TEST(SettingsFiles, SettersReplaceOrAppendValues)
 
 TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
 {
+    // Each row contains a call, its message if the settings file cannot be read, and its message if the file cannot be
+    // written.
     char text[256];
     uint32_t flag = 0;
     const struct {
@@ -219,6 +223,7 @@ TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
 
 TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
 {
+    // Each row contains the text of the settings file, and the expected result of getTcpPortNumber().
     constexpr uint16_t DEFAULT_PORT = 23333;
     const char rangeMessage[] = "Port number must be greater than 1023 and less than 65536.\n";
     const struct {

@@ -284,6 +284,7 @@ TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 
 TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 {
+    // In each row, a member changes the settings file so that root cannot restore the settings.
     const std::string settings = contentOf(MAIN_SETTINGS_FILE);
     const struct {
         const char* title;

@@ -7,6 +7,7 @@
 
 TEST(SettingsReadOnlyRoot, RepositoryIsNotUsed)
 {
+    // Make the root file system read-only.
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     EXPECT_TRUE(IsReadOnlyFS());
 

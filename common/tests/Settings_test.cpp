@@ -24,6 +24,7 @@ static const std::string LONG(300, 'v');  // longer than a line can be
 
 TEST(Settings, ReadsFirstMatchingLine)
 {
+    // Each row reads the value of a key from a file with this content.
     const struct {
         const char* title;
         std::string content;

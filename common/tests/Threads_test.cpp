@@ -106,6 +106,7 @@ struct Sleeper {
 
 TEST(Threads, AllCallersOfTerminateWaitForTheEnd)
 {
+    // Two threads call Terminate() for the same sleeping thread. Both calls must wait until this thread has ended.
     std::atomic<bool> hasEnded{false};
     Sleeper sleeper(hasEnded);
     std::thread otherCaller([&] {
@@ -233,6 +234,7 @@ TEST(ThreadPool, HasAtMostFifteenWorkersAndCanShrink)
 
 TEST(ThreadPool, IsBusyUntilAllWorkersAreIdle)
 {
+    // The pool has four workers. Each unit of their work takes 100 microseconds.
     Work work;
     work.timeOfUnit = 100us;
     CRizThreadPool pool;
@@ -250,6 +252,7 @@ TEST(ThreadPool, IsBusyUntilAllWorkersAreIdle)
 
 TEST(ThreadPool, WaitUntilIdleEndsWithTheLastWorker)
 {
+    // The pool gets three workers. Each unit of their work takes 50 milliseconds, and cannot end before work.release().
     constexpr int ONE_MINUTE = 60000;
     Work work;
     work.timeOfUnit = 50ms;

@@ -19,6 +19,8 @@ static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& n
 
 TEST(DiscoveryListener, CallsCallbackIfItsMaskAsksForTheNotification)
 {
+    // Each row contains a notification. For each mask that a callback can have, the row also contains the reason that
+    // this callback must receive.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL = EVERY | FORCED | CHANGED | DIRECTED;

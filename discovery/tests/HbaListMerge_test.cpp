@@ -397,11 +397,13 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
 
 TEST(HbaListMerge, FinalMergeAddsPortsThatWereRemovedAfterAnIntermediateMerge)
 {
+    // A running cycle merges its results into the main list twice. The second merge finds nothing new.
     CHbaList mainList, results;
     fillList(results, {inBandPort(1), inBandPort(2)});
     EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING));
     EXPECT_FALSE(mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING)) << "the main list already has all results";
 
+    // A port is removed from the main list before the cycle ends. The last merge must add this port again.
     mainList.RemoveEntry(wwn(1));
     EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, CYCLE_ENDED));
     EXPECT_EQ(numbersOf(mainList), (std::vector{1, 2}));

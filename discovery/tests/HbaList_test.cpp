@@ -55,6 +55,7 @@ TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
 
 TEST(HbaList, IterationContinuesWhenEntriesAreAddedAndRemoved)
 {
+    // The list contains the ports 1, 2, 4, 5 and 6.
     CHbaList ports;
     for (uint8_t number : {1, 2, 4, 5, 6})
         ports.AddEntry(CHbaEntry(wwn(number)));
@@ -263,6 +264,7 @@ TEST(HbaList, CopiesEntriesThatFitAndReturnsNumberOfOthers)
 
 TEST(HbaList, CopiesEitherAllVirtualFunctionsOrNone)
 {
+    // The buffer has space for the addresses of three virtual functions.
     constexpr int COPIED = 0, TOO_SMALL = 1;
     alignas(discovery_vf_addrs) uint8_t buffer[sizeof(discovery_vf_addrs) + 3 * sizeof(HBA_NAME)] = {};
     auto* addresses = reinterpret_cast<discovery_vf_addrs*>(buffer);
@@ -359,6 +361,7 @@ TEST(HbaList, HostsAreSortedByNameAndContainTheirPorts)
 
 TEST(HbaList, ListOfStoragePortsRecordsChanges)
 {
+    // Adding a new port marks the list as changed.
     CDiscoWWPNList ports;
     const auto readAndClearChangedFlag = [&] {
         const bool isChanged = ports.IsListChanged();

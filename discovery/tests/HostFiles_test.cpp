@@ -22,6 +22,7 @@
 
 TEST(HostLines, ProvideAddressAndTcpPortForDiscovery)
 {
+    // Each row contains a line of hbahosts.lst, and the address and the TCP port that discovery must read from it.
     constexpr uint16_t DEFAULT_PORT = 23333;
     const struct {
         const char *line, *address;
@@ -66,6 +67,7 @@ TEST(HostLines, ProvideAddressAndTcpPortForDiscovery)
 
 TEST(HostLines, ProvideAddressAndNameForUsers)
 {
+    // Each row contains a line of hbahosts.lst, and the address and the host name that users must see.
     const struct {
         const char *line, *address, *name = "*UNKNOWN HOST NAME*";
     } rows[] = {
@@ -94,6 +96,7 @@ TEST(HostLines, ProvideAddressAndNameForUsers)
 
 TEST(HostLines, OfCimHostsContainCredentials)
 {
+    // Each row contains a line of the file of CIM hosts, and the fields that must be read from it.
     constexpr size_t PASSWORD_FIELD = 5;
     const std::string longestName(63, 'u');
     const struct {

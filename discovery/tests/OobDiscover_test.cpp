@@ -127,6 +127,7 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 
 TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 {
+    // The first cycle finds the ports of both hosts.
     runCycle(*discoverer);
     {
         // The other program holds the lock of the host list, and has cleared the file. Without the lock, the cycle
@@ -161,6 +162,7 @@ TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
 
 TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
 {
+    // The first cycle finds the ports of both hosts. When the next callback comes, the test counts the listed ports.
     runCycle(*discoverer);
     discoverer->ClearListChanged();
     std::promise<PortCounts> portsInFirstCallback;
@@ -228,6 +230,7 @@ TEST_F(OobDiscovery, PortsStayIfNoWorkerCanBeStarted)
 
 TEST_F(OobDiscovery, HostsThatReplyCanBeAdded)
 {
+    // The host list is empty. The test adds both hosts.
     writeHostList("");
     runCycle(*discoverer);
     EXPECT_EQ(discoverer->AddOOBHost("10.53.0.2"), OOB_HOST_ADDED);

@@ -94,6 +94,7 @@ bool canUseAllPorts()
 
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
+    // Root has a file that all users can write. One of the foreign files in the table is a hard link to this file.
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
     ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
     for (const auto& [kind, create] : FOREIGN_FILES) {
@@ -151,6 +152,7 @@ TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
 
 TEST(OwnSharedMemory, PortsAreBusyWhileAnotherProcessCreatesTheFile)
 {
+    // The holders' file is removed after the start. So this process has to create the file when it acquires a port.
     ASSERT_TRUE(startLibrary());
     std::filesystem::remove(HOLDERS_FILE);
     {

@@ -106,6 +106,7 @@ TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 
 TEST(RootLocks, OtherUsersDoNotWriteWithoutTheLock)
 {
+    // All users may write the directory and the file "old". Only root may write the file "empty".
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0777), 0);
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new"),

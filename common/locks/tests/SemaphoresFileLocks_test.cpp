@@ -33,6 +33,7 @@ struct FileLocks : testing::Test {
 
 TEST_F(FileLocks, CanBeHeldByOneThreadOnly)
 {
+    // This thread creates the lock file, and acquires the lock.
     useDirectory(folder.path("misc/"));
     int descriptor = -1;
     ASSERT_EQ(RM_createSemaphore(UNUSED, HOST_LIST_LOCK, &descriptor), SUCCESS);

@@ -130,6 +130,7 @@ static pid_t startBusyProcess(int number, PortUse& use)
 
 TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
 {
+    // In each round, processes that use the port all the time are killed at a random time.
     constexpr int ROUNDS = 150;
     PortUse& use = createSharedObject<PortUse>();
     std::minstd_rand random(std::random_device{}());

@@ -62,6 +62,7 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 
 TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 {
+    // Mark a port.
     {
         const AdapterLock lock(PORT_2.board);
         addPortMarks(PORT_2.board, IN_LINK_TEST);

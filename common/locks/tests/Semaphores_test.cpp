@@ -23,6 +23,7 @@ static constexpr char SEMAPHORE_OF_PORT_0[] = "/RizHbaSem_000";
 
 TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
 {
+    // Acquire each port by its board number.
     static constexpr struct {
         int board;
         const char* countsWhileHeld;
@@ -35,6 +36,7 @@ TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
+    // Acquire a port by its name.
     EXPECT_EQ(acquireHbaSemaphore(PORT_1.name), RM_STATUS_OK);
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORT_1.board), RM_STATUS_OK);
@@ -71,6 +73,7 @@ TEST_F(Semaphores, RefusesUnknownPorts)
 
 TEST_F(Semaphores, ReportsBusyIfAnotherProcessHoldsThePort)
 {
+    // Another process acquires the port, and releases it before it ends.
     OtherProcess other([] { return acquire(PORT_0); }, /* beforeExit */ [] { release(PORT_0); });
 
     // This process waits for the port for 3 seconds, and then gives up. Another port is free.
@@ -170,6 +173,7 @@ TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
 
 TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 {
+    // A thread acquires the port, and then ends.
     std::thread([] { EXPECT_TRUE(acquire(PORT_0)); }).join();
 
     // A forked child can neither release the port nor acquire it.

@@ -201,6 +201,7 @@ protected:
 
 TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
 {
+    // Create a request with a login, and the same request without a login.
     const ByteString key = {0xA1, 0xB2, 0xC3, 0xD4};
     const ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, key);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);

@@ -33,6 +33,7 @@ static constexpr size_t MAX_CREDENTIALS_LENGTH = 96;
 
 TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)
 {
+    // computeAntiReplayDigest() computes the expected digest with OpenSSL.
     const ByteString requestKey = {0xA1, 0xB2, 0xC3, 0xD4};
     for (size_t length : {size_t(0), size_t(9), MAX_CREDENTIALS_LENGTH}) {
         const std::string credentials(length, 'x');

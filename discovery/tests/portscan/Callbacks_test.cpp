@@ -83,6 +83,7 @@ TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
 
 TEST_F(Callbacks, ReportEachPortThatIsRequestedWhileAnotherOneIsRead)
 {
+    // After discovery has found all ports, the second port loses a target.
     startAndFindPorts();
     removeFirstTarget(secondPort);
 
@@ -221,6 +222,7 @@ TEST_F(Callbacks, ReportRemotePortsOnceWhileLocalPortsAreReadSlowly)
 
 TEST_F(Callbacks, AreNotCalledWhileDiscoveryIsPaused)
 {
+    // Cycles run every 5 seconds.
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, LOCAL_ONLY), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
 

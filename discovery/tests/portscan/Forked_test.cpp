@@ -83,6 +83,7 @@ TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACycleOfItsParent
 
 TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACallbackOfItsParent)
 {
+    // A callback of the parent is called, and does not return until the test allows it.
     static std::counting_semaphore<> callbackEntered(0);
     static std::latch callbackMayReturn(1);
     const auto slowCallback = [](uint32_t, void*) {

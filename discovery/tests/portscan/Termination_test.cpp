@@ -107,6 +107,7 @@ TEST_F(Termination, NoCallbackComesAfterwards)
 
 TEST_F(Termination, WaitsForARunningCallback)
 {
+    // The callback takes 10 seconds. Discovery is ended while the callback is running.
     static std::atomic<bool> callbackEntered, callbackReturned;
     const auto slowCallback = [](uint32_t, void*) {
         callbackEntered = true;

@@ -355,6 +355,8 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
 
 TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
 {
+    // With OOB_HOST_BATCH, a program announces that it will add many hosts. After that, connections to remote hosts
+    // must not stay open.
     constexpr int32_t CLOSE_CONNECTIONS = 0;
     const auto readCacheControl = [] {
         constexpr int32_t CHANGE_NOTHING = -1;
@@ -373,6 +375,7 @@ TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
 
 TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
 {
+    // Each row sets the TCP port of the agents. Out-of-band discovery must start only if this port is valid.
     constexpr uint32_t NOT_RUNNING = 0;
     const auto startAndGetState = [&](uint32_t interval) {
         discoverer.Startup(interval);

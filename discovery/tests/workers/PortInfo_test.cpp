@@ -316,6 +316,7 @@ TEST_F(PortInfo, StorageStaysWhileItsPortCannotBeRead)
 
 TEST_F(PortInfo, DetectsLostStorageInLongLists)
 {
+    // The port finds 300 targets.
     for (int i = 0; i < 300; ++i)
         api.nodes.push_back(createStorage(i));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);

@@ -165,6 +165,7 @@ TEST_F(Targets, AreNotReadForNicFunctions)
 
 TEST_F(Targets, AreReadForIscsiFunctions)
 {
+    // The port is an iSCSI function with one target.
     port.GetHbaInfo().functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets.assign(1, iscsiTarget("iqn.one"));
 

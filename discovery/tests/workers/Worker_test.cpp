@@ -40,6 +40,7 @@ protected:
 
 TEST_F(Worker, AddsNewPortsToTheResults)
 {
+    // The worker reads one port. The results do not contain this port yet.
     ports->AddEntry(port);
     runWorker();
     const auto found = results->CopyEntry(PORT);
