@@ -19,7 +19,7 @@ class DeadPorts {
 public:
     DeadPorts(RM_DEAD_NIC_PORT* ports, uint32_t& count) : m_ports(ports), m_capacity(count), m_count(count) {}
 
-    RM_STATUS list();
+    RM_STATUS fillList();
 
 private:
     RM_STATUS addFunctionsOf(int32_t controller);
@@ -82,7 +82,7 @@ RM_STATUS DeadPorts::addFunctionsOf(int32_t controller)
     return status;
 }
 
-RM_STATUS DeadPorts::list()
+RM_STATUS DeadPorts::fillList()
 {
     const TagList controllers(MAL_EnumerateBandcores);
     if (controllers.status)
@@ -108,7 +108,7 @@ RM_STATUS CRM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!ports)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return count ? DeadPorts(ports, *count).list() : RM_STATUS_ERROR_INVALID_ARG;
+    return count ? DeadPorts(ports, *count).fillList() : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 int CRM_RunningInVM()

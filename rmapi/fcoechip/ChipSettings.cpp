@@ -83,7 +83,8 @@ RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t parameter, uint32_t value)
         ZozoviParams params;
         if (const RM_STATUS failed = CRM_GetZozoviParams(board, &params, /* switchMode */ false))
             return failed;
-        // The command always sets both parameters. So send the present value of the other one.
+        // The command always sets both parameters. So the parameter that must not change is sent with its present
+        // value.
         if (parameter == ZOZOVI_PAUSE_TYPE)
             params.ConfigPauseType = value;
         else

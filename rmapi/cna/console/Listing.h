@@ -38,7 +38,7 @@ public:
 
     Listing& addText(std::string text);
     Listing& addFields(Fields fields, size_t indent = SECTION_INDENT);
-    // Adds a heading and the fields below it. The heading has one space less before it than the fields.
+    // Adds a heading and the fields below it. The heading begins one column to the left of the fields.
     Listing& addSection(const std::string& heading, Fields fields, size_t indent = SECTION_INDENT);
     RM_STATUS print() const;  // always returns RM_STATUS_OK
 

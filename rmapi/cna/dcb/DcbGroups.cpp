@@ -9,30 +9,31 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/dcb/DcbSteps.h"
 
-// The callers of the next functions choose a member of the groups: MEMBERSHIP or BANDWIDTH.
-using GroupMember = int32_t MalPgEntry::*;
-static constexpr GroupMember MEMBERSHIP = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
+// Each priority group has priorities and a bandwidth. The parameter `field` of the next functions selects one of these
+// two values.
+using GroupField = int32_t MalPgEntry::*;
+static constexpr GroupField PRIORITIES = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
 
-// Sets the member of each group to the value for this group. `values` has one element for each group.
-static void setInEachGroup(MalPgAdminProps& settings, GroupMember member, const uint32_t* values)
+// Sets the field of each group to its own value. `values` has one element for each group.
+static void setInEachGroup(MalPgAdminProps& settings, GroupField field, const uint32_t* values)
 {
     for (MalPgEntry& group : settings.groups) {
-        group.*member = int32_t(*values);
+        group.*field = int32_t(*values);
         ++values;
     }
 }
 
-// Sets the member of all groups to the same value.
-static void setInAllGroups(MalPgAdminProps& settings, GroupMember member, int32_t value)
+// Sets the field of all groups to the same value.
+static void setInAllGroups(MalPgAdminProps& settings, GroupField field, int32_t value)
 {
     for (MalPgEntry& group : settings.groups)
-        group.*member = value;
+        group.*field = value;
 }
 
-static void copyFromEachGroup(uint32_t* values, GroupMember member, std::span<const MalPgEntry> groups)
+static void copyFromEachGroup(uint32_t* values, GroupField field, std::span<const MalPgEntry> groups)
 {
     for (const MalPgEntry& group : groups) {
-        *values = uint32_t(group.*member);
+        *values = uint32_t(group.*field);
         ++values;
     }
 }
@@ -66,9 +67,9 @@ struct PresentGroups : MalPgProps {
 
 // ---- Reading
 
-// Copies a member of all groups to `values`. `selector` is an RM_CeeSelector.
-static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupMember member, uint32_t* values,
-                                    uint8_t selector, RM_STATUS unknownSelectorStatus)
+// Copies the priorities or the bandwidths of all groups to `values`. `selector` is an RM_CeeSelector.
+static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField field, uint32_t* values, uint8_t selector,
+                                    RM_STATUS unknownSelectorStatus)
 {
     if (present.status)
         return present.status;
@@ -79,14 +80,14 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupMember me
         return RM_STATUS_ERROR_INVALID_ARG;
     }
     const auto& groups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
-    copyFromEachGroup(values, member, groups);
+    copyFromEachGroup(values, field, groups);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     const PresentGroups present(port, bitmaps, "Get PGPriority");
-    return copySelectedGroups(present, MEMBERSHIP, bitmaps, selector, RM_STATUS_ERROR_INVALID_ARG);
+    return copySelectedGroups(present, PRIORITIES, bitmaps, selector, RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
@@ -143,7 +144,7 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     fillCommonSettings(*groups, present.operational);
     const auto& selectedGroups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
     const auto usedGroupCount = std::ranges::count_if(
-        selectedGroups, [](int32_t priorities) { return priorities != 0; }, MEMBERSHIP);
+        selectedGroups, [](int32_t priorities) { return priorities != 0; }, PRIORITIES);
     if (selector == CEE_ADMINISTERED) {
         // The flags `bError` and `bSync` keep their operational values. The other settings are overwritten.
         fillCommonSettings(*groups, present.admin);
@@ -155,7 +156,7 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
             return RM_STATUS_OK;
     }
     copyFromEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
-    copyFromEachGroup(groups->PriorityMembership, MEMBERSHIP, selectedGroups);
+    copyFromEachGroup(groups->PriorityMembership, PRIORITIES, selectedGroups);
     return RM_STATUS_OK;
 }
 
@@ -168,22 +169,25 @@ static int32_t chooseGroup15Priorities(HBA_NAME port, uint32_t wanted)
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
 
-static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool writesGroup15)
+// Writes the priorities of the groups 0 to 7. If `setsGroup15` is true, `bitmaps` has a ninth element, which contains
+// the priorities of group 15. Otherwise group 15 keeps its priorities.
+static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool setsGroup15)
 {
     const PresentGroups present(port, bitmaps, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    // First clear the priorities of all groups. Otherwise a priority could be in two groups while they are written.
     MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
-    const bool keepsGroup15 = !writesGroup15 && wanted.PG15PriorityMembership == MAL_UNCHANGED;
-    if (keepsGroup15)
-        cleared.PG15PriorityMembership = MAL_UNCHANGED;
-    setInAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);
 
-    setInEachGroup(wanted, MEMBERSHIP, bitmaps);
+    // First clear the priorities of all groups. Otherwise a priority could be in two groups while they are written.
+    // Only clear group 15 if the second part of this function writes its priorities again.
+    const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
+    cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
+    setInAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
+    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);  // only logged: see the start of the file
+
+    setInEachGroup(wanted, PRIORITIES, bitmaps);
     setInAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
-    if (writesGroup15)
+    if (setsGroup15)
         wanted.PG15PriorityMembership = chooseGroup15Priorities(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(present.tag, &wanted);
@@ -193,12 +197,12 @@ static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool w
 
 RM_STATUS RIZ_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps)
 {
-    return writeMemberships(port, bitmaps, /* writesGroup15 */ false);
+    return writeGroupPriorities(port, bitmaps, /* setsGroup15 */ false);
 }
 
 RM_STATUS RIZ_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps)
 {
-    return writeMemberships(port, bitmaps, /* writesGroup15 */ true);
+    return writeGroupPriorities(port, bitmaps, /* setsGroup15 */ true);
 }
 
 static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
@@ -233,7 +237,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     const RM_STATUS clearStatus = MAL_SetPGBandwidths(tag, &wanted);
 
     setInEachGroup(wanted, BANDWIDTH, groups->Bandwidth);
-    setInEachGroup(wanted, MEMBERSHIP, groups->PriorityMembership);
+    setInEachGroup(wanted, PRIORITIES, groups->PriorityMembership);
     wanted.PG15PriorityMembership = group15Priorities;
     printMALSetProp("Before Set PG Setting", clearStatus, &wanted);
     const RM_STATUS status = findLastFailure({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});

@@ -7,7 +7,7 @@
 namespace {
 
 // The nodes with the settings of the administrator, and with the operational settings of a feature. The constructor
-// finds them. If one node is missing, status() returns a failure. The callers then read or write neither of the two.
+// finds them. If one node is missing, status() returns a failure. The callers then read and write nothing.
 struct Settings {
     Settings(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),
@@ -212,8 +212,8 @@ static RM_STATUS replaceUnchangedValue(const MalNode& group, MalPropertyKind kin
     return readProperties(group, {{kind, {{property, value}}}});
 }
 
-// Writes the priorities and the bandwidth of a group. The action always sets both of them. So if one of them must not
-// change, its present value is sent.
+// Writes the priorities and the bandwidth of a group. The action of the service always sets both values. So if a value
+// must not change, the function reads its present value and sends it again.
 static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 {
     if (const RM_STATUS failed = replaceUnchangedValue(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))

@@ -114,7 +114,7 @@ RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* optio
 
 RM_STATUS MAL_DeleteCHAP(int32_t authentication)
 {
-    const MalArgument omitted;  // the only parameter of this action
+    const MalArgument omitted;  // the action has one parameter, which must be omitted
     return MalAction(MalNode(authentication), "DeleteCHAP").run({omitted});
 }
 

@@ -46,7 +46,7 @@ static std::string getPattern(const DIZA_DiagCtl& control)
     return malFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
 }
 
-static RM_STATUS addCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)
+static RM_STATUS readAndAddCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)
 {
     uint32_t completed = 0;
     const RM_STATUS status = readProperties(diagnostics, {{MAL_INTEGERS, {{"TotalCompleteCycles", completed}}}});
@@ -60,7 +60,7 @@ RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* contr
     const MalAction test(diagnostics, "HostToDDRDMATest");
     if (const RM_STATUS failed = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles)}))
         return failed;
-    return addCompletedCycles(diagnostics, *control);
+    return readAndAddCompletedCycles(diagnostics, *control);
 }
 
 RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles, DIZA_DiagCtl* control)
@@ -81,7 +81,7 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
     const RM_STATUS exitStatus = MAL_ExitLoopbackMode(controller, port, port);
     if (status || exitStatus)
         return status ? status : exitStatus;
-    return addCompletedCycles(diagnostics, *control);
+    return readAndAddCompletedCycles(diagnostics, *control);
 }
 
 // ---- All cycles

@@ -91,7 +91,7 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
 // ---- Lists of nodes
 
 namespace {
-// Describes which nodes enumerate() lists.
+// Describes which nodes listNodeTags() lists.
 struct ListedNodes {
     const char* type;                              // null if the caller has passed an unknown kind
     std::initializer_list<const char*> path = {};  // the names of the nodes between `parent` and the listed nodes
@@ -99,7 +99,7 @@ struct ListedNodes {
 };
 }  // namespace
 
-static RM_STATUS enumerate(int32_t parent, const ListedNodes& listed, uint32_t* count, uint32_t* tags)
+static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_t* count, uint32_t* tags)
 {
     if (*count < MAL_MAX_INSTANCES)
         return RM_STATUS_ERROR_SMALL_BUFFER;
@@ -135,59 +135,59 @@ static const char* chooseType(int index, std::initializer_list<const char*> type
 
 RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
 {
-    return enumerate(MAL_ROOT, {"Bandcore"}, count, tags);
+    return listNodeTags(MAL_ROOT, {"Bandcore"}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags)
 {
     const char* type =
         chooseType(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
-    return enumerate(parent, {type}, count, tags);
+    return listNodeTags(parent, {type}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(initiator, {"Target"}, count, tags);
+    return listNodeTags(initiator, {"Target"}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateTargetSubGroup(int32_t target, int part, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(target, {chooseType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
+    return listNodeTags(target, {chooseType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateSendTargetPortals(int32_t initiator, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(initiator, {"SendTargetPortal", {"Discovery"}}, count, tags);
+    return listNodeTags(initiator, {"SendTargetPortal", {"Discovery"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateExtFatModules(int32_t controller, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(controller, {"ExtFATModule", {"ExtFATData"}}, count, tags);
+    return listNodeTags(controller, {"ExtFATModule", {"ExtFATData"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateChannels(int32_t port, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(port, {.type = "Channel", .path = {"ChannelManagement"}, .refreshFirst = true}, count, tags);
+    return listNodeTags(port, {.type = "Channel", .path = {"ChannelManagement"}, .refreshFirst = true}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateProfiles(int32_t controller, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(controller, {"Profile", {"ProfileManagement"}}, count, tags);
+    return listNodeTags(controller, {"Profile", {"ProfileManagement"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateProtocols(int32_t profile, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(profile, {"Protocol"}, count, tags);
+    return listNodeTags(profile, {"Protocol"}, count, tags);
 }
 
 RM_STATUS MAL_EnumeratePMPorts(int32_t controller, const char* profile, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(controller, {"Port", {"ProfileManagement", profile}}, count, tags);
+    return listNodeTags(controller, {"Port", {"ProfileManagement", profile}}, count, tags);
 }
 
 RM_STATUS MAL_EnumeratePMPortFunctions(int32_t profilePort, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(profilePort, {"Function"}, count, tags);
+    return listNodeTags(profilePort, {"Function"}, count, tags);
 }
 
 RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32_t* instance)

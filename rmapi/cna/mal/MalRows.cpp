@@ -112,26 +112,39 @@ static constexpr struct {
                      {"PortSpeed", MAL_NOT_AVAILABLE},
                      {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
 
-// Stores the value for a property that cannot be read (see MalPropertyKind). Returns false if this is not a failure.
-static bool storeDefault(MalPropertyKind kind, const MalRow& row)
+// Returns the text that a property has if it cannot be read, or null if the property is not in DEFAULT_TEXTS.
+static const char* findDefaultText(std::string_view name)
+{
+    for (const auto& defaultText : DEFAULT_TEXTS)
+        if (defaultText.name == name)
+            return defaultText.text;
+    return nullptr;
+}
+
+// Returns true if a read can succeed without this property.
+static bool isOptional(MalPropertyKind kind, std::string_view name)
+{
+    return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultText(name)) ||
+           (kind == MAL_MACS && name == "MACAddress");
+}
+
+// Stores the value for a property that cannot be read (see MalPropertyKind).
+static void storeDefault(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
         case MAL_FLAGS:
-            return false;
+            storeNumber(row, MAL_STATE_UNKNOWN);
+            break;
         case MAL_IPV6S:
             copyText(static_cast<MAL_Ipv6Address*>(row.field)->text, MAL_NOT_AVAILABLE);
-            return true;
-        case MAL_TEXTS:
-            for (const auto& defaultText : DEFAULT_TEXTS)
-                if (defaultText.name == row.name) {
-                    storeText(row, defaultText.text);
-                    return false;
-                }
-            storeText(row, "");
-            return true;
+            break;
+        case MAL_TEXTS: {
+            const char* defaultText = findDefaultText(row.name);
+            storeText(row, defaultText ? defaultText : "");
+            break;
+        }
         default:
             memset(row.field, 0, row.width);
-            return kind != MAL_MACS || strcmp(row.name, "MACAddress") != 0;  // "MACAddress" can be missing
     }
 }
 
@@ -143,16 +156,18 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
     std::string text;
     for (const MalRow& row : rows) {
         if (kind == MAL_FLAGS)
-            storeNumber(row, MAL_STATE_UNKNOWN);
+            storeDefault(kind, row);  // so that a flag also has its default value if the adapter is busy
         const RM_STATUS status = node.get(row.name, text);
         if (status == RM_STATUS_OK) {
             if (const RM_STATUS malformed = store(kind, row, text))
                 return malformed;
-        } else if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS) {
-            return status;
-        } else if (storeDefault(kind, row)) {
-            lastFailure = status;
+            continue;
         }
+        if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS)
+            return status;
+        storeDefault(kind, row);
+        if (!isOptional(kind, row.name))
+            lastFailure = status;
     }
     return lastFailure;
 }

@@ -60,11 +60,13 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     memset(bytes, 0, IPV6_BYTES);
     if (strlen(text) < MIN_LENGTH)
         return;
-    text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';
+    text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';  // also cuts the text of the caller, see MalTexts.h
 
+    // An address has eight groups with colons between them. "::" stands for one or more groups of zeros. This gap can
+    // only occur once.
     const std::string_view address = text;
     const size_t colons = std::ranges::count(address, ':');
-    const size_t gap = address.find("::");  // "::" replaces one or more groups of zeros
+    const size_t gap = address.find("::");
     const bool hasGap = gap != address.npos, hasSecondGap = address.rfind("::") != gap;
     const bool isCompleteAddress = !hasGap && colons == IPV6_GROUPS - 1;
     const bool isShortenedAddress = hasGap && !hasSecondGap && colons < IPV6_GROUPS;
@@ -74,6 +76,8 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     std::vector<std::string> groups = malSplit(address, ":");
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
+
+    // Replace the gap by as many groups of zeros as are missing.
     const size_t groupsBeforeGap = malSplit(address.substr(0, gap), ":").size();
     groups.insert(groups.begin() + groupsBeforeGap, IPV6_GROUPS - groups.size(), "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)

@@ -12,7 +12,7 @@ namespace {
 // The kinds of functions, as bits. An attribute can exist for several kinds. NICS includes the functions for RoCE.
 enum Kinds : uint8_t { ISCSIS = 1, NICS = 2, FCOES = 4, ETHERNETS = ISCSIS | NICS, ALL = ETHERNETS | FCOES };
 
-// A function, with its port and its adapter.
+// The objects that contain the attributes of a function: the function itself, its port and its adapter.
 struct Objects {
     const CnaFunction& function;
     const CnaPort& port;
@@ -46,6 +46,7 @@ struct Row {
     Value (*source)(const Objects&);               // returns the value; the caller must hold the lock of the adapter
     RM_STATUS statusForOtherKinds = RM_STATUS_OK;  // returned if no row applies; only the first row of a tag counts
 };
+// Makes the `source` of a row: a function that returns this value.
 #define FROM(...) [](const Objects& objects [[maybe_unused]]) -> Value { return __VA_ARGS__; }
 
 // Finds the row for an attribute and this kind of function, and stores its value. Returns RM_STATUS_ERROR if there is
@@ -223,7 +224,8 @@ constexpr Row<Value> ATTRIBUTES[] = {
 constexpr uint32_t MBIT_PER_GBIT = 1000;
 constexpr uint16_t NO_LIMIT = 0xFFFF;
 
-// `digitsOfGbit` is the number of digits for a rate in Gbit/s.
+// Formats a rate, which is given in Mbit/s. From 1000 Mbit/s, the text is in Gbit/s, with at most `digitsOfGbit`
+// digits.
 std::string formatRate(float mbit, int digitsOfGbit)
 {
     return mbit >= MBIT_PER_GBIT ? formatText("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)

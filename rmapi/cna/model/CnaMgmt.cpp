@@ -236,9 +236,8 @@ RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
     return RM_STATUS_OK;
 }
 
-// Finds the tag of an initiator. Before the call, `index` selects the initiator. After the call, `index` is the number
-// of initiators.
-static RM_STATUS findInitiatorTag(const iSCSI& function, uint32_t* tag, uint32_t* index)
+// Finds the tag of the initiator that `index` selects. Then replaces `index` by the number of initiators.
+static RM_STATUS findTagAndCountInitiators(const iSCSI& function, uint32_t* tag, uint32_t* index)
 {
     constexpr uint32_t MAX_INITIATORS = 16;
     if (!tag || !index)
@@ -274,7 +273,7 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
     }
     *asic = uint32_t(function->m_pAdapter->GetHandle());
     *physical = uint32_t(function->GetHandle());
-    return isSelectedByIndex ? findInitiatorTag(*iscsi, logical, index) : RM_STATUS_OK;
+    return isSelectedByIndex ? findTagAndCountInitiators(*iscsi, logical, index) : RM_STATUS_OK;
 }
 
 static RM_STATUS getPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)

@@ -178,8 +178,7 @@ bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 {
-    // The service can write "N/A" for missing properties. The record contains only numbers, so it never equals this
-    // text.
+    // The comparison with "N/A" has no effect: the record contains only numbers, so it never equals this text.
     constexpr char NONE[] = "N/A";
     const auto tags = findTags(*this, name);
     MalQcnProps qcn{};

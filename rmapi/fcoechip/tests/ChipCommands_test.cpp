@@ -12,6 +12,7 @@ using ChipCommands = ChipTest;
 
 TEST_F(ChipCommands, FailedCommandDoesNotChangeTheRecordOfItsCaller)
 {
+    // The first call fails because the chip refuses the command. The second call fails because the adapter has no chip.
     constexpr uint32_t OLD_CREDIT = 77;
     ZozoviInit init{.BBCredit = OLD_CREDIT};
     refuseCommand(GET_INIT_COMMAND);
@@ -19,7 +20,7 @@ TEST_F(ChipCommands, FailedCommandDoesNotChangeTheRecordOfItsCaller)
     EXPECT_EQ(CRM_ZozoviCmd_GetInit(withoutChip->board, &init), RM_STATUS_ERROR);
     EXPECT_EQ(init.BBCredit, OLD_CREDIT);
 
-    // The chip only refuses the first command, so this call succeeds.
+    // The chip only refuses the command once, so the third call succeeds.
     EXPECT_EQ(CRM_ZozoviCmd_GetInit(board, &init), RM_STATUS_OK);
     EXPECT_EQ(init.FrameSize, 2112u);
 }
@@ -37,7 +38,8 @@ TEST_F(ChipCommands, WrongArgumentsAreNotSentToTheChip)
 
 TEST_F(ChipCommands, DebugModeOnlyIgnoresRefusedModesAndResets)
 {
-    // The chip refuses these three commands. With the debug option, the first two succeed nevertheless.
+    // The chip refuses the commands that restart it, change its mode, and cause a panic. With the option
+    // IGNORE_CHIP_CONTROL, the functions for the first two commands report success nevertheless.
     constexpr uint32_t NO_OPTION = 0, IGNORE_CHIP_CONTROL = 0x100;
     for (const uint32_t code : {RESET, SET_MODE, PANIC_COMMAND})
         refuseCommand(code, ALWAYS);

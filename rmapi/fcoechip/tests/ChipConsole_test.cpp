@@ -58,8 +58,8 @@ protected:
 
 TEST_F(ChipConsole, PrintsWhatOtherTestsHaveWritten)
 {
-    // Write two words of memory, although the test has four parameters for words. The words beside them keep their
-    // values.
+    // Write the two words 0xA and 0xB to the memory. The test ignores its last two parameters (0xC and 0xD), because
+    // the number of words is 2. Then read these two words, the word before them and the word after them.
     EXPECT_EQ(runTest({WRITE_MEMORY, 0x10, 2, 0xA, 0xB, 0xC, 0xD}),
               "\n"
               "Issuing WriteMem, Board=0, Address=00000010, WordCount=00000002\n"
@@ -72,6 +72,9 @@ TEST_F(ChipConsole, PrintsWhatOtherTestsHaveWritten)
               "\n"
               "Word Dump\n"
               "0000: c0de0003 0000000a 0000000b c0de0006\n");
+
+    // Read the largest possible number of words. In the simulated memory, the last of these words has the value
+    // 0xc0de03ff.
     constexpr uint32_t MAX_WORDS = 1024;
     EXPECT_THAT(runTest({READ_MEMORY, 0, MAX_WORDS}), EndsWith(" c0de03ff\n"));
 
@@ -88,7 +91,8 @@ TEST_F(ChipConsole, PrintsWhatOtherTestsHaveWritten)
     EXPECT_THAT(runTest({GET_LOOPBACK, 0}), EndsWith("PortId=0\n\nMode = 0 (Disabled)\n"));
     EXPECT_THAT(runTest({GET_LOOPBACK, 1}), EndsWith("PortId=1\n\nMode = 1 (Enabled)\n"));
 
-    // The console cannot print the results of these two tests, but the simulated chip stores them.
+    // Run a diagnostic with 17 loops, and cause a panic of the chip. The console has no test that shows the result of
+    // these two tests, but the simulated chip counts them.
     runTest({RUN_DIAGNOSTIC, 17});
     runTest({CAUSE_PANIC});
     EXPECT_EQ(chip().diagnosticLoops, 17u);
@@ -195,7 +199,8 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
                                             " 11         8      32    events\n"
                                             " 12         4      20    fcoe\n");
 
-    // Print one log, or all logs. The number before each entry is the position of the entry in the memory of the chip.
+    // Print only the log "fcoe", and then all logs. The number before each entry is the position of the entry in the
+    // memory of the chip. The log with the index 2 does not exist.
     const std::string eventsLog =
         "\n"
         "Issuing GetLogData, Board=0\n"
@@ -258,7 +263,8 @@ TEST_F(ChipConsole, DamagedLogsAreRefused)
         EXPECT_THAT(runTest({row.test}, RM_STATUS_ERROR_BAD_DATA), EndsWith(", Board=0\n"));
     }
 
-    // The texts of the chip have no terminating zero, but "+" up to the end of their fields. They must end there.
+    // The texts of the chip have no terminating zero, but "+" characters up to the end of their fields. The console
+    // must not print the bytes after a field.
     constexpr uint32_t FCOE_LOG = 1;
     changeChipSetting("damage", "texts");
     EXPECT_THAT(runTest({GET_LOG, FCOE_LOG}), HasSubstr("\n"
@@ -270,6 +276,8 @@ TEST_F(ChipConsole, DamagedLogsAreRefused)
 
 TEST_F(ChipConsole, PrintsNothingForWrongArgumentsAndOnlyTheCommandIfItFails)
 {
+    // Each of these tests has an argument that is not valid. The console prints nothing, not even the name of the
+    // command.
     const struct {
         const char* fault;
         Arguments arguments;

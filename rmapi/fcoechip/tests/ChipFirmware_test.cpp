@@ -54,7 +54,7 @@ protected:
 
 // ---- Files
 
-// Returns the file with another word at this offset, and with a correct checksum.
+// Replaces the word at this offset, and corrects the checksum of the file. Returns the new file.
 std::string replaceWord(std::string file, size_t offset, uint32_t word)
 {
     storeLe(&file[offset], word);
@@ -129,8 +129,8 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
 
 TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
 {
-    // Repeats the download, and lets another command to the chip fail each time: first only once, and then also when
-    // the library sends the command again.
+    // Runs the download several times. Each time, a different command to the chip fails. In the first round, the
+    // command only fails once. In the second round, it also fails when the library sends it again.
     importFile(newFirmware);
     const sim::FcoeChip before = chip();
     for (const bool isLasting : {false, true}) {
@@ -165,8 +165,9 @@ TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
 
 TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
 {
-    // The chip refuses all commands of the download. It also refuses the command that reads the old version first, so
-    // the library cannot compare the versions.
+    // The chip refuses the commands that change its mode and restart it, so the download fails. It also refuses the
+    // command that reads the version before the download. So the library cannot compare the versions, and reports the
+    // failure.
     importFile(newFirmware);
     refuseCommand(SET_MODE, ALWAYS);
     refuseCommand(RESET, ALWAYS);
@@ -174,7 +175,8 @@ TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
     EXPECT_EQ(download(), RM_STATUS_ERROR);
     EXPECT_EQ(readRunningVersion(), OLD);
 
-    // The chip does not reply to the reset, but it restarts with the new firmware.
+    // The chip does not reply to the reset, but it restarts with the new firmware. The library finds a new version, and
+    // reports success.
     constexpr int DRIVER_FAILURE = 1;
     sim::removeAllFaults();
     changeChipSetting("silent-ms", "20000");
@@ -186,15 +188,15 @@ TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
 
 TEST_F(ChipFirmware, WaitForTheChipEndsAfterATimeLimit)
 {
-    // After the reset, the chip does not reply for ten minutes. With DOWNLOAD_NO_WAIT, the library does not try to read
-    // the version of the chip.
+    // After a reset, the chip does not reply for ten minutes. With the flag DOWNLOAD_NO_WAIT, the library does not try
+    // to read the version of the chip. So it does not wait, and reports success.
     importFile(newFirmware);
     changeChipSetting("silent-ms", "600000");
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_OK);
     EXPECT_EQ(countSentCommands(GET_CONFIG_COMMAND), 0u);
 
-    // Without this flag, the library reads the version once before the download, and tries to read it a few times
-    // afterwards.
+    // Without this flag, the library reads the version once before the download. After the download, it tries to read
+    // the version at most six times, and gives up after 30 seconds or more.
     constexpr uint32_t MAX_READS = 1 + 6;
     chip().silentUntilNs = 0;
     const auto start = std::chrono::steady_clock::now();
@@ -217,6 +219,8 @@ TEST_F(ChipFirmware, DebugModeDownloadsWithTheGoldenImage)
 
 TEST_F(ChipFirmware, DownloadIsRefusedWhileTheOtherPortIsUsed)
 {
+    // Hold the semaphore of the second port. A download needs the semaphores of both ports, so it fails before it sends
+    // a command that changes the chip.
     importFile(newFirmware);
     const AdapterLock held(second->board);
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_ERROR_HBA_BUSY);

@@ -130,7 +130,7 @@ constexpr uint32_t FORWARDER_COUNT = 128;
 // Changes the parameters of the second port, and checks those of both ports.
 void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
-    // Each parameter receives a different value.
+    // Write a different value to each parameter of the second port.
     const auto newValueOf = [](uint32_t parameter) { return 0x10000 + parameter; };
     constexpr uint32_t UNKNOWN_PARAMETER = 7;
     for (const uint32_t parameter : PARAMETERS)
@@ -162,7 +162,8 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     };
     EXPECT_EQ(listFields(params), listFields(expected));
 
-    // The second port has the new settings. The values that are in force come from the switch, and do not change.
+    // The second port has the new settings (Config…). The settings that are in force (Current…) come from the switch,
+    // and do not change.
     ASSERT_EQ(RM_GetZozoviParams(host, second, &params), RM_STATUS_OK);
     // If the port is offline, the chip is in maintenance mode while its settings are read. So MaintStatus is not
     // checked.
@@ -178,7 +179,7 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     expected.CurrentUifPortType = 0x32;
     EXPECT_EQ(listFields(params), listFields(expected));
 
-    // Another record contains the PFC flag, which has only one byte.
+    // The PFC flag is in another record. It has only one byte, so this record contains the low byte of the new value.
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
     const RM_CEE_ADDL_PARAMS expectedAdditional = {
@@ -290,8 +291,8 @@ using ChipSettings = ChipTest;
 
 TEST_F(ChipSettings, OnlinePortKeepsTheModeOfTheChip)
 {
-    // Calls for a port without a link put the chip into maintenance mode. Calls for a port with a link must not do
-    // this.
+    // Read and change all settings. The second port has no link, so the calls for this port put the chip into
+    // maintenance mode. The first port has a link, so the calls for this port must not do this.
     changeChipSetting("fcfs", std::to_string(FORWARDER_COUNT));
     sim::setLink(second, sim::LinkState::Down);
     checkAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
@@ -301,7 +302,8 @@ TEST_F(ChipSettings, OnlinePortKeepsTheModeOfTheChip)
 
 TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
-    // Runs each function several times for a port without a link. Each time, another call to the driver library fails.
+    // Runs each function several times for a port without a link. Each time, a different call to the driver library
+    // fails.
     sim::setLink(second, sim::LinkState::Down);
     const sim::FcoeChip before = chip();
 
@@ -342,12 +344,14 @@ TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsCommandHasReportedAFailure)
 
 TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
 {
+    // Each command to the chip takes 10 ms.
     constexpr uint32_t ALL_COMMANDS = 0;
     sim::setLink(first, sim::LinkState::Down);
     sim::injectFault({.call = sim::CHIP_CALL, .times = ALL_COMMANDS, .delayMs = 10, .takesEffect = true});
 
-    // Two threads change two parameters at the same time. The chip stores both parameters with one command, so each
-    // call reads the other parameter first, and writes it again. No change must be lost.
+    // Two threads change two parameters at the same time. One command sets both parameters, so each call first reads
+    // the parameter that must not change, and writes it again. If the calls did not wait for each other, one change
+    // could be lost.
     {
         std::jthread otherThread(
             [&] { EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PAUSE_TYPE, 71), RM_STATUS_OK); });
@@ -356,7 +360,8 @@ TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
     EXPECT_EQ(chip().channels[0].pauseType, 71u);
     EXPECT_EQ(chip().channels[0].pausePriorities, 72u);
 
-    // Another owner holds the semaphore of the port. The call fails at once, and sends no command.
+    // The test holds the semaphore of the port, as a download would do. The next call does not wait for the semaphore.
+    // It fails at once, and sends no command.
     const AdapterLock held(board);
     sim::resetCallCounts();
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_ERROR);
@@ -386,12 +391,13 @@ TEST_F(ChipSettings, PortDoesNotEndMaintenanceModeDuringACallForAnotherPort)
 
 TEST_F(ChipSettings, OnlyOfflinePortsNeedTheSemaphoresOfAllPorts)
 {
-    // Another owner holds the second port. The first port is online, and can be used.
+    // Hold the semaphore of the second port. The first port is online, so its settings can still be read and changed.
     const AdapterLock held(second->board);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_OK);
     EXPECT_EQ(readParameters(LOCAL_HOST, wwpnOf(first)), RM_STATUS_OK);
 
-    // Without a link, the first port would need maintenance mode, which also concerns the second port.
+    // Without a link, a change for the first port needs maintenance mode. This mode affects both ports, so the library
+    // needs the semaphore of the second port, too. It cannot acquire this semaphore, and the change fails.
     sim::setLink(first, sim::LinkState::Down);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 6), RM_STATUS_ERROR);
     EXPECT_EQ(countSentCommands(SET_MODE), 0u);
@@ -483,8 +489,8 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
     for (const Call& call : SECOND_GENERATION_CALLS)
         EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;
 
-    // Run a test of the maintenance console. The request contains the number of the test, but none of its six
-    // parameters.
+    // Run a test of the maintenance console on the remote host. The request contains the number of the test, and then
+    // zeros: the library does not send the parameters 1 to 6.
     constexpr uint32_t SET_MAINTENANCE_TEST = 3, UNKNOWN_TEST = 11;
     constexpr size_t PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + 4;
     agent.replyNormally();
@@ -493,7 +499,7 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
     EXPECT_EQ(request.size(), HEADER_SIZE + PAYLOAD_SIZE);
     EXPECT_EQ(formatHex(request.substr(TEST_NUMBER, 12)), "00000003" + std::string(16, '0'));
 
-    // The test has put the chip into maintenance mode.
+    // The test with the number 3 has put the chip into maintenance mode. There is no test with the number 11.
     ZozoviParams params;
     EXPECT_EQ(RM_GetZozoviParams(host, port, &params), RM_STATUS_OK);
     EXPECT_EQ(params.MaintStatus, 1u);
@@ -502,8 +508,8 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
 
 TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
-    // Each function sends several commands to the chip, and the last of them ends maintenance mode. The test repeats
-    // each function, and the remote chip refuses another of these commands each time.
+    // Each function sends several commands to the chip, and the last of them ends maintenance mode. The test runs each
+    // function several times. Each time, the remote chip refuses a different one of these commands.
 
     // On both hosts, the second port has no link. The remote chip reports only three forwarders, so that the list of
     // the caller is large enough.
@@ -511,7 +517,7 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
     for (const Call& call : listAllCalls()) {
-        // The same call for the chip of this host shows how many commands the call sends.
+        // Call the function for the chip of this host first. This shows how many commands the function sends.
         sim::resetCallCounts();
         ASSERT_EQ(call.run(LOCAL_HOST, wwpnOf(second)), RM_STATUS_OK) << call.name;
         constexpr int ANY_BOARD = -1;

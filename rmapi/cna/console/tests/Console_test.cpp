@@ -155,7 +155,8 @@ protected:
 
 TEST_F(Console, ListsTheTagsOfNodes)
 {
-    // A list with two nodes, an empty list, and a list that begins with the number of nodes
+    // The initiator has two targets, and the dead adapter has no ports. Only the list of channels begins with the
+    // number of nodes.
     const std::string firstTarget = " Instance=0, Tag=" + tagText(database) + "\n";
     const std::string secondTarget = " Instance=1, Tag=" + tagText(archive) + "\n";
     EXPECT_EQ(outputOf(LIST_TARGETS, INITIATOR), "Targets:\n" + firstTarget + secondTarget);
@@ -166,7 +167,7 @@ TEST_F(Console, ListsTheTagsOfNodes)
                                                                    "Channels:\n"
                                                                    " Instance=0, Tag="));
 
-    // The first lines of the other lists. `firstNode` is the first node that is listed.
+    // Each of the other lists begins with its title and the tag of its first node.
     const struct {
         uint32_t command;
         std::string path, title, firstNode;
@@ -190,9 +191,7 @@ TEST_F(Console, ListsTheTagsOfNodes)
 
 TEST_F(Console, PrintsRecordsAsListings)
 {
-    // A name with an asterisk means that the field can be changed.
-
-    // Two whole listings
+    // Two whole listings. An asterisk after a name means that the field can be changed.
     EXPECT_EQ(outputOf(GET_PFC, PORT),
               "PFC Properties\n"
               " Administrator\n"
@@ -230,11 +229,11 @@ TEST_F(Console, PrintsRecordsAsListings)
 
 TEST_F(Console, PrintsTheResultsOfSelfTestAndCableTest)
 {
-    // The commands that run a test print nothing.
+    // Run the self-test of the port, and the test of its cable. These two commands print nothing.
     ASSERT_EQ(outputOf(RUN_PHY_SELF_TEST, TWISTED_PAIR_PORT), "");
     ASSERT_EQ(outputOf(RUN_CABLE_TEST, TWISTED_PAIR_PORT), "");
 
-    // Other commands print the results.
+    // Two other commands print the results of these tests.
     service.at(TWISTED_PAIR_PORT).set("BaseT10G/SelfTestResult", "3");
     EXPECT_EQ(outputOf(GET_SELF_TEST_RESULT, TWISTED_PAIR_PORT), "Self Test Result: 3\n");
     EXPECT_EQ(outputOf(GET_CABLE_TEST_RESULT, TWISTED_PAIR_PORT),
@@ -287,8 +286,8 @@ TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
                     AllOf(testing::StartsWith(row.title), HasSubstr(row.part)))
             << "command " << row.command;
 
-    // The adapter is busy at each call. A command that fails must print nothing. Two commands do not fail, but print
-    // default values.
+    // Now the adapter is busy at each call to the service, so nearly all commands fail. A command that fails must print
+    // nothing.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     for (const auto& row : cases) {
         if (run(row.command, row.path, {ALL_ENTRIES}) != RM_STATUS_OK) {
@@ -311,7 +310,7 @@ TEST_F(Console, PrintsOnlyTheSelectedEntry)
     EXPECT_EQ(run(GET_DISCOVERY_PORTALS, INITIATOR, {"-2"}), RM_STATUS_ERROR_ILLEGAL_INDEX);
     EXPECT_EQ(output, "");
 
-    // The selector also chooses a priority group or an application.
+    // Print only priority group 1, and only application 0.
     EXPECT_THAT(outputOf(GET_PRIORITY_GROUPS, PORT, "1"),
                 AllOf(HasSubstr("  PG 1: PriorityMembership* = 0x08, Bandwidth* = 50\n"
                                 " Operational\n"),
@@ -419,18 +418,19 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         EXPECT_EQ(output, "");
     }
 
-    // Change the bandwidth of priority group 1. The service always receives the priorities and the bandwidths of all
-    // groups. The other groups keep their old values.
+    // Change the bandwidth of priority group 1 to 45 percent. The service always receives the priorities and the
+    // bandwidths of all groups, so the library sends the old values of the other groups again.
     EXPECT_EQ(run(SET_GROUP_BANDWIDTH, PORT, {"1", "45"}), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
 }
 
-TEST_F(Console, ReportsTheFailureOfTheRightAction)
+TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
 {
-    // Some commands only pass their arguments to an action of the service. Each of them must call its own action, and
-    // report the failure of the action.
+    // Each of these commands only runs one action of the management service. The test makes this action fail. The
+    // command must report the failure, and print nothing.
 
-    // Returns the tag of a node as an argument for a command. `tags` owns the texts.
+    // Some commands expect the tag of a node as an argument. tagOf() returns the tag as a text, and `tags` owns the
+    // text.
     std::deque<std::string> tags;
     const auto tagOf = [&](const std::string& path) { return tags.emplace_back(tagText(path)).c_str(); };
     const std::string tcpIp = ISCSI + std::string("/Network/TCPIPConfiguration");
@@ -484,9 +484,10 @@ TEST_F(Console, ReportsTheFailureOfTheRightAction)
 
 TEST_F(Console, ReportsEachFailedCallOfAChange)
 {
-    // Repeats each change, and lets another call to the service fail each time. The change must report the failure.
+    // Runs each command several times. Each time, a different call to the management service fails. The command must
+    // report this failure.
 
-    // Returns a function that runs the command.
+    // Returns a function that runs the command with these arguments.
     const auto change = [this](uint32_t command, const std::string& path, Arguments arguments) {
         return [=, this] { return run(command, path, arguments); };
     };
@@ -511,7 +512,8 @@ TEST_F(Console, PrintsNoSecret)
                                              "TargetSecret\\* += \\*{8}\n"),
                       Not(HasSubstr("secret-"))));
 
-    // This target has a secret of its own, but none of the initiator. A missing secret is an empty text.
+    // The target "archive" has a secret of the target, but no secret of the initiator. For the missing secret, the
+    // listing contains nothing.
     EXPECT_THAT(outputOf(GET_TARGET, archive),
                 AllOf(testing::ContainsRegex("InitiatorSecret\\* += \n"), Not(HasSubstr("-secret"))));
 }

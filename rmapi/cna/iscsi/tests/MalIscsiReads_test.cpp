@@ -58,7 +58,8 @@ protected:
     }
 
     const std::string initiator = INITIATOR, target = initiator + "/Target2";
-    // The name of a read, the function, the node, the optional properties and the ignored properties
+    // Each element consists of a name for the output of the test, the function that is tested, the node from which it
+    // reads, the optional properties and the ignored properties.
     const std::vector<Read> reads = {
         makeRead("function", MAL_GetiSCSIPhysicalProperties, ISCSI, {"iSCSIBIOSEnable"}, {"vNICEnabled"}),
         makeRead("initiator", MAL_GetiSCSILogicalProperties, initiator, {"Enabled"},
@@ -84,7 +85,9 @@ protected:
 
 TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 {
-    // Repeats each read, and makes another of its properties unreadable each time, in two ways.
+    // Each function reads several properties. For each of these properties, the test calls the function twice: first
+    // without this property, and then while the adapter is busy. The function must fail, unless the class `Read` says
+    // that it can succeed without the property.
     for (const Read& read : reads) {
         SCOPED_TRACE(read.name);
         for (const std::string& property : requestedProperties(read)) {

@@ -105,11 +105,12 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(tag(NIC), link), RM_STATUS_ERROR_MAL);
     EXPECT_STREQ(link, "n/a");
 
-    // Both MAC addresses are missing now, so nothing can replace them.
+    // Now the current MAC address is missing, too. So the library has no address, and the call fails.
     hideName("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_MAL);
 
-    // The adapter is busy when the speed is read. The numbers are read nevertheless.
+    // The adapter is busy when the library reads the speed. So the call fails, but it still reads the numbers, such as
+    // the MTU size. The MAC addresses are zeros, because both are still missing.
     failAsBusy("PortSpeed");
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);
@@ -127,6 +128,8 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
 
 TEST_F(MalNetwork, ChangesOnlyWhatTheCallerWants)
 {
+    // In `requests`, "PROPERTY=VALUE" means that the library writes a property, and "NAME(...)" that it runs an action.
+    // "~" stands for a parameter that the library omits.
     const struct {
         const char* title;
         const char* before = "";  // the properties that are set before, as "PROPERTY=VALUE ..."
@@ -162,7 +165,8 @@ TEST_F(MalNetwork, ChangesOnlyWhatTheCallerWants)
          .requests = "ConfigureVLAN(0,6)",
          .after = "Priority=6"},
 
-        // After a change of the VLAN, the function needs a new address from the DHCP server.
+        // After a change of the VLAN, the function needs a new address from the DHCP server. So the library disables
+        // DHCP, and enables it again. This is not necessary if the caller also changes DHCP.
         {.title = "disable the VLAN with DHCP",
          .before = "DHCPEnabled=True",
          .change = "vlan=0 id=30",
@@ -239,8 +243,8 @@ TEST_F(MalNetwork, ChangesOnlyWhatTheCallerWants)
 
 TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
 {
-    // The library disables DHCP, and enables it again, to get an address in the new VLAN. It tries twice to enable
-    // DHCP.
+    // After a change of the VLAN, the library disables DHCP and enables it again, so that the function gets an address
+    // in the new VLAN. If DHCP cannot be enabled, the library tries once more.
     const struct {
         uint32_t failures;  // the number of attempts that fail
         RM_STATUS status;
@@ -257,7 +261,7 @@ TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
         }
     }
 
-    // There is no DHCP server.
+    // Without a DHCP server, each change that needs a new address fails.
     tcpIp().remove(tcpIp().at(".Dhcp"));
     EXPECT_EQ(changeSettings("dhcp=1"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
     EXPECT_EQ(changeSettings("id=31"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
@@ -266,7 +270,7 @@ TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
 
 TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 {
-    // An entry needs both addresses, and can be added only once.
+    // An entry needs an IP address and a MAC address, and can be added only once.
     const MAL_ArpEntry noMac = {.IPAddress = {192, 168, 20, 7}};
     EXPECT_EQ(MAL_AddArpTableEntry(function, &noMac), RM_STATUS_ERROR_INVALID_ARG);
     service.clearCalls();
@@ -274,7 +278,8 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
     EXPECT_EQ(service.takeChanges(), "RefreshARPTableEntry() AddARPTableEntry(192.168.20.7,06-dd-00-00-00-07)");
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), RM_STATUS_ERROR_MAL);
 
-    // Delete the second of three entries. This works only once. The new entry takes the place of the deleted one.
+    // The table has three entries now, and the new one is the last. Delete the second entry. It cannot be deleted
+    // again, and the new entry takes its place.
     std::vector<MAL_ArpEntry> table(MAL_MAX_TABLE_ENTRIES);
     ASSERT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_OK);
     EXPECT_EQ(MAL_DeleteArpTableEntry(function, table[1].tag), RM_STATUS_OK);
@@ -284,15 +289,15 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
     EXPECT_EQ(malIpv4Text(table[1].IPAddress), "192.168.20.7");
     EXPECT_EQ(malMacText(table[1].MACAddress), "06-dd-00-00-00-07");
 
-    // Add more entries than the buffer has. The service cannot find one of them, so the read fails, and the count keeps
-    // its value.
+    // Add more entries than the buffer has space for. The service cannot find one of them, so the library cannot read
+    // the table, and `count` keeps its value.
     for (int i = 0; i < 70; ++i)
         service::addArpEntry(tcpIp(), "10.0.0." + std::to_string(i), "06-00-00-00-00-01");
     hideName("ARPTableEntry9");
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(count, 2u);
 
-    // Without this fault, the library returns as many entries as the buffer has.
+    // When the service finds all entries again, the library fills the whole buffer, and ignores the remaining entries.
     service.removeAllFaults();
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_OK);
     EXPECT_EQ(count, MAL_MAX_TABLE_ENTRIES);
@@ -325,15 +330,15 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &server), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &server), RM_STATUS_ERROR_MAL);
 
-    // Discovery adds another server, whose address the DHCP server reports.
+    // The DHCP server reports another iSNS server, which is also added.
     EXPECT_EQ(MAL_DiscoveriSNSServers(initiator), RM_STATUS_OK);
 
     // Enable iSNS. There are only the states 0 and 1.
     EXPECT_EQ(MAL_SetiSNSState(initiator, -1), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_SetiSNSState(initiator, 1), RM_STATUS_OK);
 
-    // Add three servers with the ports 1 to 3. Now there are six servers, but the record has entries for four. After
-    // the first server has been deleted, the record begins with the second one.
+    // Add three servers with the TCP ports 1 to 3. Now there are six servers, but the record only has space for four.
+    // After the first server has been deleted, the record contains the servers 2 to 5.
     for (uint32_t port = 1; port <= 3; ++port)
         service::addIsnsServer(service.at(INITIATOR).at("iSNS"), {"192.168.100.200", port});
     MAL_IsnsProperties isns{};
@@ -353,8 +358,9 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
 
 TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
 {
-    // Repeats each change, and lets another call to the service fail each time. The change must report the failure,
-    // except for the tolerated calls. "status" is the call that reads the code of the last call.
+    // Runs each change several times. Each time, a different call to the management service fails. The change must
+    // report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list, "status "
+    // is the call that reads the code which the service has recorded for the previous call.
     const int32_t arpEntry = tcpIp().at("ARPTable/ARPTableEntry2").tag();
     const int32_t routeEntry = tcpIp().at("RouteTable/RouteTableEntry1").tag();
     const int32_t isnsServer = service.at(INITIATOR).at("iSNS/iSNSServer1").tag();

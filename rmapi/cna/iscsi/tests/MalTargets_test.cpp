@@ -24,12 +24,12 @@ constexpr MAL_AuthOptions VAULT_CHAP = {.AuthenticationMethod = "mutual chap",
 constexpr MAL_LoginRequest ANY_PORTAL = {.PortNumber = MAL_NOT_GIVEN, .value = MAL_NOT_GIVEN};
 
 // The status of an operation, and the writes and actions that the service received, for example "ETO=30".
-using Outcome = std::pair<RM_STATUS, std::string>;
+using Result = std::pair<RM_STATUS, std::string>;
 
 class MalTargets : public MalOperations {
 protected:
     service::Node& node(std::string_view path) { return service.at(INITIATOR).at(path); }
-    Outcome withRequests(RM_STATUS status) { return {status, service.takeChanges()}; }
+    Result getStatusAndRequests(RM_STATUS status) { return {status, service.takeChanges()}; }
 
     // The initiator has two targets, "database" (with a session) and "archive", and one discovery portal.
     const int32_t physical = tag(ISCSI), initiator = tag(INITIATOR);
@@ -53,7 +53,7 @@ TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
     EXPECT_EQ(all.vnic.vNICEnabled, 0);
     EXPECT_EQ(loadLe<uint16_t>(all.pciConfig + DEVICE_ID), 0x712);
 
-    // Values that are not available are -1. The function also works without a network.
+    // If the service reports "N/A", the value is -1. The call also succeeds if the function has no node "Network".
     service.at(ISCSI).set("DefaultETO", "N/A");
     service.at(ISCSI).set("LDTO", "n/a");
     hideName("Network");
@@ -70,10 +70,10 @@ TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
     // Disable the boot BIOS. The only values are 0 and 1.
     const int32_t disable = 0, invalid = -1;
     service.clearCalls();
-    EXPECT_EQ(withRequests(MAL_SetiSCSIPhysicalProperties(physical, &disable)),
-              Outcome(RM_STATUS_OK, "iSCSIBIOSEnable=no"));
-    EXPECT_EQ(withRequests(MAL_SetiSCSIPhysicalProperties(physical, &invalid)),
-              Outcome(RM_STATUS_ERROR_PARAM_VALUE, ""));
+    EXPECT_EQ(getStatusAndRequests(MAL_SetiSCSIPhysicalProperties(physical, &disable)),
+              Result(RM_STATUS_OK, "iSCSIBIOSEnable=no"));
+    EXPECT_EQ(getStatusAndRequests(MAL_SetiSCSIPhysicalProperties(physical, &invalid)),
+              Result(RM_STATUS_ERROR_PARAM_VALUE, ""));
 }
 
 TEST_F(MalTargets, ReadsAndWritesTheInitiator)
@@ -81,7 +81,8 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     // Write an empty record, and then a new name and alias. An empty alias is written, but an empty name is not.
     const MAL_InitiatorName empty = {},
                             newName = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
-    EXPECT_EQ(withRequests(MAL_SetiSCSILogicalProperties(initiator, &empty)), Outcome(RM_STATUS_OK, "InitiatorAlias="));
+    EXPECT_EQ(getStatusAndRequests(MAL_SetiSCSILogicalProperties(initiator, &empty)),
+              Result(RM_STATUS_OK, "InitiatorAlias="));
     EXPECT_EQ(MAL_SetiSCSILogicalProperties(initiator, &newName), RM_STATUS_OK);
 
     // Read all properties.
@@ -100,7 +101,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     EXPECT_EQ(all.Enabled, 1);
     EXPECT_EQ(all.unused, UNTOUCHED);
 
-    // If one limit of the bandwidth is missing, all limits are 0.
+    // If one limit of the bandwidth cannot be read, the call succeeds, but all limits are 0.
     hideName("MinBitsPerSecond");
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     EXPECT_EQ(all.qos.MaxIosPerSecond, 0);
@@ -112,15 +113,15 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
 
 TEST_F(MalTargets, WritesAllLoginOptionsAlsoAfterARefusal)
 {
-    // The service refuses the header digest MD5. The next option is written nevertheless.
+    // The service refuses the header digest MD5. The library still writes the option InitialR2T, which comes after it.
     const MAL_LoginOptions wrongDigest = {.InitialR2T = "Yes", .HeaderDigest = "MD5", .DataDigest = "CRC32C"};
-    EXPECT_EQ(withRequests(MAL_SetTargetLoginOptions(archive, &wrongDigest)),
-              Outcome(RM_STATUS_ERROR_MAL, "DataDigest=CRC32C HeaderDigest=MD5 InitialR2T=Yes"));
+    EXPECT_EQ(getStatusAndRequests(MAL_SetTargetLoginOptions(archive, &wrongDigest)),
+              Result(RM_STATUS_ERROR_MAL, "DataDigest=CRC32C HeaderDigest=MD5 InitialR2T=Yes"));
 
-    // The service also refuses this value of InitialR2T. For this option, a refusal is not a failure.
+    // The service also refuses the value "Maybe" of the option InitialR2T. For this option, a refusal is not a failure.
     const MAL_LoginOptions wrongR2T = {.InitialR2T = "Maybe", .ImmediateData = "No"};
-    EXPECT_EQ(withRequests(MAL_SetSendTargetPortalLoginOptions(portal, &wrongR2T)),
-              Outcome(RM_STATUS_OK, "ImmediateData=No InitialR2T=Maybe"));
+    EXPECT_EQ(getStatusAndRequests(MAL_SetSendTargetPortalLoginOptions(portal, &wrongR2T)),
+              Result(RM_STATUS_OK, "ImmediateData=No InitialR2T=Maybe"));
 
     MAL_SendTargetPortalProperties properties{};
     ASSERT_EQ(MAL_GetSendTargetPortalProperties(portal, &properties), RM_STATUS_OK);
@@ -135,11 +136,11 @@ TEST_F(MalTargets, KeepsTheChapOptionsThatAreNotGiven)
     // stands for a parameter that the library omits.
     MAL_AuthOptions unterminatedSecret = {.AuthenticationMethod = "Mutual CHAP"};
     memset(unterminatedSecret.InitiatorSecret, 's', sizeof unterminatedSecret.InitiatorSecret);
-    const Outcome refused(RM_STATUS_ERROR_PARAM_VALUE, "");
+    const Result refused(RM_STATUS_ERROR_PARAM_VALUE, "");
     const struct {
         const char* title;
         MAL_AuthOptions options;
-        Outcome expected;
+        Result expected;
     } steps[] = {
         {"no method", {.AuthenticationMethod = ""}, refused},
         {"unknown method", {.AuthenticationMethod = "Kerberos"}, refused},
@@ -163,7 +164,7 @@ TEST_F(MalTargets, KeepsTheChapOptionsThatAreNotGiven)
          {RM_STATUS_OK, "ConfigureCHAP(One-Way CHAP,~,~,~,~)"}},
     };
     for (const auto& [title, options, expected] : steps)
-        EXPECT_EQ(withRequests(MAL_SetTargetAuthOptions(archive, &options)), expected) << title;
+        EXPECT_EQ(getStatusAndRequests(MAL_SetTargetAuthOptions(archive, &options)), expected) << title;
 }
 
 TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
@@ -177,7 +178,8 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &request), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &request), RM_STATUS_ERROR_DUPLICATE);
 
-    // The new portal reports a target that the initiator did not have.
+    // After a refresh, the new portal reports a target that the initiator did not have. The service calls the node of
+    // this target "Target6".
     EXPECT_EQ(MAL_RefreshTargets(initiator), RM_STATUS_OK);
     EXPECT_EQ(node("Target6").text("TargetAlias"), "Vault");
 
@@ -192,7 +194,7 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     EXPECT_EQ(portals[1].PortNumber, 3262);
     EXPECT_EQ(portals[1].flags, MAL_IPV6);
 
-    // The old portal can be deleted once. The new portal remains.
+    // Delete the old portal. It cannot be deleted again, and only the new portal remains.
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(node("Discovery").childrenOfType("SendTargetPortal").front()->text("IpAddress"), "fd20::70");
@@ -255,9 +257,9 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     // A target needs a TCP port, and can be added only once.
     constexpr int32_t NO_PORT = 0;
     MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT, .PortNumber = NO_PORT};
-    EXPECT_EQ(withRequests(MAL_AddTarget(initiator, &withoutPort)), Outcome(RM_STATUS_ERROR_PARAM_VALUE, ""));
-    ASSERT_EQ(withRequests(MAL_AddTarget(initiator, &vault)),
-              Outcome(RM_STATUS_OK, std::string("AddTarget(") + VAULT_NAME + "," + VAULT_IPV6 + ",3262,True)"));
+    EXPECT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &withoutPort)), Result(RM_STATUS_ERROR_PARAM_VALUE, ""));
+    ASSERT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &vault)),
+              Result(RM_STATUS_OK, std::string("AddTarget(") + VAULT_NAME + "," + VAULT_IPV6 + ",3262,True)"));
     const int32_t target = vault.tag;
     EXPECT_EQ(MAL_AddTarget(initiator, &vault), RM_STATUS_ERROR_DUPLICATE);
 
@@ -272,8 +274,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 
     // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too.
     service.clearCalls();
-    EXPECT_EQ(withRequests(MAL_TargetLogin(target, &ANY_PORTAL)),
-              Outcome(RM_STATUS_ERROR_AUTHENTICATION, "Login(~,~,~,~,False)"));
+    EXPECT_EQ(getStatusAndRequests(MAL_TargetLogin(target, &ANY_PORTAL)),
+              Result(RM_STATUS_ERROR_AUTHENTICATION, "Login(~,~,~,~,False)"));
     const MAL_AuthOptions wrongSecret = {
         .AuthenticationMethod = "Mutual CHAP", .InitiatorCHAPName = "host-five", .InitiatorSecret = "another-secret"};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &wrongSecret), RM_STATUS_OK);
@@ -284,11 +286,11 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
         .address = VAULT, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
     service.clearCalls();
-    EXPECT_EQ(withRequests(MAL_TargetLogin(target, &login)),
-              Outcome(RM_STATUS_OK, std::string("Login(192.168.20.70,3260,") + VAULT_NAME + ",0,False)"));
+    EXPECT_EQ(getStatusAndRequests(MAL_TargetLogin(target, &login)),
+              Result(RM_STATUS_OK, std::string("Login(192.168.20.70,3260,") + VAULT_NAME + ",0,False)"));
     EXPECT_EQ(MAL_RescanLuns(target), RM_STATUS_OK);
 
-    // All settings can be read back. The target has two portals.
+    // Read all settings of the target. It has two portals. The third element of `portals` is empty.
     MAL_TargetProperties all{};
     ASSERT_EQ(MAL_GetTargetProperties(target, &all), RM_STATUS_OK);
     EXPECT_STREQ(all.TargetAlias, "Vault");
@@ -308,7 +310,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_TargetLogout(target, openSession), BOOT_SESSION);
     EXPECT_NE(MAL_DelTarget(initiator, target), RM_STATUS_OK);
 
-    // When the host no longer boots from the session, the session can be closed and the target can be deleted.
+    // When the host no longer boots from the session, the session can be closed, and then the target can be deleted.
     EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, NO_BOOT), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogout(target, session), RM_STATUS_ERROR_PARAM_VALUE) << "the session of another target";
     EXPECT_EQ(MAL_TargetLogout(target, openSession), RM_STATUS_OK);
@@ -337,7 +339,7 @@ TEST_F(MalTargets, ReadsASessionAndALun)
     EXPECT_EQ(malAddressText(connection.DestinationIPAddress, connection.flags), "192.168.20.50");
     EXPECT_EQ(all.connections[1].TCPMSS, UNTOUCHED) << "the session has only one connection";
 
-    // Read a LUN without a block size.
+    // Read a LUN whose block size is missing. The library returns "Not Available" in its place.
     hideName("BlockSize");
     MAL_LunProperties lun{};
     ASSERT_EQ(MAL_GetLunProperties(node("Target2/LUN3").tag(), &lun), RM_STATUS_OK);
@@ -404,8 +406,9 @@ TEST_F(MalTargets, FindsTwoSessionsWithTheSameHandle)
 
 TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
 {
-    // Repeats each change, and lets another call to the service fail each time. The change must report the failure,
-    // except for the tolerated calls. "status" is the call that reads the code of the last call.
+    // Runs each change several times. Each time, a different call to the management service fails. The change must
+    // report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list, "status "
+    // is the call that reads the code which the service has recorded for the previous call.
     const MAL_InitiatorName name = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
     const MAL_LoginOptions options = {
         .InitialR2T = "Yes", .ImmediateData = "No", .HeaderDigest = "None", .DataDigest = "CRC32C"};

@@ -47,7 +47,8 @@ protected:
 
 TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
 {
-    // The masks of this destination have bits for ports and functions that do not exist.
+    // An adapter has at most 4 ports and 8 PCI functions. But the masks of the module "iSCSI" (ExtFATModule7) for the
+    // destination "RAM" (ExtFATMode1) also have bits for a fifth port and a ninth function.
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.set("ExtFATModule7/ExtFATMode1/PortMask", "0x1e");
     logging.set("ExtFATModule7/ExtFATMode1/PCIFunctionMask", "0x1fe");
@@ -65,7 +66,8 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
     EXPECT_EQ(formatDestination(ISCSI_MODULE, RAM), "iSCSI RAM: ports 14, functions 254, level 10")
         << "bits for ports and functions that do not exist must be removed";
 
-    // Some adapters only have 4 functions. The masks have no bits for the others.
+    // Some adapters only have 4 PCI functions. For these adapters, the library only returns the lowest 4 bits of the
+    // function mask.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_4_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 2, functions 10, level 10");
 
@@ -96,7 +98,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     EXPECT_EQ(all.destinations, 2u) << "only the bit for RAM";
     EXPECT_EQ(malFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
 
-    // A module whose name has been cut can be written.
+    // The library must find the module again by its shortened name, and write its settings.
     const auto [status, requests] = configureModule(all.modules[63]);
     EXPECT_EQ(status, RM_STATUS_OK);
     EXPECT_THAT(requests, testing::StartsWith("PCIFunctionMask"));
@@ -104,7 +106,8 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
 
 TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 {
-    // Each destination has a port mask, a function mask, a trace level and a name.
+    // Each destination has a port mask, a function mask, a trace level and a name. The library writes the settings for
+    // "ram" and "Uart", and ignores the other two.
     EventLogModuleConfig module = {{{3, 200, 11, "ram"}, {KEEP, 9, 2, "Uart"}, {1, 1, 3, "NVRAM"}, {1, 1, 3, "TFTP"}},
                                    "Link"};
     ASSERT_EQ(SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
@@ -120,9 +123,11 @@ TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 TEST_F(FirmwareLog, WritesOnlyValidSettings)
 {
     // Each destination has a port mask, a function mask, a trace level and a name. The library converts level 6 to
-    // level 8 of the service. It ignores the settings from the first unknown destination on.
+    // level 8 of the service. "DISK" is not a destination, so the library ignores "DISK" and all destinations after it.
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
               Result(RM_STATUS_OK, "PCIFunctionMask=0x10 PortMask=0x2 TraceLevel=8"));
+
+    // Masks with the value KEEP are not written. Level 0 does not change the trace level.
     EXPECT_EQ(configureModule({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
 
     // The function mask 16 has a bit for the fifth function, and the port mask 16 has one for the fifth port.
@@ -130,14 +135,15 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
 
-    // "DISK" is not a destination. "NVRAM" is one, but this module does not have it.
+    // "DISK" is not a destination. "NVRAM" is a destination, but this module does not have it.
     EXPECT_EQ(configureModule({{{1, 1, 6, "DISK"}}, "Link"}), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "NVRAM"}}, "Link"}), invalid);
 
-    // These modules do not exist: the name of the module is "Link", with a capital letter.
+    // No module has the name "link" or an empty name. There is only "Link", with a capital letter.
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, "link"}), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, ""}), invalid);
 
+    // The trace level of the second destination is unknown, so nothing is written, not even for the first destination.
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {1, 1, UNKNOWN_LEVEL, "UART"}}, "Link"}),
               Result(RM_STATUS_ERROR, NO_REQUESTS));
 }
@@ -214,8 +220,8 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
 
 TEST_F(FirmwareLog, ReportsEachFailedCall)
 {
-    // Repeats each operation, and lets another call to the service fail each time. The operation must report the
-    // failure.
+    // Runs each operation several times. Each time, a different call to the management service fails. The operation
+    // must report this failure.
     constexpr int32_t LEVEL = 5;
     const std::string file = folder.path("dump");
     EventLogModuleConfig module = {{{3, 200, 11, "RAM"}, {2, 9, 2, "UART"}}, "Link"};

@@ -25,16 +25,16 @@ using Result = std::pair<RM_STATUS, std::string>;
 
 class MalChanges : public MalOperations {
 protected:
-    // Call this with the status of an operation. Returns this status and the requests that the operation has sent.
-    Result withRequests(RM_STATUS status) { return {status, service.takeChanges()}; }
+    // Pass the status that an operation has returned. The function adds the requests that the operation has sent.
+    Result getStatusAndRequests(RM_STATUS status) { return {status, service.takeChanges()}; }
 
     Result setNic(const MAL_NicPhysicalSettings& settings)
     {
-        return withRequests(MAL_SetNicPhysicalProperties(nic, &settings));
+        return getStatusAndRequests(MAL_SetNicPhysicalProperties(nic, &settings));
     }
     Result setPort(int32_t portTag, const MAL_PortSettings& settings)
     {
-        return withRequests(MAL_SetPortPhysicalProperties(portTag, &settings));
+        return getStatusAndRequests(MAL_SetPortPhysicalProperties(portTag, &settings));
     }
 
     const int32_t controller = tag(OLDER_ADAPTER), port = tag(PORT), nic = tag(NIC);
@@ -65,29 +65,31 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
 
     // Disable and enable booting from the network. Any number except 0 enables it.
     constexpr int DISABLE = 0, ENABLE = 7;
-    EXPECT_EQ(withRequests(MAL_SetNetbootParams(nic, nullptr, DISABLE)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetNetbootParams(nic, nullptr, DISABLE)),
               Result(RM_STATUS_OK, "SetNetworkBoot(Disabled,~)"));
-    EXPECT_EQ(withRequests(MAL_SetNetbootParams(nic, "iBFT", ENABLE)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetNetbootParams(nic, "iBFT", ENABLE)),
               Result(RM_STATUS_OK, "SetNetworkBoot(Enabled,iBFT)"));
 
     // Set the VLAN for booting. The service refuses an ID that is too large.
     constexpr uint32_t VLAN_ID = 4000, TOO_LARGE_ID = 0xFFFFFFFF, PRIORITY = 6;
-    EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY)), Result(RM_STATUS_OK, "ConfigureVLAN(4000,6)"));
-    EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, TOO_LARGE_ID, PRIORITY)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY)),
+              Result(RM_STATUS_OK, "ConfigureVLAN(4000,6)"));
+    EXPECT_EQ(getStatusAndRequests(MAL_SetVLANProps(nic, TOO_LARGE_ID, PRIORITY)),
               Result(RM_STATUS_ERROR_MAL, "ConfigureVLAN(4294967295,6)"));
 
-    // The action fails, but the service records the code MAL_SUCCESS for it. This counts as a success.
+    // The service returns a failure for the next action, but records the code MAL_SUCCESS. Then the library returns
+    // success.
     failNextAction(MAL_SUCCESS);
     EXPECT_EQ(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY), RM_STATUS_OK);
 
-    // Set the address for booting, and the permanent address.
+    // Set the MAC address for booting, and the permanent MAC address.
     service.clearCalls();
-    EXPECT_EQ(withRequests(MAL_SetVolatileMACAddress(nic, MAC)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetVolatileMACAddress(nic, MAC)),
               Result(RM_STATUS_OK, "VolatileMACAddress=06-ab-00-00-00-1f"));
-    EXPECT_EQ(withRequests(MAL_SetNonVolatileMACAddress(nic, MAC)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetNonVolatileMACAddress(nic, MAC)),
               Result(RM_STATUS_OK, "PermanentMacAddress=06-ab-00-00-00-1f"));
 
-    // The service is not called with an address that is not valid.
+    // An address whose bits are all 0 or all 1 is not valid. The library refuses it without a call to the service.
     EXPECT_EQ(MAL_SetVolatileMACAddress(nic, {}), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(MAL_SetNonVolatileMACAddress(nic, ALL_ONES), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_TRUE(service.calls().empty());
@@ -99,7 +101,7 @@ TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
     constexpr int32_t INVALID_BEACON = 5, INVALID_STATE = 2;
     EXPECT_EQ(setPort(port, {.Beacon = INVALID_BEACON, .PortState = INVALID_STATE}), Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // Switch the beacon of the first port on for 60 seconds.
+    // Disable the first port, and switch its beacon on for 60 seconds.
     EXPECT_EQ(setPort(port, {.Beacon = MAL_ENABLED, .PortState = MAL_DISABLED}),
               Result(RM_STATUS_OK, "PortState=Disabled Beacon(60,0,Enabled)"));
 
@@ -115,7 +117,7 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     constexpr int INVALID_MODE = 4;
     constexpr int8_t NO_LENGTH = -1, ALSO_NO_LENGTH = -128;  // of the cable; all negative numbers mean the same
     const auto setSpeed = [&](int32_t portTag, const char* speed, int mode, int8_t cableLength) {
-        return withRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
+        return getStatusAndRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };
 
     // The library does not send these requests to the service, because the mode is unknown, or because the tag does not
@@ -183,7 +185,8 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     EXPECT_EQ(MAL_SetVNTagState(port, ALSO_ENABLE), RM_STATUS_OK);
     EXPECT_EQ(MAL_SetVNTagState(tag(SECOND_PORT), ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // Configure the VN-tags of PCI function 4. Its profile is found, although the service cannot find another profile.
+    // Configure the VN-tags of PCI function 4, which has the profile VNTagProfile3. The service cannot find the profile
+    // VNTagProfile1, but this does not matter. PCI function 2 has no profile, and the second port has no VN-tags.
     constexpr int32_t FUNCTION = 4, FUNCTION_WITHOUT_PROFILE = 2;
     hideName("VNTagProfile1");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION, "/etc/profile.cfg"), RM_STATUS_OK);
@@ -198,10 +201,10 @@ TEST_F(MalChanges, SavesFatDataOnlyWhileItIsValid)
     EXPECT_EQ(MAL_GetFatData(controller, folder.path("fat").c_str()), RM_STATUS_OK);
     EXPECT_EQ(folder.read("fat"), "FAT data of KZ50217001\n");
 
-    // After the data have been cleared, the library does not request them.
+    // Clear the data. The library then reports that there are none, and does not request them from the service.
     EXPECT_EQ(MAL_ClearFatData(controller), RM_STATUS_OK);
     service.clearCalls();
-    EXPECT_EQ(withRequests(MAL_GetFatData(controller, "/nowhere")), Result(MAL_NO_FAT_DATA, NO_REQUESTS));
+    EXPECT_EQ(getStatusAndRequests(MAL_GetFatData(controller, "/nowhere")), Result(MAL_NO_FAT_DATA, NO_REQUESTS));
 }
 
 TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
@@ -222,23 +225,24 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
     // an iSCSI function has no parameter.
     constexpr uint8_t EMPTY_PARAMETER = 0, NO_PARAMETER = 0xFF;
     service.clearCalls();
-    EXPECT_EQ(withRequests(MAL_EraseConfig(nic, "EraseNICConfiguration", EMPTY_PARAMETER)),
+    EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(nic, "EraseNICConfiguration", EMPTY_PARAMETER)),
               Result(RM_STATUS_OK, "EraseNICConfiguration()"));
-    EXPECT_EQ(withRequests(MAL_EraseConfig(tag(ISCSI), "EraseConfiguration", NO_PARAMETER)),
+    EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(tag(ISCSI), "EraseConfiguration", NO_PARAMETER)),
               Result(RM_STATUS_OK, "EraseConfiguration(~)"));
-    EXPECT_EQ(withRequests(MAL_EraseConfig(controller, "EraseAllConfiguration", EMPTY_PARAMETER)),
+    EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(controller, "EraseAllConfiguration", EMPTY_PARAMETER)),
               Result(RM_STATUS_ERROR_REBOOT_REQUIRED, "EraseAllConfiguration()"));
 
-    // Erase configurations with two other functions. If the reset to factory defaults fails, the library returns the
-    // code that the service has recorded.
-    EXPECT_EQ(withRequests(MAL_EraseConfiguration(tag(ISCSI))), Result(RM_STATUS_OK, "EraseConfiguration(~)"));
-    EXPECT_EQ(withRequests(MAL_ResetFactoryDefaults(controller)), Result(RM_STATUS_OK, "ResetFactoryDefaults(~)"));
+    // MAL_EraseConfiguration() and MAL_ResetFactoryDefaults() also erase configurations. If the second function fails,
+    // it returns the code that the service has recorded.
+    EXPECT_EQ(getStatusAndRequests(MAL_EraseConfiguration(tag(ISCSI))), Result(RM_STATUS_OK, "EraseConfiguration(~)"));
+    EXPECT_EQ(getStatusAndRequests(MAL_ResetFactoryDefaults(controller)),
+              Result(RM_STATUS_OK, "ResetFactoryDefaults(~)"));
     failNextAction(OTHER_SERVICE_CODE);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), RM_STATUS(OTHER_SERVICE_CODE));
 
-    // The library cannot read the code that the service has recorded for the last call. So it does not know whether an
-    // update has succeeded, and returns a status of its own. For a failed reset, it returns the status of the action in
-    // place of the code.
+    // Now the library cannot read the code that the service records. So it does not know whether an update has
+    // succeeded, and returns MAL_NO_UPGRADE_STATUS. For a failed reset, it returns the status of the action, which
+    // is 1.
     constexpr RM_STATUS FAILED_ACTION = 1;
     service.injectFault({.verb = "status"});
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS);
@@ -257,6 +261,8 @@ TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
     // A path must begin with a slash, and have at least three characters and one name.
     for (const char* malformedPath : {"/B", "Bandcore1/EventLog", "///", ""})
         EXPECT_EQ(_GetDizaTagFromPath(malformedPath, &found, &parent), RM_STATUS_ERROR_INVALID_ARG) << malformedPath;
+
+    // No node has this path.
     EXPECT_EQ(_GetDizaTagFromPath("/Bandcore1/Nothing", &found, &parent), RM_STATUS_ERROR_TARGET_NOT_FOUND);
     EXPECT_EQ(found, 0);
 
@@ -272,7 +278,7 @@ TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
     EXPECT_EQ(serviceCode, MAL_SUCCESS);
 
     // Write the first two characters of the text "123". Then try to write the serial number, which is read-only.
-    EXPECT_EQ(withRequests(MAL_SetPropValFromPath("/DIZADebugLevel", "123", 2, &serviceCode)),
+    EXPECT_EQ(getStatusAndRequests(MAL_SetPropValFromPath("/DIZADebugLevel", "123", 2, &serviceCode)),
               Result(RM_STATUS_OK, "DIZADebugLevel=12"));
     EXPECT_EQ(MAL_SetPropValFromPath("/Bandcore1/SerialNumber", "1", 1, &serviceCode), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(serviceCode, service::READ_ONLY);
@@ -280,7 +286,8 @@ TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
 
 TEST_F(MalChanges, RunsActionsByPath)
 {
-    // The caller passes the parameters of an action by their names, in any order, as "NAME=VALUE".
+    // The caller passes the parameters of the action "SetPortSpeed" as "NAME=VALUE", in any order. The library sorts
+    // them, and passes "~" for each parameter that is missing.
     const struct {
         const char* title;
         std::vector<const char*> parameters;
@@ -303,15 +310,16 @@ TEST_F(MalChanges, RunsActionsByPath)
     for (const auto& [title, parameters, expected] : cases) {
         const RM_STATUS status = MAL_DoActionFromPath("/Bandcore1/PortDiscoveryAndConfiguration0/SetPortSpeed",
                                                       uint32_t(parameters.size()), parameters.data(), &serviceCode);
-        EXPECT_EQ(withRequests(status), expected) << title;
+        EXPECT_EQ(getStatusAndRequests(status), expected) << title;
     }
     EXPECT_EQ(serviceCode, service::INVALID_VALUE) << "must be the code of the last case";
 }
 
 TEST_F(MalChanges, ReportsEachFailedCall)
 {
-    // Repeats each operation, and lets another call to the service fail each time. The operation must report the
-    // failure, except for the tolerated calls. "status" is the call that reads the code of the last call.
+    // Runs each operation several times. Each time, a different call to the management service fails. The operation
+    // must report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list,
+    // "status " is the call that reads the code which the service has recorded for the previous call.
     const std::string image = folder.write("image", "12.0.1\n"), file = folder.path("file");
     const MAL_NicPhysicalSettings nicSettings = {.unused = 0,
                                                  .MaxBitsPerSecond = 40,

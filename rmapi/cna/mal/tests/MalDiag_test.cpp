@@ -40,8 +40,8 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
               "HostToDDRDMATest(ABCDEFGH,4096,1808)");
     EXPECT_EQ(control.ComplCycles, 10000u);
 
-    // A loopback test with one chunk enters and leaves the loopback mode. Its cycles are added to those of the test
-    // before.
+    // Run a loopback test with one chunk. The library enters the loopback mode before it, and leaves this mode
+    // afterwards. It adds the completed cycles to those of the first test.
     control.NumCycles = CHUNK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
@@ -59,6 +59,7 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
 
 TEST_F(MalDiag, ChecksTheByteCount)
 {
+    // The DMA test accepts 4 to 4096 bytes, and the loopback test accepts 64 to 8192 bytes.
     constexpr RM_STATUS OK = RM_STATUS_OK, REFUSED = RM_STATUS_ERROR_CNA_MAXIMUM;
     const struct {
         uint32_t byteCount;
@@ -77,7 +78,8 @@ TEST_F(MalDiag, ChecksTheByteCount)
 
 TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 {
-    // The first of three chunks fails. The others only run if the test does not stop on errors.
+    // The first of three chunks fails. If the test continues after errors, the second and the third chunk pass. In both
+    // cases, the test must return the failure of the first chunk.
     constexpr uint8_t CONTINUE = 0, STOP = 1;
     const struct {
         uint8_t stopOnError;
@@ -95,7 +97,8 @@ TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 
 TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 {
-    // Wait until four chunks have been requested. The first action fails, but the test continues.
+    // Run a test without a limit for its cycles in a second thread, and wait until it has requested four chunks. The
+    // first action fails, but the test continues.
     constexpr uint32_t ENDLESS = 0, CHUNKS = 4;
     control.NumCycles = ENDLESS;
     failNextAction(service::FAILED);
@@ -112,13 +115,14 @@ TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 
 TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
 {
-    // Repeats the test, and lets another call to the service fail each time.
+    // Runs a loopback test several times. Each time, a different call to the management service fails.
     control.NumCycles = 5;
     const auto checkMode = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
 
-        // The port only remains in loopback mode if a call that is necessary to end this mode has failed. The library
-        // searches for the node "Diagnostics" three times, the third time to end the mode.
+        // The port may only remain in loopback mode if the failed call was necessary to end this mode. These calls are
+        // "ExitLoopBackMode", and the search for the node "Diagnostics" before it. The library searches for this node
+        // three times, so two equal calls have succeeded before the third search.
         const bool wasLeavingMode = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
                                     (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
         EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeavingMode ? "PhyLoopBack" : "");
@@ -144,7 +148,8 @@ TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
     EXPECT_EQ(RunMDIOSelfTest(twistedPairPort, &result), RM_STATUS_OK);
     EXPECT_EQ(result, PASSED);
 
-    // If a call to the service fails, the result must not be "passed".
+    // Run the self-test several times. Each time, a different call to the management service fails. The result must
+    // then be "failed".
     const auto checkResult = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
         EXPECT_EQ(result, FAILED);

@@ -43,8 +43,9 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
 
 TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 {
-    // The library reads properties in several lists. If one property cannot be read, empty texts of the same list also
-    // become "Not Available". Without the node "OEM", its properties are not read.
+    // The library reads the texts of a controller in several lists. BIOSVersion cannot be read. For this reason, all
+    // texts of the same list that are empty also become "Not Available". In the other lists, an empty text remains
+    // empty. The node "OEM" is missing, too. This does not cause a failure.
     service.at(OLDER_ADAPTER).set("Description", "");
     service.at(OLDER_ADAPTER).set("IPLFileName", "");
     hideName("BIOSVersion");
@@ -52,11 +53,11 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     MAL_ControllerProperties all{};
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.BIOSVersion, "Not Available");
-    EXPECT_STREQ(all.Description, "Not Available");  // in the same list as BIOSVersion
-    EXPECT_STREQ(all.IPLFileName, "");               // in another list
+    EXPECT_STREQ(all.Description, "Not Available") << "an empty text in the list of BIOSVersion";
+    EXPECT_STREQ(all.IPLFileName, "") << "an empty text in a list whose properties can all be read";
     EXPECT_STREQ(all.Manufacturer, "Dovove");
 
-    // A busy adapter is reported, whichever property is read.
+    // The adapter is busy when one of these properties is read. The library must report this.
     for (const char* name : {"ModelNumber", "BandcoreOnDieTemperature", "FFVName", "PersonalityManagementWord",
                              "OEMSerialNumber", "FATDataValid", "MaxSupportedController", "NCSIVersion"}) {
         service.removeAllFaults();
@@ -137,7 +138,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 
 TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
-    // These properties are missing, and the adapter is busy when the name of the interface is read.
+    // Five properties are missing, and the adapter is busy when the library reads the name of the interface. The call
+    // succeeds nevertheless.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideName(name);
     failAsBusy("IfName");
@@ -283,8 +285,8 @@ TEST_F(MalReads, ReadsProductData)
         EXPECT_EQ(unreadProperties(service.at(row.owner), {row.node}), Names{});
     }
 
-    // The data has 9 properties. Each of them has 255 hexadecimal digits, so 128 bytes: the last digit is a byte of its
-    // own. The buffer only has space for 8 properties.
+    // Now the data consists of 9 properties with 255 hexadecimal digits. Each property has 128 bytes, because two
+    // digits are a byte, and the last digit is a byte of its own. The buffer only has space for 8 properties.
     constexpr uint32_t PROPERTY_SIZE = 128;
     for (int i = 0; i < 9; ++i)
         service.at(NIC).set("VPD/VPDData" + std::to_string(i), std::string(255, 'a'));

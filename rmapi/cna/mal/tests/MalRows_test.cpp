@@ -183,7 +183,7 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(second, INITIAL_VALUE);
 
-    // A single property has its default value: an unknown state, or an address of zeros.
+    // While the adapter is busy, a flag receives the value 2 (unknown state), and a MAC address receives zeros.
     EXPECT_EQ(read(MAL_GetBoolProperties, "PortName", 4), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "02000000"));
     EXPECT_EQ(read(MAL_GetMacAddrProperties, "PortName", 6), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "000000000000"));
 
@@ -195,6 +195,8 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
 
 TEST(MalTexts, ConvertsIpv6Addresses)
 {
+    // Each text is converted to bytes, and the bytes are converted to the long form of the address. If a text is not an
+    // address, all bytes are 0.
     const std::string notAnAddress = "0000:0000:0000:0000:0000:0000:0000:0000";
     const std::pair<std::string, std::string> cases[] = {{"fe80::1", "fe80:0000:0000:0000:0000:0000:0000:0001"},
                                                          {"::1:2", "0000:0000:0000:0000:0000:0000:0001:0002"},

@@ -117,17 +117,20 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
                                      {"start", RM_STATUS_OK},
                                      {"stop", RM_STATUS_OK}}));
 
-    // The functions have found the tag of a property, and the numbers of the nodes NICPhysicalHBA0, 1 and 4.
+    // `calls` contains the results of all calls: the tag of the property "TxThrottle", and the numbers of the three NIC
+    // functions of the adapter. The last of these functions has the number 4.
     EXPECT_EQ(calls.tag, calls.throttle);
     EXPECT_EQ(calls.count, 3u);
     EXPECT_EQ(calls.instances[2], 4u);
 
-    // They have read the old value of the property, and written a new one.
+    // The calls have read the old value of the property, which is 1, and then written 12. They have refreshed the node
+    // of the port once.
     EXPECT_STREQ(calls.value, "1");
     EXPECT_EQ(service.at(converged::PORT).text("TxThrottle"), "12");
     EXPECT_EQ(std::ranges::count(service.calls(), sim::Call{"refresh PortDiscoveryAndConfiguration0"}), 1);
 
-    // The action has succeeded. The service returns the data of the transceiver as the text of the last status.
+    // The action has succeeded. The service has recorded the result of the action, the data of a transceiver, as a
+    // text.
     EXPECT_EQ(calls.result.value, 0);
     EXPECT_EQ(calls.code, 0);
     EXPECT_THAT(calls.text, testing::StartsWith("A2000000 A2000001 "));
@@ -189,7 +192,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
     EXPECT_EQ(calls.code, -1);
     EXPECT_STREQ(calls.serviceVersion, "unread");
 
-    // Two functions that the tests above do not call
+    // Two functions that calls.run() does not call
     EXPECT_EQ(MAL_get_last_status(&calls.code, calls.text), MAL_VERSION_MISMATCH);
     MalActionDescription description;
     EXPECT_EQ(malDescribeAction(calls.port, calls.dump, description), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -199,7 +202,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    // The third action fails, so its trace also contains the last status of the service.
+    // The third action fails, so its trace also contains the code and the text that the service has recorded.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();
@@ -252,7 +255,8 @@ TEST_F(MalTest, TracesNeverContainSecrets)
 
 TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
 {
-    // The other tests rely on this: the service must refuse a wrong name, tag or value.
+    // Other tests check that the library passes the right names, tags and values to the service. This only works if the
+    // simulated service refuses wrong ones.
     const int32_t port = calls.port, otherPort = service.tag(converged::SECOND_PORT);
 
     const struct {
@@ -267,10 +271,10 @@ TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
     for (const auto& row : lookups)
         EXPECT_EQ(MAL_get_node_tag(port, row.name, &calls.tag, row.kind), RM_STATUS_ERROR_MAL) << row.fault;
 
-    // The tag of another port's property.
+    // The tag belongs to a property of the first port, and not of the second port.
     EXPECT_EQ(MAL_get_property_val(otherPort, calls.throttle, calls.value, sizeof calls.value), RM_STATUS_ERROR_MAL);
 
-    // A property that cannot be written, and a value that is too large.
+    // The name of a port is read-only, and the largest value of "TxThrottle" is 63.
     const int32_t portName = findTag(port, "PortName", MAL_PROPERTY);
     EXPECT_EQ(MAL_set_property_val(port, portName, "7", 1), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_set_property_val(port, calls.throttle, "64", 2), RM_STATUS_ERROR_MAL);

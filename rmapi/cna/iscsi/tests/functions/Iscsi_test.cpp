@@ -69,7 +69,8 @@ int RizGetWwpn(int board, HBA_NAME* port)
 
 TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
-    // Read the limits of the simulated function. The record contains numbers of 16 bits, so 0x10002 becomes 2.
+    // Read the limits of the simulated function. The record only has space for the low 16 bits of each number, so
+    // 0x10002 becomes 2.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
     ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
@@ -84,7 +85,7 @@ TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
                                               "\n"
                                               "  MaxBytesPerSecond  = 2\n"));
 
-    // The port is not an iSCSI function.
+    // OTHER_PORT is not an iSCSI function.
     EXPECT_EQ(CRM_iSCSI_GetQoS(OTHER_PORT, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
 
     // The inventory does not find the nodes of the function. The library converts two of the statuses that the
@@ -107,7 +108,7 @@ TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
     constexpr uint32_t CAPACITY = 2048;
     constexpr uint8_t FIRST_TAG = 0x82, END_TAG = 0x78;  // the first and the last byte of product data
 
-    // The data are complete, and the rest of the buffer is cleared.
+    // The library reads all product data, from their first to their last byte. It clears the remaining buffer.
     std::vector<uint8_t> data(CAPACITY, 0x55);
     uint32_t length = CAPACITY;
     ASSERT_EQ(CRM_NIC_iSCSI_GetVPD(ISCSI_FUNCTION, data.data(), &length), RM_STATUS_OK);
@@ -124,7 +125,8 @@ TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
 
 TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
 {
-    // The functions write nothing to the log if TRACE_ISCSI_NIC is the only trace flag that is not set.
+    // Disable the traces of the iSCSI functions, and enable all other traces. These calls must write nothing to the
+    // log.
     Options.traceFlags = ~uint32_t{TRACE_ISCSI_NIC};
     const _RM_ISCSI_SESSION_ID session{};
     EXPECT_EQ(CRM_iSCSI_SetBootSession(OTHER_PORT, "iqn.x", &session, 1), RM_STATUS_ERROR_ILLEGAL_MAC);
@@ -132,8 +134,8 @@ TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
     EXPECT_EQ(CRM_iSCSI_GetLunProperties(ISCSI_FUNCTION, "iqn.x", 0, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(folder.read("log"), "");
 
-    // Find a qualifier that no session of this target has. The sessions cannot be listed, so the lowest qualifier
-    // counts as free.
+    // Find the lowest ISID qualifier that no session with this target uses. The sessions cannot be listed, so the
+    // result is 0.
     uint32_t qualifier = 9;
     EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_OK);
     EXPECT_EQ(qualifier, 0u);

@@ -31,8 +31,8 @@ struct Value {
     std::string text;
 };
 
-// The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. A row can
-// omit the last values. They are then the same as the last value of the row.
+// The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. If a row
+// has fewer than three values, its last value also counts for the remaining functions.
 struct ExpectedValues {
     const char* property;  // of the management service, where the value comes from; or a description
     uint32_t tag;
@@ -56,11 +56,13 @@ void checkAttributes(Read read, std::initializer_list<ExpectedValues> rows)
 
 TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 {
-    // The management service has the properties of an adapter, its ports and its functions. Many attributes have no
-    // better names than their numbers.
+    // Each row contains a property of the management service, the attribute that must have the value of this property,
+    // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
+    // value also counts for the remaining functions. UNCHANGED means that a function does not have the attribute.
     const auto readText = [](HBA_NAME function, uint32_t tag) { return readAttributeText(function, tag); };
 
-    // All functions have the attributes of their adapter. But only NIC functions have the last three.
+    // The attributes of an adapter. All functions of the adapter have them, except for the last three attributes, which
+    // only NIC functions have.
     checkAttributes(readText, {{"Manufacturer", Manufacturer, "Dovove"},
                                {"SerialNumber", SerialNumber, "KZ50217001"},
                                {"Description", ModelDescription, "Bandcore 3 2-port 10Gb Converged Network Adapter"},
@@ -116,26 +118,31 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
                                {"ForceSpeedsSupported", CnaPortText848, "10Gb,1Gb"},
                                {"ConfiguredSpeed", ForcedLinkSpeed, "10Gb/1Gb"}});
 
-    // An attribute that converged functions do not have, and one that is a number
+    // Two attributes that cannot be read as a text: converged functions have no host name, and the vendor ID is a
+    // number.
     checkAttributes(readText, {{"not supported", HostName, STATUS_ERROR}, {"a number", VendorId, STATUS_ERROR}});
 
-    // For these attributes, the values of the FCoE port have priority over those of the service.
+    // The adapter of FIRST_NIC has an FCoE port. For the next three attributes, the values of this port have priority
+    // over the values of the management service.
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_ADAPTER), RM_STATUS_OK);
     const HbaPort& fcoePort = *getInventory().GetHbaPortObject(FCOE_FUNCTION);
     EXPECT_EQ(readAttributeText(FIRST_NIC, Model), fcoePort.Vpd()->model);
     EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressLinkSpeed), fcoePort.m_PcieLinkSpeed);
     EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressBusWidth), fcoePort.m_PcieLinkWidth);
 
-    // ROCE_NIC belongs to an adapter without an FCoE port.
+    // ROCE_NIC belongs to an adapter without an FCoE port, so its attributes have the values of the management service.
     EXPECT_EQ(readAttributeText(ROCE_NIC, PCIExpressLinkSpeed), "5GT/s");
     EXPECT_EQ(readAttributeText(ROCE_NIC, PCIExpressBusWidth), "x8");
 }
 
 TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 {
+    // Each row contains a property of the management service, the attribute that must have the value of this property,
+    // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
+    // value also counts for the remaining functions. UNCHANGED means that a function does not have the attribute.
     constexpr uint32_t NOT_AVAILABLE = ~0u;
 
-    // The attributes of an adapter
+    // The attributes of an adapter. HBATemperature consists of three temperatures.
     constexpr uint32_t TEMPERATURE = 57, CRITICAL_TEMPERATURE = 110, WARNING_TEMPERATURE = 105;
     constexpr uint32_t ALL_TEMPERATURES = TEMPERATURE | CRITICAL_TEMPERATURE << 8 | WARNING_TEMPERATURE << 16;
     checkAttributes(readAttributeNumber, {{"number of functions of this kind", NumberOfPorts, 3, 1, UNCHANGED},
@@ -178,9 +185,10 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
                                           {"InterfaceType", CnaPortAttr852, 4},
                                           {"PHYType", CnaPortAttr866, 0x14}});
 
+    // The name of the manufacturer is a text, and cannot be read as a number.
     checkAttributes(readAttributeNumber, {{"a text", Manufacturer, STATUS_ERROR}});
 
-    // The attributes of a twisted-pair port
+    // The attributes of a twisted-pair port. SRIOV_NIC is on such a port.
     const struct {
         const char* property;
         uint32_t tag, value;
@@ -206,7 +214,8 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
     for (const auto& row : twistedPair)
         EXPECT_EQ(readAttributeNumber(SRIOV_NIC, row.tag), std::to_string(row.value)) << row.property;
 
-    // Some of these attributes have 64 bits. The service reports most of them as a high and a low word.
+    // Four attributes of this port have 64 bits. The management service reports the first three as a high and a low
+    // word.
     const auto joinWords = [](uint64_t high, uint64_t low) { return high << 32 | low; };
     const struct {
         const char* property;
@@ -225,15 +234,17 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
         EXPECT_EQ(value, row.value);
     }
 
-    // A function without SR-IOV
+    // The service reports that the function does not support SR-IOV.
     changeProperty(converged::NIC, "SRIOVState", "N/A", THIRD_NIC);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, SriovState), STATUS_NOT_SUPPORTED);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, VepaState), STATUS_NOT_SUPPORTED);
 
-    // A port with an unknown interface: the type (852) is 0, and the length of the cable (851) is not available.
+    // The library does not know the interface of the port. So the type of the interface is 0, and the length of the
+    // cable is not available.
+    constexpr uint32_t INTERFACE_TYPE = CnaPortAttr852, CABLE_LENGTH = CnaPortAttr851;
     changeProperty(converged::PORT, "InterfaceType", "NEW_TYPE", THIRD_NIC);
-    EXPECT_EQ(readAttributeNumber(THIRD_NIC, CnaPortAttr852), "0");
-    EXPECT_EQ(readAttributeNumber(THIRD_NIC, CnaPortAttr851), UNCHANGED);
+    EXPECT_EQ(readAttributeNumber(THIRD_NIC, INTERFACE_TYPE), "0");
+    EXPECT_EQ(readAttributeNumber(THIRD_NIC, CABLE_LENGTH), UNCHANGED);
 
     // Adapters of the second generation do not report their temperature.
     changeToSecondGeneration();
@@ -268,18 +279,20 @@ TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, MAX_BANDWIDTH, 20), "N/A");
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, MAX_BANDWIDTH, 21), "No Limit");
 
-    // A buffer with 8 bytes is sufficient for a name. The IEEE address is a MAC address.
+    // A buffer with 8 bytes is sufficient for the name of a port.
     HBA_NAME name;
     auto* buffer = reinterpret_cast<char*>(name.wwn);
     EXPECT_EQ(RizGetCNAAttrString(ISCSI_FUNCTION, PortWWN, buffer, sizeof name), RM_STATUS_OK);
     EXPECT_EQ(name, ISCSI_FUNCTION);
+
+    // It is also sufficient for the IEEE address, which is the MAC address of the FCoE port: 02-d0-f0-50-00-00.
     EXPECT_EQ(RizGetCNAAttrString(FCOE_FUNCTION, IeeeAddress, buffer, sizeof name), RM_STATUS_OK);
     EXPECT_EQ(name, (HBA_NAME{{0x02, 0xD0, 0xF0, 0x50}}));
 }
 
 TEST_F(Attributes, ContainSpeedsWithUnits)
 {
-    // The locale of the calling program must not change the format of numbers. In this locale, numbers contain commas.
+    // The calling program uses a locale in which numbers contain commas. The library must not write these commas.
     const CommaLocale localeOfCaller;
     EXPECT_EQ(joinAsText(std::hex, 0x12345), "12345");
 
@@ -288,8 +301,8 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
     EXPECT_EQ(readSpeed(THIRD_NIC, MacAddressText), STATUS_NOT_SUPPORTED);
     EXPECT_EQ(readSpeed(ISCSI_FUNCTION, MaxBandwidthText), STATUS_NOT_SUPPORTED);
 
-    // The limits of a NIC function. The service reports units of 100 Mbit/s. Without a maximum, the speed of the port
-    // is the limit.
+    // The bandwidth limits of a NIC function. The service reports them in units of 100 Mbit/s. If it reports 0 as the
+    // maximum, the speed of the port is the maximum.
     const struct {
         const char *units, *maximum, *minimum;
     } limits[] = {
@@ -325,7 +338,7 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
 
 TEST_F(Attributes, ReportALinkOfAPortIfOneOfItsFunctionsHasALink)
 {
-    // The link of a port is physical. Each function of the port also has a logical link of its own.
+    // A port has a physical link, and each function of the port has a logical link of its own.
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);
     const std::string DISABLED = std::to_string(CNA_LINK_PORT_DISABLED), OTHER = std::to_string(CNA_LINK_OTHER);
     const std::string NOT_APPLICABLE = std::to_string(CNA_LINK_NOT_APPLICABLE);
@@ -336,29 +349,35 @@ TEST_F(Attributes, ReportALinkOfAPortIfOneOfItsFunctionsHasALink)
         return States(readAttributeNumber(function, PortState), readAttributeNumber(function, PhysicalPortState));
     };
 
-    // The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION. Only FIRST_NIC has a link, so the port
-    // has one, even if the service reports that the port has none.
+    // The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION. FCOE_FUNCTION and THIRD_NIC lose their
+    // links. FIRST_NIC and the port still have theirs.
     sim::setLink(port(BRONDEL_FCOE), sim::LinkState::Down);
     changeProperty(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
+
+    // Now the service reports that the port has no link. The library reports a link nevertheless, because FIRST_NIC has
+    // one.
     changeProperty(converged::PORT, "PhysicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
     EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, PhysicalPortState), UP);
 
-    // FIRST_NIC loses its link. The library reads the new state without a refresh.
+    // FIRST_NIC also loses its link, so the port has none. The test does not request a refresh: the library reads the
+    // links of all functions again to determine the state of the port.
     service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "n/a");
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, DOWN));
     EXPECT_EQ(readStates(FIRST_NIC), States(NOT_APPLICABLE, DOWN));
 
-    // The port is disabled.
+    // If the port is disabled, its functions are disabled too.
     changeProperty(converged::PORT, "PortState", "Disabled", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DISABLED, DISABLED));
 
-    // The second port has only one NIC function, so the link of this function does not count.
+    // The second port has only one NIC function. For such a port, the library always uses the state that the service
+    // reports, even if the function has a link.
     changeProperty(converged::SECOND_PORT, "PhysicalLinkStatus", "Down", SECOND_NIC);
     EXPECT_EQ(readStates(SECOND_NIC), States(UP, DOWN));
 
-    // The library only knows the state "Down" with a capital letter.
+    // The library does not recognize the state "down", because it only knows "Down" with a capital letter. So the state
+    // of the function is "other".
     service.at(converged::ISCSI).set("Network/NICConfiguration/LogicalLinkStatus", "down");
     EXPECT_EQ(RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_LINK), RM_STATUS_OK);
     EXPECT_EQ(readStates(ISCSI_FUNCTION), States(OTHER, DOWN));

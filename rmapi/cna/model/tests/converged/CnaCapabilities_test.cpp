@@ -191,7 +191,8 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
 
 TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
 {
-    // The capabilities that differ between the families, with their values
+    // Reads the capabilities that differ between the families of adapters. The capabilities 417 and 443 have no name,
+    // because their meaning is unknown.
     using Values = std::map<uint32_t, uint32_t>;
     const auto readValues = [](HBA_NAME function) {
         Values values;
@@ -201,7 +202,8 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
         return values;
     };
 
-    // An adapter of the second generation, without an FCoE function
+    // An adapter of the second generation has no product data (VPD) and no channels (QEV). After its FCoE function has
+    // been removed, the first port only has NIC functions, which do not have the capability 417.
     service.at(PORT).set("FCoEWWPN", "");
     changeToSecondGeneration();
     Values expected = {
@@ -211,12 +213,12 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
     };
     EXPECT_EQ(readValues(THIRD_NIC), expected);
 
-    // The second port of this adapter also has an iSCSI function, which changes two capabilities.
+    // The second port of this adapter also has an iSCSI function, which changes the capabilities 417 and 443.
     expected[FEATURE_CNA_417] = 1;
     expected[FEATURE_CNA_443] = 0;
     EXPECT_EQ(readValues(SECOND_NIC), expected);
 
-    // An adapter of the Direzov family, which has this device ID
+    // The new IDs belong to an adapter of the Direzov family. It has product data, but no personality and no DMA test.
     service.at(converged::NIC).set("PCI/VendorID", "0xFD0F");
     service.at(converged::NIC).set("PCI/DeviceID", "0xE220");
     rebuildModel();

@@ -26,7 +26,8 @@ TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
         EXPECT_EQ(buildBlock(builder).number(PortState), HBA_PORTSTATE_ONLINE);
     }
 
-    // The bandwidth limit of the function. The driver reports units of 10 Mbit/s.
+    // The driver reports the bandwidth limit of the function in units of 10 Mbit/s. 0xFFFF means that there is no
+    // limit.
     const struct {
         const char *units, *bandwidth;
     } limits[] = {{"0xFFFF", "No Limit"}, {"99", "990 Mbit/sec"}, {"257", "2.6 Gbit/sec"}};
@@ -42,22 +43,24 @@ TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
     EXPECT_EQ(buildBlock(buildPortAttributes).text(PortSpeedText), "Not Available");
 }
 
-TEST_F(FcoeFunction, ItsLinkCountsIfTheNicFunctionOfThePortHasNone)
+TEST_F(FcoeFunction, PortHasALinkIfOnlyTheFcoeFunctionHasOne)
 {
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);
 
-    // Remove one of the two NIC functions of the port. The service reports that the port has no link, but the FCoE
-    // function has one.
+    // The port has two NIC functions and an FCoE function. Remove one of the NIC functions. The service reports that
+    // the port has no link. But the FCoE function has a link, so the port also has one.
     service.at(converged::OLDER_ADAPTER).remove(service.at(converged::NIC));
     service.at(PORT).set("PhysicalLinkStatus", "Down");
     rebuildModel();
     EXPECT_EQ(RizRefreshCNAAttrs(FCOE_FUNCTION, CNA_GROUP_LINK), RM_STATUS_OK);
     EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, PhysicalPortState), UP);
 
-    // While the NIC function has a link of its own, the library does not check the other functions.
+    // If a caller reads the state of the port for the NIC function, the library only checks the link of the FCoE
+    // function if the NIC function has no link. At first, the NIC function has a link, so the library returns the state
+    // that the service reports.
     EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState), DOWN);
 
-    // After the NIC function has lost its link, the link of the FCoE function decides.
+    // After the NIC function has lost its link, the port has a link as long as the FCoE function has one.
     service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "Down");
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_LINK), RM_STATUS_OK);
     EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState), UP);

@@ -40,8 +40,8 @@ protected:
         rebuildModel();
         return initiator.tag();
     }
-    // The first initiator has the same name as the iSCSI function. In the names of the others, the byte after the MAC
-    // address is the index of the initiator.
+    // The first initiator has the same name as the iSCSI function. In the name of each other initiator, the byte after
+    // the MAC address is the index of the initiator.
     static constexpr HBA_NAME SECOND_INITIATOR = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x13, 1}};
 
     // Replaces the product data of a function by these keywords and values.
@@ -66,7 +66,7 @@ protected:
 
 TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
 {
-    // The numbers begin with 256. FCoE functions have the board number of the driver instead.
+    // The numbers begin with 256. FCoE functions have another kind of board number, which comes from the driver.
     addSecondInitiator();
     const struct {
         const char* title;
@@ -91,7 +91,7 @@ TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
         EXPECT_EQ(found, row.name);
     }
 
-    // A function is also found by its current MAC address.
+    // The function SRIOV_NIC is also found by its current MAC address.
     EXPECT_EQ(RizGetBoardNumber(&CURRENT_MAC), 262);
 
     constexpr int UNKNOWN_BOARD = 265;
@@ -101,8 +101,9 @@ TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
 
 TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
 {
-    // The caller selects an initiator by its name, or by the name of the iSCSI function and an index. In the second
-    // case, the index is replaced by the number of initiators.
+    // A tag is the number of a node in the management service. The caller selects an initiator by its name, or by the
+    // name of the iSCSI function and an index. In the second case, the call replaces the index by the number of
+    // initiators, which is 2.
     constexpr uint32_t UNUSED_INDEX = 9;
     const int32_t secondInitiator = addSecondInitiator();
     const int32_t adapter = service.tag(OLDER_ADAPTER), nic = service.tag(converged::NIC), iscsi = service.tag(ISCSI);
@@ -149,9 +150,10 @@ TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
     }
 }
 
-TEST_F(Construction, CallsByNameReachTheNamedFunction)
+TEST_F(Construction, ReadsDataOnlyOfPciFunctionsThatHaveIt)
 {
-    // Only iSCSI functions have a quality of service.
+    // Only iSCSI functions have settings for the quality of service (QoS). Write a limit for ISCSI_FUNCTION, and read
+    // the limit again.
     service.at(INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 11);
     CRM_iSCSI_QoS qos{};
     EXPECT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
@@ -183,8 +185,8 @@ TEST_F(Construction, CallsByNameReachTheNamedFunction)
 
 TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
 {
-    // List the functions that are on the same port as the FCoE function. `count` says that the list has space for two
-    // names, so the first call fails. It stores the required number in `count`, which the second call uses.
+    // List the three functions that are on the same port as the FCoE function. `count` says that the list has space for
+    // two names, so the first call fails. It stores the required number in `count`, which the second call uses.
     HBA_NAME names[3] = {}, found{};
     uint32_t count = 2;
     EXPECT_EQ(RizCNAGetFunctionsOnPort(FCOE_FUNCTION, names, &count), RM_STATUS_ERROR_MORE_DATA);
@@ -221,7 +223,7 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
     EXPECT_EQ(ids.revision, 0x12);
     EXPECT_EQ(ids.singleFunction, 0);
 
-    // After all objects have been created again, the FCoE function is found again.
+    // Create all objects again. The FCoE function must also be found among the new objects.
     constexpr uint8_t RECREATE = 1;
     ASSERT_EQ(RizInitCNAMgmt(RECREATE), RM_STATUS_OK);
     EXPECT_EQ(RizGetFcoeWwpn(ISCSI_FUNCTION, &found), RM_STATUS_OK);
@@ -229,7 +231,8 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
 
 TEST_F(Construction, FindsAnFcoePortByItsFactoryName)
 {
-    // Change the current name of the port. Its factory name remains the same.
+    // The management service only knows the factory name of an FCoE port. Change the current name of the port. The port
+    // must be found, because its factory name is still the same.
     port(BRONDEL_FCOE)->wwpn[7] = 0x77;
     rebuildModel();
     HBA_NAME found{};
@@ -248,8 +251,8 @@ TEST_F(Construction, IfTwoFunctionsHaveTheSameNameTheFirstIsFound)
 
 TEST_F(Construction, DeviceIdsDetermineTheFamily)
 {
-    // Usually, the library reads the description of the adapter first, which also contains the generation. In this
-    // test, it must rely on the device IDs of the functions.
+    // Usually, the library reads the description of the adapter first, and finds the generation in this text. In this
+    // test, it does not have the description yet, so it uses the device IDs of the functions.
     controllersAreReadFirst = false;
     service.at(PORT).set("FCoEWWPN", "");  // because an FCoE function would change the model
 
@@ -271,7 +274,8 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
 
-        // But two device IDs of NIC functions have priority, if the function has the new vendor ID.
+        // If the NIC function has the new vendor ID, two device IDs have priority over the device ID of the iSCSI
+        // function.
         {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
@@ -294,8 +298,8 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
 TEST_F(Construction, ProductDataHasPriorityOverTheService)
 {
     // The keywords V1, V2 and SN of product data contain the description, the model and the serial number. The library
-    // only uses the product data of the first NIC function. It does not use their serial number, because the service
-    // reports a valid serial number.
+    // only uses the product data of ROCE_NIC, because this is the first NIC function of its adapter. It does not use
+    // the serial number "S1", because the service reports a valid serial number.
     setProductData(ROCE_NIC_NODE, {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
     setProductData(converged::SRIOV_NIC, {{"V2", "second"}});
     rebuildModel();
@@ -325,15 +329,15 @@ TEST_F(Construction, ProductDataHasPriorityOverTheService)
 
 TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 {
-    // A card can have several controllers. Each controller is an ASIC of its own.
-
-    // At first, the controllers have different serial numbers, so each card has one controller.
+    // A card can have several controllers, which are also called ASICs. At first, the controllers have different serial
+    // numbers, so each card has only one controller. Then a controller has no identifier, and the ASIC number 0.
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
-    // Then two controllers have the same serial number. The identifier of a controller consists of the names of its
-    // ports. The function with the PCI function number 0 is on port 1 of the newest adapter, and on port 7 of the older
-    // one. So the controller of the newest adapter is the first ASIC.
+    // Now two controllers have the same serial number. The identifier of a controller consists of the names of its
+    // ports: 1 and 7 for the older adapter, 1 and 2 for the newest adapter. The ASICs are numbered by the port to which
+    // the PCI function 0 belongs. This is port 1 of the newest adapter, and port 7 of the older adapter. So the newest
+    // adapter has the first ASIC.
     service::Node& newest = service.at(NEWEST_ADAPTER);
     newest.set("SerialNumber", "KZ50217001");
     service.at(PORT).set("PortName", "7");
@@ -343,8 +347,8 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 1u);
     EXPECT_EQ(RizGetAsicNumber(FCOE_FUNCTION), 2u);
 
-    // The service has several serial numbers. If one is missing, the library takes the next one. If all are missing,
-    // the library makes a serial number from the MAC address of the first function.
+    // The service reports three serial numbers for an adapter. The test removes them one by one. The library then uses
+    // the next one. When all are missing, it makes a serial number from the MAC address of the first function.
     const struct {
         const char *missingProperty, *serialNumber;
     } fallbacks[] = {
@@ -358,7 +362,8 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
         EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), row.serialNumber) << "without " << row.missingProperty;
     }
 
-    // If the host has only one controller, the library does not make a serial number.
+    // After the other adapters have been removed, the host has only one controller. In this case, the library does not
+    // make a serial number.
     service.root().remove(service.at(OLDER_ADAPTER));
     service.root().remove(service.at(DEAD_ADAPTER));
     rebuildModel();
@@ -367,8 +372,9 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 
 TEST_F(Construction, ContinuesAfterAFailedStep)
 {
-    // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless. So the first NIC
-    // function has the first board number, but it has no port, and no attributes.
+    // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless. FIRST_NIC has the
+    // first board number, because there are no iSCSI functions before it. It has no port, so its attributes cannot be
+    // read.
     service.injectFault({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
     service.injectFault({.verb = "list", .name = "iSCSIPhysicalHBA"});
     rebuildModel();
@@ -378,7 +384,8 @@ TEST_F(Construction, ContinuesAfterAFailedStep)
     EXPECT_EQ(readCapability(FIRST_NIC, HAS_LOOPBACK), 1u);
     EXPECT_THAT(readLog(), HasSubstr("(MAL_GID_iSCSIPhysicalHBA)failed. Error= 114\n .BladeTag= "));
 
-    // All calls to the service fail. The FCoE port of the inventory still has its capabilities.
+    // All calls to the management service fail, so no function is created. But the driver still reports the FCoE port,
+    // and this port has its capabilities.
     service.injectFault({});
     rebuildModel();
     EXPECT_EQ(RizGetBoardNumber(&FIRST_NIC), -1);
@@ -387,7 +394,7 @@ TEST_F(Construction, ContinuesAfterAFailedStep)
 
 TEST_F(Construction, WritesAllObjectsToTheLog)
 {
-    // This address becomes the lowest one of the adapter.
+    // Give a NIC function the lowest MAC address of the adapter. The log must contain this address, too.
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-0f");
     rebuildModel();
 

@@ -10,8 +10,10 @@ using testing::ElementsAre, testing::HasSubstr;
 
 class Operations : public ModelTest {
 protected:
+    static constexpr bool CONTINUE_ON_ERRORS = false, STOP_ON_ERRORS = true;
     // Runs a loopback test on the second port. The member `results` receives the results.
-    RM_STATUS runLoopback(int test, uint32_t cycles, bool stopOnErrors = false, std::string_view pattern = "")
+    RM_STATUS runLoopback(int test, uint32_t cycles, bool stopOnErrors = CONTINUE_ON_ERRORS,
+                          std::string_view pattern = "")
     {
         // This buffer is only as large as necessary. So the address sanitizer reports a read beyond the end of the
         // pattern.
@@ -41,19 +43,19 @@ protected:
 
 TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 {
-    // THIRD_NIC belongs to the same port as the FCoE function, and ISCSI_FUNCTION to the other port. The beacons of
-    // both ports cannot be on at the same time.
+    // Switch on the beacon of the port to which FCOE_FUNCTION and THIRD_NIC belong. ISCSI_FUNCTION belongs to the
+    // second port. Its beacon cannot be switched on, because only one beacon of an adapter can be on.
     EXPECT_EQ(setBeacon(FCOE_FUNCTION, RM_BEACON_ON), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_ON);
     EXPECT_EQ(readBeacon(ISCSI_FUNCTION), RM_BEACON_OFF);
     EXPECT_EQ(setBeacon(ISCSI_FUNCTION, RM_BEACON_ON), RM_STATUS_ERROR_BEACON_ONE_PORT);
 
-    // All states except RM_BEACON_ON switch the beacon off, but do not disable the port.
+    // All states except RM_BEACON_ON switch the beacon off. The port must remain enabled.
     EXPECT_EQ(setBeacon(FIRST_NIC, RM_BEACON_UNKNOWN), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_OFF);
     EXPECT_EQ(service.at(PORT).text("PortState"), "Enabled");
 
-    // A beacon whose state cannot be read cannot be changed either.
+    // The service cannot read the state of the beacon. In this case, the library does not change the beacon.
     service.injectFault({.name = "BeaconState"});
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_UNKNOWN);
     EXPECT_EQ(setBeacon(THIRD_NIC, RM_BEACON_ON), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -76,7 +78,7 @@ TEST_F(Operations, RunsEachKindOfLoopbackTest)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.action);
-        EXPECT_EQ(runLoopback(row.test, CYCLES, false, row.pattern), RM_STATUS_OK);
+        EXPECT_EQ(runLoopback(row.test, CYCLES, CONTINUE_ON_ERRORS, row.pattern), RM_STATUS_OK);
         EXPECT_THAT(takeChanges(), HasSubstr(row.action));
         EXPECT_EQ(results.DiagState, RM_DIAG_STATE_RUNNING) << "only the caller ends this state";
         EXPECT_EQ(results.ComplCycles, CYCLES);
@@ -113,8 +115,8 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);
 
-    // The second chunk fails, and the test stops. The port is no longer in loopback mode.
-    constexpr bool STOP_ON_ERRORS = true;
+    // The second chunk fails, and the test stops, so only the cycles of the first chunk are completed. The port must
+    // not remain in loopback mode.
     failChunks(1, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_PHY_LOOPBACK, 9000, STOP_ON_ERRORS), RM_STATUS_ERROR);
     EXPECT_NEAR(results.ComplCycles, PHY_CHUNK, TOLERANCE);
@@ -186,8 +188,9 @@ TEST_F(Operations, SomeSettingsDependOnTheGenerationOfTheAdapter)
 
 TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
 {
-    // The caller names a function, and chooses this function, its port or its adapter. Only an iSCSI function does not
-    // need a reboot. FCoE functions have no configuration of their own.
+    // The caller passes the name of a function, and chooses whether to erase the configuration of this function, of its
+    // port or of its adapter. The configuration of an iSCSI function is erased at once, and all others are erased at
+    // the next reboot. FCoE functions have no configuration.
     constexpr uint32_t UNKNOWN_KIND = 104;
     const struct {
         const char* title;
@@ -215,14 +218,15 @@ TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
         }
     }
 
-    // The service first reports that a reboot is necessary. But its last status says that it has not erased the
-    // configuration.
+    // The service returns the status "will be erased at the next reboot". But the code that it records says that the
+    // configuration has not been erased. The library must report this failure.
     constexpr uint32_t ERASED_AT_REBOOT = 55;
     constexpr int32_t NOT_ERASED = 41;
     service.injectFault({.verb = "do", .status = ERASED_AT_REBOOT, .code = NOT_ERASED});
     EXPECT_EQ(RizCNAEraseConfig(ISCSI_FUNCTION, ERASE_FUNCTION_CONFIG), RM_STATUS_ERROR_MAL);
 
-    // There is no port with the number 5, so this function has no port.
+    // Assign the function to port 5, which does not exist. Without a port, the configurations of the port and of the
+    // adapter cannot be erased.
     service.at(converged::NIC).set("PortNumber", "5");
     rebuildModel();
     EXPECT_EQ(RizCNAEraseConfig(THIRD_NIC, ERASE_ADAPTER_CONFIG), RM_STATUS_ERROR);
@@ -246,20 +250,23 @@ TEST_F(Operations, ReadsThePciConfigurationSpace)
         EXPECT_EQ(space[LAST_BYTE], 255);
     }
 
-    // These sizes are too small, not a multiple of 4, or too large. FCoE functions are not supported.
+    // These buffer sizes are refused: 252 is too small, 258 is not a multiple of 4, and 320 is too large.
     for (const uint32_t size : {252, 258, 320})
         EXPECT_EQ(RizCNAReadPCIRegisters(THIRD_NIC, space.data(), size), RM_STATUS_ERROR_INVALID_ARG) << size;
+
+    // FCoE functions do not support this call.
     EXPECT_EQ(RizCNAReadPCIRegisters(FCOE_FUNCTION, space.data(), SPACE_SIZE), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(Operations, EachEntryOfTheEventLogIsReturnedOnce)
+TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
 {
-    // The caller has space for one entry.
+    // Create a record for the event log that has space for one entry.
     constexpr uint32_t CAPACITY = 1, ERROR_CODE = 26;
     alignas(_RM_CNA_EVENT_LOG) uint8_t memory[sizeof(_RM_CNA_EVENT_LOG) + CAPACITY * sizeof(RM_CNA_EVENT_ENTRY)] = {};
     auto* log = reinterpret_cast<_RM_CNA_EVENT_LOG*>(memory);
 
-    // The library has collected some entries. The call must remove them, even if there are too many for the caller.
+    // Read a log with 0, 2 and 1 entries. Two entries are too many for the record, so the call fails, and only returns
+    // their number in `count`. It must remove all entries from the log in this case, too.
     const struct {
         uint32_t entryCount;
         RM_STATUS status;
@@ -277,15 +284,15 @@ TEST_F(Operations, EachEntryOfTheEventLogIsReturnedOnce)
     }
     EXPECT_EQ(log->entries[0].ErrorCode, ERROR_CODE);
 
-    // Clear the log of the adapter.
+    // Clear the event log that the adapter itself stores.
     EXPECT_EQ(RizClearCNAEventLog(FCOE_FUNCTION), RM_STATUS_OK);
     EXPECT_TRUE(service.at(OLDER_ADAPTER).at("EventLog").childrenOfType("EventLogEntry").empty());
 }
 
 TEST_F(Operations, ReportEachFailedCall)
 {
-    // Repeats each operation, and lets another call to the service fail each time. The operation must report the
-    // failure, unless the setting has been changed nevertheless.
+    // Runs each operation several times. Each time, a different call to the management service fails. If the operation
+    // has not changed its setting, it must report the failure.
     constexpr RM_STATUS AT_REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED;
     constexpr int NO_CABLE_LENGTH = -1;
     const struct {
@@ -346,15 +353,16 @@ TEST_F(Operations, SortsListsOfSpeeds)
 
 TEST_F(Operations, ReadsAndChangesThePersonality)
 {
-    // The adapter supports three personalities. Its current one is not among them. The second one becomes active at the
-    // next reboot.
+    // The adapter supports three personalities: "NIC", "iSCSI", and one with a long name. Select the second one for the
+    // next reboot. The current personality of the adapter is none of these three.
     const std::string longestName(20, 'x');
     service::Node& personality = service.at(OLDER_ADAPTER).at("Personality");
     personality.set("AvailablePersonalities", "NIC/iSCSI/" + longestName);
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"), RM_STATUS_OK);
 
     // The list has space for two names, so the first call fails. It stores the required number of entries, which the
-    // second call uses.
+    // second call uses. The index of the current personality keeps its initial value, because the list does not contain
+    // this personality.
     constexpr uint32_t NAME_SIZE = 64, UNCHANGED_INDEX = 0x55555555;
     alignas(RM_PersonalityInfo) char memory[sizeof(RM_PersonalityInfo) + 3 * NAME_SIZE];
     memset(memory, 0x55, sizeof memory);

@@ -44,9 +44,9 @@ protected:
 
 TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 {
-    // Change the versions of the firmware and of the driver to another letter, and refresh the attributes, several
-    // times within a short time. Because the library counts whole seconds, attributes can seem to be three seconds old
-    // after a little more than two seconds.
+    // changeAndRefresh() changes the versions of the firmware and of the driver to this letter, and refreshes a group
+    // of attributes. All these calls must be made in less than two seconds. Otherwise some attributes could already
+    // count as three seconds old: the library only counts whole seconds.
     constexpr std::chrono::milliseconds SURELY_FRESH{1900};
     std::vector<Versions> versions;
     ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
@@ -58,23 +58,25 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
         setAge(3);
     }));
 
-    // The firmware version belongs to the adapter, and the driver version to the function.
+    // A row contains the versions that the library has reported after a call: first the firmware version, which belongs
+    // to the adapter, and then the driver version, which belongs to the function.
     EXPECT_EQ(versions,
               (std::vector<Versions>{
                   {"a", "a"},
-                  {"a", "a"},  // too early
+                  {"a", "a"},  // nothing is read, because the attributes are less than three seconds old
                   {"a", "c"},  // FEATURE_REFRESH_ATTRS requests one refresh of the function, not of the adapter
-                  {"a", "c"},  // too early again
+                  {"a", "c"},  // nothing is read
                   {"a", "e"},  // the discovery group always refreshes the function
               }));
 
-    // The attributes are three seconds old, so each group refreshes its attributes: first only those of the adapter,
-    // and then only those of the function.
+    // The attributes are three seconds old now. The group CNA_GROUP_ADAPTER refreshes only the adapter, and the group
+    // CNA_GROUP_PHYSICAL only the function.
     EXPECT_EQ(changeAndRefresh("f", CNA_GROUP_ADAPTER), (Versions{"f", "e"}));
     setAge(3);
     EXPECT_EQ(changeAndRefresh("g", CNA_GROUP_PHYSICAL), (Versions{"f", "g"}));
 
-    // The clock has been set back by an hour, so the attributes seem to come from the future. They are read again.
+    // Somebody has set the clock back by an hour, so the attributes seem to come from the future. The library reads
+    // them again.
     setAge(-3600);
     EXPECT_EQ(changeAndRefresh("h", CNA_GROUP_ALL), (Versions{"h", "h"}));
 
@@ -99,8 +101,8 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
     EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), (Versions{"a", "a"}));
 
-    // The controller works again. The next refresh does not wait three seconds. The status of the firmware is 2
-    // (other), because the library only knows "Ready" with a capital letter.
+    // The controller works again. The next call refreshes the attributes at once, although less than three seconds have
+    // passed. The status of the firmware is 2 (other), because the library only knows "Ready" with a capital letter.
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Alive");
     service.at(OLDER_ADAPTER).set("FirmwareStatus", "ready");
     EXPECT_EQ(changeAndRefresh("d", CNA_GROUP_ALL), (Versions{"d", "d"}));
@@ -110,7 +112,8 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
 {
     // Four threads read attributes, while three other threads change the two versions and refresh the attributes. The
-    // old version is short, and the new one is long, so that a reader would notice a version that is half written.
+    // versions alternate between a short and a long text. A reader must always see one of these two texts, and never a
+    // part of a text.
     constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;
     const std::string versions[] = {"1", std::string(31, '2')};
     changeAndRefresh("1", CNA_GROUP_ALL);
@@ -156,7 +159,8 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
 
 TEST_F(Refresh, ASlowRefreshDoesNotBlockReaders)
 {
-    // One thread refreshes the attributes, and waits two minutes for the service.
+    // A second thread refreshes the attributes. The service only replies after two minutes. Wait until it has received
+    // the request.
     service.injectFault({.verb = "get", .name = "DriverName", .status = MAL_SUCCESS, .delayMs = 120'000});
     std::atomic<bool> hasEnded = false;
     std::jthread slowRefresh([&] {
@@ -166,7 +170,7 @@ TEST_F(Refresh, ASlowRefreshDoesNotBlockReaders)
     while (!std::ranges::count(service.calls(), sim::Call{"get DriverName"}))
         std::this_thread::yield();
 
-    // Meanwhile, this thread can read attributes and request another refresh.
+    // During this delay, the thread of the test can read attributes and request another refresh.
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, DriverName), "friscsi");
     EXPECT_EQ(readCapability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
     EXPECT_FALSE(hasEnded);

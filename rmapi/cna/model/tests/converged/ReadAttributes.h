@@ -21,8 +21,9 @@ inline std::string readAttributeNumber(HBA_NAME function, uint32_t tag)
 {
     constexpr uint32_t INITIAL_VALUE = 0x55555555;
     uint32_t value = INITIAL_VALUE;
-    const RM_STATUS status = RizGetCNAAttrInt32(function, tag, &value);
-    return status ? joinAsText("status ", status) : value == INITIAL_VALUE ? UNCHANGED : std::to_string(value);
+    if (const RM_STATUS failed = RizGetCNAAttrInt32(function, tag, &value))
+        return joinAsText("status ", failed);
+    return value == INITIAL_VALUE ? UNCHANGED : std::to_string(value);
 }
 
 inline uint32_t readCapability(HBA_NAME function, uint32_t tag)
