@@ -333,6 +333,8 @@ TEST_F(Console, PrintsOnlyTheSelectedEntry)
 
 TEST_F(Console, ChangesOnlyTheNamedSetting)
 {
+    // Each row is a command that changes one setting. The management service must receive exactly these requests, and
+    // the console must print nothing.
     const struct {
         uint32_t command;
         std::string path;

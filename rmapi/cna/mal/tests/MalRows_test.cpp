@@ -107,6 +107,8 @@ TEST_F(MalRows, ListsOfNodesReportFailures)
 
 TEST_F(MalRows, ConvertsTextsToTypedValues)
 {
+    // The service returns each property as a text. The library converts the text, and stores the value in a field that
+    // is filled with 0x55.
     constexpr RM_STATUS OK = RM_STATUS_OK, MISSING = RM_STATUS_ERROR_MAL, MALFORMED = RM_STATUS_ERROR;
     const struct {
         Reader reader;
