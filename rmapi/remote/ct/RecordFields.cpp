@@ -8,7 +8,9 @@ static void convertField(uint8_t* to, const uint8_t* from, const RecordField& fi
     switch (field.kind) {
         case RecordField::NUMBERS:
             memmove(to, from, field.size);
-            for (uint8_t* number = to; swapsBytes && number < to + field.size; number += field.unit)
+            if (!swapsBytes)
+                break;
+            for (uint8_t* number = to; number < to + field.size; number += field.unit)
                 std::reverse(number, number + field.unit);
             break;
         case RecordField::TEXT: {

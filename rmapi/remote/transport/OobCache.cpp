@@ -21,8 +21,8 @@ namespace {
 // time. But if there are many requests to a host, they share connections, because older agents accept only 30
 // connections from all their clients together, and never close an unused connection.
 //
-// Each request locks the mutex twice. So a thread holds the mutex only for a short time, and never while it opens or
-// closes a connection.
+// Each request locks the mutex twice: when it gets and when it releases its connection. A thread does not hold the
+// mutex while it connects to an agent, so that other requests can continue.
 class HandleCache {
 public:
     static int installForkHandlers();

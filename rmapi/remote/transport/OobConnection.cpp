@@ -136,8 +136,8 @@ size_t OobConnection::send(iovec* parts, size_t count)
     return size_t(std::max<ssize_t>(sent, 0));
 }
 
-// Ends the connection, and decides which status its unfinished messages will get. Only the first error counts, because
-// later errors can be a result of the shutdown() below.
+// Ends the connection, and decides which status its unfinished messages will get. Ignores all errors after the first
+// one, because they can be a result of the shutdown() below.
 void OobConnection::handleWriteError(int error)
 {
     if (std::exchange(m_hasWriteError, true))

@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 namespace {
 
 // The server has two threads, which both wait for events of the sockets. The thread that receives a request also calls
-// the callback. This is faster than waking another thread for it. Meanwhile, the other thread handles the sockets. The
-// two threads never call the callback at the same time.
+// the callback, because this is faster than waking another thread. While one thread is in the callback, the other
+// thread handles the sockets. The two threads never call the callback at the same time.
 class Server : public std::enable_shared_from_this<Server> {
 public:
     int start(uint16_t port, OobServerCallback callback);
@@ -152,8 +152,8 @@ void Server::handleEvent(uint64_t key)
         handleConnection(connection);
 }
 
-// Accepts one connection, and lets the poller report the next one as a new event. In between, the server can notice
-// that other clients have disconnected. So the next client can get the place of one of them.
+// Accepts one connection, and lets the poller report the next one as a new event. Between these two events, the server
+// can notice that a client has disconnected. Then the next client can get the place of this client.
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds
@@ -193,7 +193,8 @@ bool Server::makePlaceForConnection()
             return true;
         if (!longestIdle)
             return false;
-        // The next request of this client may have arrived in the meantime. Then the connection is no longer idle.
+        // Read the socket first, because the next request of this client may just have arrived. Then the connection is
+        // no longer idle.
         handleConnection(longestIdle);
         if (longestIdle->startClosingIfIdle())
             setTimer(longestIdle->deadline());
@@ -269,6 +270,7 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
     return OOB_OK;
 }
 
+// Calls the callback for all requests that have arrived. Does nothing if the other thread is already doing this.
 void Server::runCallbacks()
 {
     std::unique_lock lock(m_mutex);
@@ -280,8 +282,8 @@ void Server::runCallbacks()
         m_connectionsWithRequests.pop_front();
         lock.unlock();
         connection->reportRequest(m_callback);
-        // The connection may have rejected a request because it had too many unfinished ones. Now it can accept the
-        // request.
+        // If the connection had too many unfinished requests, it has left the next request in its receive buffer. The
+        // callback has just handled one request, so the connection may now be able to accept the next one.
         handleConnection(connection);
         lock.lock();
     }

@@ -132,9 +132,9 @@ OobClock::time_point OobServerConnection::getIdleStart()
     return isIdle() ? m_lastUse : OobClock::time_point::max();
 }
 
-// Closes only the direction from the server to the client, because the client may just be sending its next request. In
-// this case, the client notices that the server has closed the connection, connects again, and repeats the request. If
-// the server closed both directions at once, the client would get a reset, and report that the agent does not respond.
+// Closes only the direction from the server to the client, because the client may just be sending its next request.
+// Then the client notices that the server has closed the connection, connects again, and repeats the request. If the
+// server closed both directions at once, the client would get a reset, and report that the agent does not respond.
 bool OobServerConnection::startClosingIfIdle()
 {
     std::lock_guard lock(m_mutex);

@@ -17,7 +17,8 @@ static void expectPacked(Pack pack, Unpack unpack, const Record& record, const s
 
 TEST(ByteOrderChip, PacksTheSettingsOfPriorityGroups)
 {
-    // The flag and the reserved bytes are packed as one 32-bit number, so their order changes.
+    // The flag and the three reserved bytes are packed as one 32-bit number, so these four bytes are packed in the
+    // opposite order.
     const RM_CEE_ADDL_PARAMS params = {.version = 1, .PfcFlag = 2, .reserved = {3, 4, 5}, .DcbxMode = 0x80000000};
     expectPacked(PackAddlCeeParams, UnpackAddlCeeParams, params, "00000001 05040302 80000000");
 
@@ -28,7 +29,8 @@ TEST(ByteOrderChip, PacksTheSettingsOfPriorityGroups)
     const std::string packedConfigured = "00000004 01000000 00000000 64000000 00000000";
     expectPacked(PackEtsPg, UnpackEtsPg, operational, packedOperational);
 
-    // The record with both sets of groups. The number of groups is packed twice: before each set, and in it.
+    // The record that contains both sets of groups. The number of groups in a set is packed twice: before the set, and
+    // as its first word.
     const RM_ETS_PG_INFO info = {.groupCount = 8,
                                  .inSync = 1,
                                  .operational = operational,
@@ -83,13 +85,14 @@ TEST(ByteOrderChip, PacksTheFipParametersOfEachMode)
         off.version = 1;
         off.FipMode = mode;
         off.off = {0x0EFC00, 0x1234};
-        expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, off,
-                     mode ? "00000001 02 000EFC00 1234" : "00000001 00 000EFC00 1234");
+        const std::string packedMode = "0" + std::to_string(mode);
+        expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, off, "00000001" + packedMode + "000EFC00 1234");
     }
 }
 
 TEST(ByteOrderChip, PacksAListOfForwarders)
 {
+    // A list with space for two entries. RM_CHIP_FCF_LIST itself has no fixed number of entries.
     struct List {
         uint32_t count, value;
         RM_CHIP_FCF_ENTRY entries[2];
@@ -110,7 +113,7 @@ TEST(ByteOrderChip, PacksAListOfForwarders)
                                      .value5 = 0x12,
                                      .value6 = 0x36,
                                      .value7 = 0x38};
-    // The last two numbers are sent in the opposite order, after two bytes that are always 0.
+    // value6 and value7 are packed in the opposite order, after two bytes that are always 0.
     const std::string packedEntry =
         "010203040506 0708 10010000 00000000 20020000 00000000 01020304 05060708 0011 0012 0000 0038 0036";
     expectPacked(pack, unpack, List{2, 9, {entry, entry}}, "00000002 00000009" + packedEntry + packedEntry);

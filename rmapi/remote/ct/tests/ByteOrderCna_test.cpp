@@ -49,7 +49,8 @@ static WordIndexes listSentWords(const WordGroups& groups)
 
 TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 {
-    // Each record on its own
+    // Each record on its own. The two numbers of a group are the number of words that are sent, and the number of spare
+    // words after them.
     const WordGroups lldp = {{6, 4}}, dcbx = {{4, 2}}, pfc = {{7, 8}};
     const WordGroups priorityGroups = {{6, 4}, {18, 3}}, applications = {{6, 4}, {60, 4}};
     expectWordsOnWire<RM_CEE_LLDP>(swap_CeeLldp, listSentWords(lldp));
@@ -59,7 +60,7 @@ TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
     expectWordsOnWire<RM_CEE_PG_SETTINGS>(swap_CnaCeePgSettings, listSentWords(priorityGroups));
     expectWordsOnWire<RM_CEE_APP_TLV>(swap_CeeTlv, listSentWords(applications));
 
-    // The record that contains all these settings, the last three of them in three versions each
+    // The record that contains all these settings. It contains LLDP and DCBX once, and the other settings three times.
     WordGroups all = lldp;
     for (const WordGroups& part : {dcbx, pfc, pfc, pfc, priorityGroups, priorityGroups, priorityGroups, applications,
                                    applications, applications})
@@ -192,9 +193,9 @@ TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
     expectOnWire(swap_BC_EventLogConfigDataModule, log.modules[0], module);
 }
 
-TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
+// Returns a configuration with two ports. All fields that are not set here have the value 0x55 in each byte.
+static std::unique_ptr<RM_ADAPTER_CONFIG_INFO> makeConfigWithTwoPorts()
 {
-    // Prepare a configuration with two ports. All fields that are not set here have the value 0x55 in each byte.
     auto config = std::make_unique<RM_ADAPTER_CONFIG_INFO>();
     memset(config.get(), 0x55, sizeof *config);
     config->portCount = 2;
@@ -209,43 +210,54 @@ TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
     RM_FUNCTION_CONFIG& lastFunction = secondPort.funcConfig.Function[15];
     lastFunction.protocol = -1;
     lastFunction.flags = 0xFF;
+    return config;
+}
 
-    // Write the request.
-    constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
-    constexpr size_t REQUEST_SIZE = 11196;
-    Bytes request(REQUEST_SIZE);
-    const HBA_NAME host = {{0xFF, 0, 0, 0, 10, 0, 0, 1}};
-    const HBA_NAME adapter = {{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
-    prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
-    EXPECT_EQ(reinterpret_cast<const CtPreamble*>(request.data())->command, SET_ADAPTER_PORT_CONFIG);
-
-    // The payload must contain only some fields of the configuration. All other bytes must be 0.
-    Bytes expected(request.size());
-    std::copy(request.begin(), request.begin() + CT_GS4_HEADER_SIZE, expected.begin());
-    const auto expectBytes = [&expected](size_t offsetInPayload, const char* digits) {
+// Returns the payload that the request for makeConfigWithTwoPorts() must have. It contains only some fields of the
+// configuration. All other bytes are 0.
+static Bytes makePayloadWithTwoPorts(size_t size)
+{
+    Bytes payload(size);
+    const auto setBytes = [&payload](size_t offset, const char* digits) {
         const Bytes bytes = parseBytes(digits);
-        std::copy(bytes.begin(), bytes.end(), expected.begin() + ptrdiff_t(CT_GS4_HEADER_SIZE + offsetInPayload));
+        std::copy(bytes.begin(), bytes.end(), payload.begin() + ptrdiff_t(offset));
     };
     // The word that all requests begin with, an unused word, the adapter and the host
-    expectBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
+    setBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
     constexpr size_t COUNTS = 32, PROFILE = 5632;
-    expectBytes(COUNTS, "00000002 00000003 00000004 00000005");
-    expectBytes(PROFILE, "00000006 00000007");
+    setBytes(COUNTS, "00000002 00000003 00000004 00000005");
+    setBytes(PROFILE, "00000006 00000007");
 
     // Each port has a type, a number of functions, and then space for 16 functions. A function has a protocol and
     // flags.
     constexpr size_t FIRST_PORT = 5644, PORT_SIZE = 332, SECOND_PORT = FIRST_PORT + PORT_SIZE;
     constexpr size_t FUNCTIONS = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;  // FUNCTIONS is an offset in a port
     for (const size_t port : {FIRST_PORT, SECOND_PORT}) {
-        expectBytes(port, "55555555 55555555");
+        setBytes(port, "55555555 55555555");
         for (size_t function = 0; function < FUNCTION_COUNT; ++function)
-            expectBytes(port + FUNCTIONS + FUNCTION_SIZE * function, "55555555 00");
+            setBytes(port + FUNCTIONS + FUNCTION_SIZE * function, "55555555 00");
     }
-    expectBytes(SECOND_PORT, "00000008 00000009");
+    setBytes(SECOND_PORT, "00000008 00000009");
     constexpr size_t LAST_FUNCTION = SECOND_PORT + FUNCTIONS + FUNCTION_SIZE * (FUNCTION_COUNT - 1);
-    expectBytes(LAST_FUNCTION, "FFFFFFFF 20");  // only one of its flags is sent
-    const auto firstDifference = std::ranges::mismatch(request, expected).in1 - request.begin();
-    EXPECT_EQ(request, expected) << "the first difference is at byte " << firstDifference << " of the request";
+    setBytes(LAST_FUNCTION, "FFFFFFFF 20");  // only one of its flags is sent
+    return payload;
+}
+
+TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
+{
+    constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
+    constexpr size_t REQUEST_SIZE = 11196;
+    const HBA_NAME host = {{0xFF, 0, 0, 0, 10, 0, 0, 1}};
+    const HBA_NAME adapter = {{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
+    const auto config = makeConfigWithTwoPorts();
+    Bytes request(REQUEST_SIZE);
+    prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
+    EXPECT_EQ(reinterpret_cast<const CtPreamble*>(request.data())->command, SET_ADAPTER_PORT_CONFIG);
+
+    const Bytes payload(request.begin() + CT_GS4_HEADER_SIZE, request.end());
+    const Bytes expected = makePayloadWithTwoPorts(payload.size());
+    const auto firstDifference = std::ranges::mismatch(payload, expected).in1 - payload.begin();
+    EXPECT_EQ(payload, expected) << "the first difference is at byte " << firstDifference << " of the payload";
 
     // The number of ports is larger than the number for which the record has space. The address sanitizer checks that
     // nothing is written past the end of the request.

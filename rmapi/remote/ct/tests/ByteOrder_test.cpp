@@ -169,7 +169,7 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
         {"port", SWAP_PORT_ATTRIBUTES, {2, 3, 4, 0x1004, 0x1005, 0x1006, 0x1007, 0x1009}},
         {"unknown kind", UNKNOWN_KIND, {}},
     };
-    // All tags from 0 to 0x1F, and from 0x1000 to 0x101F.
+    // Convert an attribute with each tag from 0 to 0x1F, and from 0x1000 to 0x101F. Only the values of numbers change.
     for (const auto& row : rows)
         for (int firstTag : {0, 0x1000})
             for (int tag = firstTag; tag < firstTag + 0x20; ++tag) {
@@ -178,11 +178,11 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
                 Bytes bytes = {0, 0, 0, 1, uint8_t(tag >> 8), uint8_t(tag), 0, 4, 1, 2, 3, 4};
                 EXPECT_EQ(swapAttrBlock2(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED, row.kind), 1u);
                 const bool isNumber = std::ranges::count(row.numberTags, tag) != 0;
-                const size_t value = bytes.size() - 4;
-                EXPECT_EQ(bytes[value], isNumber ? 4 : 1) << "only the bytes of a number must be reversed";
+                const Bytes value(bytes.end() - 4, bytes.end());
+                EXPECT_EQ(value, isNumber ? (Bytes{4, 3, 2, 1}) : (Bytes{1, 2, 3, 4}));
             }
 
-    // All statistics are 64-bit numbers. The bytes of each field must be reversed.
+    // All statistics are 64-bit numbers. The bytes of the count, the tag, the length and the value must be reversed.
     Bytes statistic = {0, 0, 0, 1, 0, 1, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8};
     swapAttrBlock2(toBlock(statistic), uint32_t(statistic.size()), SWAP_RECEIVED, SWAP_PORT_STATISTICS);
     EXPECT_THAT(statistic, ElementsAreArray({1, 0, 0, 0, 1, 0, 8, 0, 8, 7, 6, 5, 4, 3, 2, 1}));
@@ -213,7 +213,8 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
     };
     expectOnWire(swap, Two{{entry, entry}}, wire + wire);
 
-    // Nothing is converted if the size is not a multiple of the entry size. The function returns 0 for a failure.
+    // The size is not a multiple of the entry size. So the function returns 0, which means a failure, and converts
+    // nothing.
     RM_FcpScsiEntry unchanged = entry;
     EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), 0);
 
@@ -242,8 +243,8 @@ TEST(NodeEntries, AreConvertedIntoNetworkOrder)
                   .isNvme = 8};
     RM_NodeInfoEntry swapped[3] = {};
     memset(&swapped[2], 0xEE, sizeof swapped[2]);
-    constexpr uint32_t LESS_THAN_THREE_ENTRIES = 1200;
-    EXPECT_EQ(SwapBindingData(swapped, entries, LESS_THAN_THREE_ENTRIES), 1);
+    constexpr uint32_t WITHOUT_LAST_BYTE = sizeof entries - 1;  // so the third entry is incomplete
+    EXPECT_EQ(SwapBindingData(swapped, entries, WITHOUT_LAST_BYTE), 1);
 
     // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not sent.
     const RM_NodeInfoEntry& node = swapped[1];

@@ -23,7 +23,7 @@ protected:
 TEST(CtPreparation, WritesThePreambleOfEachRequestType)
 {
     constexpr uint8_t UNKNOWN_TYPE = 0;
-    // The preamble consists of three words. The last word will also contain the opcode.
+    // The preamble consists of three words. The test does not set the opcode, which would be in the last word.
     const struct {
         uint8_t type;
         const char* preamble;
@@ -71,8 +71,8 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
 
 TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
 {
-    // Prepare an echo request: the agent inverts all bits of the last payload word and sends this word back. The last
-    // word is in network order; the header and the other words are in host order.
+    // Prepare an echo request: the agent inverts all bits of the last payload word, and sends this word back. The
+    // caller writes the last word in network order, and all words before it in host order.
     constexpr uint32_t PAYLOAD_WORDS = 5, SIZE = HEADER_SIZE + PAYLOAD_WORDS * sizeof(uint32_t);
     constexpr uint32_t TRANSACTION_ID = 0x01020304, ECHO_PATTERN = 0x11223344;
     constexpr size_t COMMAND_WORD = 2, REASON_WORD = 3, ID_WORD = 5, PAYLOAD = HEADER_SIZE / sizeof(uint32_t);
@@ -105,7 +105,8 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
     EXPECT_EQ(replyWords[PATTERN_WORD], ~ECHO_PATTERN);
     CT_Cleanup(request, reply);
 
-    // The agent has received the same request twice, in network order. The pattern already was in network order.
+    // The agent has received the same request twice. Its payload is in network order. The pattern was in network order
+    // from the beginning, so its bytes have not been reversed.
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
     EXPECT_EQ(formatHex(received[0].substr(HEADER_SIZE)),
@@ -140,7 +141,8 @@ TEST_F(CtRequest, ReportsTheWholeLengthOfAReplyThatIsTooLong)
 TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
 {
     // Agents report the status in one of three places: the explanation, the vendor byte, or the third word of the
-    // payload. So there are three functions that read the status.
+    // payload. For each place, there is a function that reads the status. Each row contains a reply, and what the three
+    // functions return for this reply.
     constexpr RM_STATUS OK = RM_STATUS_OK, ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     constexpr RM_STATUS OVERHEAT = RM_STATUS_ERROR_HBA_OVERHEAT, ANY_STATUS = 0x105;
     constexpr uint8_t ANY_VENDOR_BYTE = 5;
@@ -177,6 +179,7 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
          ERROR,
          ERROR},
     };
+    // Sends a request, and checks what the three functions return for its reply.
     const auto checkNextReply = [this](RM_STATUS byExplanation, RM_STATUS byVendorByte, RM_STATUS byStatusWord) {
         CtExchange exchange(READ_DRIVER_TYPE, REQUEST_SIZE, REPLY_CAPACITY);
         ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
@@ -197,7 +200,9 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
 
 TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
 {
-    // The payload consists of a word that is not copied, and of ten bytes of data.
+    // The payload of the reply consists of a word that is not copied, and of ten bytes of data. Each row contains the
+    // size of the reply buffer, the payload, and the size of the caller's buffer. Then it contains the expected status
+    // and size.
     constexpr uint32_t DATA_SIZE = 10, EXACT_CAPACITY = CT_GS3_REPLY_DATA + DATA_SIZE;
     const std::string skippedWord = formatWord(0), data = "0102030405060708090a";
     const struct {
@@ -277,6 +282,7 @@ static RM_STATUS sendRequest(HBA_NAME host, HBA_NAME port = {})
 
 TEST_F(CtRequest, IsSentAgainIfTheAgentWasRestarted)
 {
+    // The restart closes the connection of the first request. The second request notices this, and connects again.
     EXPECT_EQ(sendRequest(agent.host()), RM_STATUS_OK);
     agent.restart();
     EXPECT_EQ(sendRequest(agent.host()), RM_STATUS_OK);
@@ -296,7 +302,8 @@ TEST_F(CtRequest, ReportsWhyThereIsNoReply)
     // The host name contains an id that is not in the table of IP addresses.
     EXPECT_EQ(sendRequest({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 9, 9, 9, 9}}), RM_STATUS_ERROR_HOST_UNREACHABLE);
 
-    // The local host and CIM hosts have no agent. But the requests to them also get a transaction id.
+    // The local host and CIM hosts have no agent, so nothing is sent. But each of these two requests uses a transaction
+    // id.
     constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{HOST_CIM}};
     constexpr uint32_t TRANSACTION_ID = 7;
     gTransactionId = TRANSACTION_ID;
@@ -328,6 +335,7 @@ TEST_F(CtRequest, IsLoggedIfTheAgentRejectsIt)
 
 TEST_F(CtRequest, HasItsOwnTransactionIdIfManyThreadsSend)
 {
+    // Eight threads send ten requests each.
     constexpr size_t THREADS = 8, ROUNDS = 10;
     std::vector<std::thread> threads;
     for (size_t i = 0; i < THREADS; ++i)
@@ -338,6 +346,7 @@ TEST_F(CtRequest, HasItsOwnTransactionIdIfManyThreadsSend)
     for (std::thread& thread : threads)
         thread.join();
 
+    // A set contains each value only once. So it has fewer elements if two requests have the same id.
     std::set<std::string> transactionIds;
     for (const std::string& request : agent.receivedRequests())
         transactionIds.insert(request.substr(TRANSACTION_ID_POSITION, 4));

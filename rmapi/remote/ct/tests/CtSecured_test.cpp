@@ -103,6 +103,7 @@ TEST_F(SecuredRequest, RequestsAKeyBeforeTheCommand)
 
 TEST_F(SecuredRequest, IsRejectedIfAnAttackerSendsItAgain)
 {
+    // The test agent records the bytes of each request that it receives.
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
     const std::string recordedRequest = agent.receivedRequests().back();
 
@@ -242,7 +243,7 @@ TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
     }
     EXPECT_LE(countOpenSockets(), 1) << "one connection to the agent may stay open for the next request";
 
-    // The agent works again.
+    // When the agent replies normally again, requests succeed.
     agent.replyNormally();
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
 }
@@ -288,7 +289,8 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
     const std::string reject = "02000000 0a102000 80014000 00ff0005";
     const std::string acceptWithWrongHeader = "03000000 0a102400 80024000 00000000";
 
-    // The request contains passwords that consist of the letter S, and the agent sends the same passwords back.
+    // Each request contains passwords that consist of the letter S, and the agent sends the same passwords back.
+    // Neither of the two messages may be logged with its passwords.
     const std::string passwords(1800, 'S'), passwordsInLog = formatHex("SSSS");
     const std::string restOfHeader(HEADER_SIZE - 16, 0);
     for (const auto& [opcode, command] : commands)

@@ -40,13 +40,13 @@ protected:
 
 TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
 {
-    // The caller waits for one second, and the agent replies after 15 seconds.
+    // Sends a request with a time limit of one second. The agent replies after 15 seconds.
     const auto sendToSlowAgent = [this](const std::string& opcode) {
         agent.delayReplies(opcode, 15000);
         return sendRequest(opcode, 1);
     };
 
-    // For long operations, the limit of the caller counts.
+    // A request for a long operation has the time limit that the caller passes. So it fails after one second.
     const std::string longOperations[] = {
         opcodes::TEST_RESULTS,
         opcodes::ISCSI_TARGETS,
@@ -66,18 +66,19 @@ TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
     for (const std::string& opcode : longOperations)
         EXPECT_EQ(sendToSlowAgent(opcode), RM_STATUS_ERROR_OOB_TIMEOUT) << "opcode " << opcode;
 
-    // For all other requests, the limit is always 30 seconds.
+    // All other requests ignore the time limit of the caller. They always wait for up to 30 seconds.
     EXPECT_EQ(sendToSlowAgent(opcodes::QUERY_PORT), RM_STATUS_OK);
 
-    // The caller waits for longer than these 30 seconds, and the agent replies after 35 seconds.
+    // For a long operation, the caller can also choose a limit of more than 30 seconds. The agent replies after 35
+    // seconds.
     agent.delayReplies(opcodes::ISCSI_TARGETS, 35000);
     EXPECT_EQ(sendRequest(opcodes::ISCSI_TARGETS, 600), RM_STATUS_OK);
 }
 
 TEST_F(CtTimeouts, AreSetByTheCallerIfTheConnectionWasLost)
 {
-    // The restart of the agent closes the connection, so the second request is sent twice. The second attempt has the
-    // limit of the caller, although this is not a long operation.
+    // The restart of the agent closes the connection. So the library sends the second request again, on a new
+    // connection. This attempt has the time limit that the caller passes, although this is not a long operation.
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, 30), RM_STATUS_OK);
     agent.restart();
     agent.delayReplies(opcodes::QUERY_PORT, 20000);
@@ -90,7 +91,8 @@ TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
     constexpr auto DO_NOT_WAIT = 0s;
     enableSecureManagement();
     {
-        // Another request with a login does not finish. The echo request needs a login too, so it is not sent.
+        // An earlier request with a login does not finish. The echo request also needs a login. So it waits for its
+        // turn, gives up, and is not sent.
         const HostTurn unfinished(agent.address(), DO_NOT_WAIT);
         EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
@@ -122,7 +124,7 @@ TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 {
     // Five threads have their turn for 12 seconds each: this thread, and then four waiters. The last waiter waits for
-    // 48 seconds, although the limit is 30 seconds.
+    // 48 seconds. This is longer than its limit of 30 seconds, but the limit starts again with each turn.
     const RM_IP_INFO host = agent.address();
     std::optional<HostTurn> first(std::in_place, host, 0s);
     std::atomic<int> servedCount = 0;
@@ -138,15 +140,15 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
     waiters.clear();  // waits for the threads
     EXPECT_EQ(servedCount, 4) << "each waiter must have had its turn";
 
-    // If a thread keeps its turn, the next one gives up after its limit.
+    // If a thread keeps its turn for too long, the next thread gives up when its limit of 30 seconds is over.
     const HostTurn unfinished(host, 0s);
     EXPECT_FALSE(HostTurn(host, 30s));
 }
 
 TEST_F(CtTimeouts, DoNotPassBeforeAForkedChildGetsItsTurn)
 {
-    // Threads of the parent enter and leave the queue all the time, also during the forks. The child must get its turn
-    // at once.
+    // Four threads of the parent enter and leave the queue all the time, also during the forks. These threads do not
+    // exist in the child. So the child must get its turn at once.
     const RM_IP_INFO host = agent.address();
     std::atomic<bool> mustStop = false;
     std::vector<std::jthread> others;
@@ -165,7 +167,8 @@ TEST_F(CtTimeouts, DoNotPassBeforeAForkedChildGetsItsTurn)
 
 TEST_F(CtTimeouts, EndTheWaitForAnAgentThatDoesNotReply)
 {
-    constexpr uint32_t TEN_MINUTES = 600;  // the limit of the caller, which does not count for these requests
+    // These requests ignore the time limit of the caller. They wait for up to 30 seconds.
+    constexpr uint32_t TEN_MINUTES = 600;
 
     // The agent sends nothing.
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);

@@ -96,8 +96,9 @@ TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
     EXPECT_EQ(request().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
-    // No reply arrives, because the agent has stopped. The format can define the status for this case. Otherwise, the
-    // status is one of the codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
+    // No reply arrives, because the agent has stopped. The first request returns the status that its format defines for
+    // this case. The format of the second request defines none. So this request returns one of the codes for the
+    // network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
     EXPECT_EQ(request({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
     EXPECT_GE(request().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);
@@ -184,15 +185,15 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     // The reply is one byte shorter than required.
     EXPECT_EQ(request().sendAndCheckLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
 
-    // The reply buffer is one byte too small for the whole record.
+    // The reply buffer is one byte too small for the whole reply.
     EXPECT_EQ(request(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByWords),
               RM_STATUS_ERROR_BAD_DATA);
 }
 
 TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 {
-    // The payload of a reply contains an unused word, the number of entries, another word, and the entries. If the
-    // agent reports the status "more data", the third word is the number of entries.
+    // The payload of a reply contains an unused word, the number of entries, another unused word, and the entries. But
+    // if the agent reports the status "more data", the third word is the number of entries, and there are no entries.
     constexpr ListOffsets OFFSETS = {.count = 4, .entries = 12, .neededCount = 8};
     constexpr uint8_t ACCEPTED = RM_STATUS_OK, MORE_DATA = RM_STATUS_ERROR_MORE_DATA;
     constexpr RM_STATUS OK = RM_STATUS_OK, TOO_SMALL = RM_STATUS_ERROR_MORE_DATA, BAD_DATA = RM_STATUS_ERROR_BAD_DATA;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include <vector>
 
 static HBA_NAME addAddress(const RM_IP_INFO& info)
 {
@@ -16,6 +16,13 @@ static RM_IP_INFO findAddress(HBA_NAME host)
     RM_IP_INFO info{};
     EXPECT_EQ(IPAddrTbl_GetIpAddress(host, &info), RM_STATUS_OK);
     return info;
+}
+
+// Returns all bytes of a record, so that a failed comparison shows them.
+static std::vector<uint8_t> listBytes(const RM_IP_INFO& info)
+{
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&info);
+    return {bytes, bytes + sizeof info};
 }
 
 // The name of a host contains the id of its address: byte 0 says how the host is managed, byte 1 that the name contains
@@ -41,9 +48,9 @@ TEST(AddressTable, GivesAnIdToEachAddress)
     const RM_IP_INFO otherIpv6{.address = {10, 0, 0, 1, 9}, .port = 5001, .flags = RM_IP_V6};
     EXPECT_EQ(addAddress(otherIpv6), makeHostName(103));
 
-    // The table keeps the first record. Only the id in the name counts.
-    const RM_IP_INFO found = findAddress({{0, 0, 0, 0, 101}});
-    EXPECT_EQ(memcmp(&found, &ipv4, sizeof ipv4), 0) << "the record with the port " << found.port;
+    // The table still contains the first record for each id. To find a record, the table reads only the id in the name
+    // of the host, so the first four bytes can be 0.
+    EXPECT_EQ(listBytes(findAddress({{0, 0, 0, 0, 101}})), listBytes(ipv4));
     EXPECT_EQ(findAddress({{0, 0, 0, 0, 102}}).port, 5001);
 }
 
@@ -55,7 +62,7 @@ TEST(AddressTable, GivesDifferentIdsToTheAgentAndTheCimServerOfAHost)
     EXPECT_EQ(cimHost, (HBA_NAME{{0xFE, 0xAE, 0, 0, cimHost.wwn[4]}})) << "0xFE stands for a CIM host";
     EXPECT_EQ(findAddress(agentHost).port, 23333);
 
-    // The address of the CIM server remains when the address of the agent is removed.
+    // Remove the address of the agent. The table still contains the address of the CIM server.
     EXPECT_EQ(IPAddrTbl_RemoveIpAddress(agent), RM_STATUS_OK);
     EXPECT_EQ(findAddress(cimHost).port, 5988);
     EXPECT_EQ(addAddress(cim), cimHost);
@@ -74,6 +81,6 @@ TEST(AddressTable, GivesANewIdToAnAddressThatWasRemoved)
     EXPECT_EQ(IPAddrTbl_GetIpAddress(first, &removed), RM_STATUS_ERROR_HOST_UNREACHABLE);
     EXPECT_EQ(addAddress(info), makeHostName(uint8_t(first.wwn[4] + 1)));
 
-    // The pointer to the host name is null.
+    // Without a host name that can receive the id, the function fails.
     EXPECT_EQ(IPAddrTbl_AddIpAddress(nullptr, info), RM_STATUS_ERROR_INVALID_ARG);
 }

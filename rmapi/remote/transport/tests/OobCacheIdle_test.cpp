@@ -17,8 +17,8 @@ TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
     };
 
     // Three connections to host 1 and one connection to host 2 are unused for more than a minute.
-    const uint32_t first = open(1), second = open(1), third = open(1), ofOtherHost = open(2);
-    for (const uint32_t handle : {first, second, third, ofOtherHost})
+    const uint32_t first = open(1), second = open(1), third = open(1), toHost2 = open(2);
+    for (const uint32_t handle : {first, second, third, toHost2})
         OOB_RizOBTcpSockCloseRemoteHost(handle);
     std::this_thread::sleep_for(std::chrono::seconds(61));
 
@@ -30,14 +30,14 @@ TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
     EXPECT_NE(Exchange(first, "?").sendStatus, OOB_QUEUED);
     EXPECT_NE(Exchange(second, "?").sendStatus, OOB_QUEUED);
     EXPECT_EQ(open(1), third);
-    EXPECT_EQ(open(2), ofOtherHost);
+    EXPECT_EQ(open(2), toHost2);
     OOB_RizOBTcpSockUninit();
 }
 
 TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
 {
-    // Firewalls forget a connection on which nothing is sent. If we close a connection and the agent does not notice,
-    // an older agent keeps its end open for ever.
+    // Firewalls forget a connection on which nothing is sent. Therefore the client must regularly send a probe, which
+    // is a packet without data.
     const PlainListener listener;
     const Descriptor packetSocket(socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_TCP));
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
@@ -52,9 +52,11 @@ TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
     };
     countNewPackets();  // discards the packets of the connection setup
 
-    // Nobody sends a request for four minutes. Meanwhile, the client must have sent a probe, and the agent a response.
+    // The client sends no request for four minutes. In this time, it must have sent at least one probe, to which the
+    // system of the agent replies with a packet.
+    constexpr int PROBE_AND_REPLY = 2;
     std::this_thread::sleep_for(std::chrono::minutes(4));
-    EXPECT_GE(countNewPackets(), 2);
+    EXPECT_GE(countNewPackets(), PROBE_AND_REPLY);
 
     // The network fails for five minutes. Afterwards, the connection must still work.
     ASSERT_EQ(system("ip link set lo down"), 0);

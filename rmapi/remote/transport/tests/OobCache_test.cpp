@@ -63,7 +63,7 @@ TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
     EXPECT_NE(second, first);
     EXPECT_NE(third, second);
 
-    // Each connection is released and used again while the other two are being used.
+    // Release one connection at a time. The next request reuses it, because the other two connections are being used.
     for (const uint32_t handle : {first, second, third}) {
         release(handle);
         EXPECT_EQ(open(1), handle);
@@ -72,6 +72,7 @@ TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
 
 TEST_F(OobCacheTest, PrefersTheConnectionThatTheSameThreadHasUsed)
 {
+    // Two threads have used a connection to the same host.
     const uint32_t ofThisThread = open(1);
     uint32_t ofOtherThread = 0;
     std::jthread([&] { ofOtherThread = open(1); }).join();
@@ -103,24 +104,29 @@ TEST_F(OobCacheTest, ClosesAnIdleConnectionIfTheClientHasNoFreeSlot)
 
 TEST_F(OobCacheTest, KeepsSixteenIdleConnectionsOpen)
 {
-    // Release the connections to 17 hosts. The index of each handle is the number of its host.
-    std::vector<uint32_t> handles{0};
-    for (int host = 1; host <= 17; ++host)
-        handles.push_back(open(host));
-    for (int host = 1; host <= 17; ++host)
+    // Release the connections to 17 hosts. handles[host] is the connection to this host.
+    constexpr int HOSTS = 17;
+    std::vector<uint32_t> handles(HOSTS + 1);
+    for (int host = 1; host <= HOSTS; ++host)
+        handles[host] = open(host);
+    for (int host = 1; host <= HOSTS; ++host)
         release(handles[host]);
 
-    // Only the first one is closed, because it has been idle for the longest time.
+    // Only the connection to host 1 is closed, because it has been idle for the longest time.
     EXPECT_FALSE(isOpen(handles[1]));
-    for (const int host : {2, 3, 17})
+    for (const int host : {2, 3, HOSTS})
         EXPECT_EQ(open(host), handles[host]) << "host " << host;
 }
 
 TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 {
-    // 32 requests to two other hosts are unfinished, so their connections are being used.
-    for (int i = 0; i < 32; ++i)
-        open(1 + i % 2);
+    // The hosts 1 and 2 do not reply to 16 requests each, so the connections of these requests are being used.
+    for (int i = 0; i < 16; ++i) {
+        open(1);
+        open(2);
+    }
+
+    // Requests to host 3 always reuse the same connection.
     const uint32_t handle = open(3);
     for (int i = 0; i < 100; ++i) {
         release(handle);
@@ -161,15 +167,15 @@ TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
         SCOPED_TRACE(control == NO_CACHE ? "without the cache" : "with the cache");
         OOB_RizOBTcpSockOpenCacheControl(control);
 
-        // Two requests use a connection to the same host. One of them has lost its connection, and replaces it.
-        const uint32_t ofOtherRequest = open(1);
+        // Two requests to host 1 have a connection each. The second request has lost its connection, and replaces it.
+        const uint32_t ofFirstRequest = open(1);
         open(2);
         const uint32_t lost = open(1);
-        const uint32_t next = reopen(1, lost);
-        EXPECT_NE(next, lost);
+        const uint32_t replacement = reopen(1, lost);
+        EXPECT_NE(replacement, lost);
         EXPECT_FALSE(isOpen(lost));
-        EXPECT_TRUE(isOpen(ofOtherRequest));
-        EXPECT_TRUE(isOpen(next));
+        EXPECT_TRUE(isOpen(ofFirstRequest));
+        EXPECT_TRUE(isOpen(replacement));
     }
 }
 
@@ -213,7 +219,8 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
             ASSERT_EQ(users.count(handle), round) << "number of users";
     }
 
-    // Now each connection has 16 users. The next request gets a new connection, and so does a request to another host.
+    // Each connection now has 16 users, so the next request to host 1 gets a new connection. A request to host 2 never
+    // shares a connection to host 1.
     EXPECT_EQ(users.count(open(1)), 0u);
     EXPECT_EQ(users.count(open(2)), 0u);
 }
@@ -238,6 +245,7 @@ TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
 
 TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
 {
+    // Sends a request, and waits for the reply. Returns the status.
     const auto sendRequest = [](uint32_t handle, uint32_t timeoutSeconds) {
         char reply[10];
         uint32_t length = sizeof reply;
@@ -250,7 +258,7 @@ TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
     EXPECT_EQ(sendRequest(used[0], TEN_SECONDS), OOB_CONNECTION_LOST);
     EXPECT_EQ(sendRequest(used[1], ONE_SECOND), OOB_TIMED_OUT);
 
-    // Further requests share only the other connections.
+    // Further requests share only the connections on which no request has failed.
     for (size_t i = 0; i < 2 * used.size(); ++i) {
         const uint32_t shared = open(1);
         EXPECT_NE(shared, used[0]);
@@ -265,8 +273,8 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
     for (size_t i = 0; i < used.size(); ++i)
         agents.push_back(listener.accept());
 
-    // Two requests share a connection. In each round, the agent sends one byte more of both replies, and then closes
-    // the connection.
+    // In each round, two requests share a connection. The agent sends only the first bytes of the two replies, one byte
+    // more in each round, and then closes the connection.
     const size_t firstReplyEnd = makeFrame(0, "first").size(), end = firstReplyEnd + makeFrame(0, "second").size();
     for (size_t sentSize = 0; sentSize <= end; ++sentSize) {
         SCOPED_TRACE(testing::Message() << sentSize << " bytes of the two replies");
@@ -280,7 +288,7 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
         agent.write((makeFrame(firstTag, "first") + makeFrame(secondTag, "second")).substr(0, sentSize));
         agents[index].close();
 
-        // Only complete replies are received.
+        // A request succeeds only if the agent has sent its complete reply.
         const bool hasFirst = sentSize >= firstReplyEnd, hasSecond = sentSize == end;
         std::jthread waiter([&] { EXPECT_EQ(second.wait(), hasSecond ? OOB_OK : OOB_CONNECTION_LOST); });
         EXPECT_EQ(first.wait(), hasFirst ? OOB_OK : OOB_CONNECTION_LOST);
@@ -288,13 +296,14 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
         EXPECT_EQ(first.reply(), hasFirst ? "first" : "");
         EXPECT_EQ(second.reply(), hasSecond ? "second" : "");
 
-        // Each of the two users gets a new connection. The first one is needed for the next rounds.
+        // Each of the two requests replaces the lost connection, and gets a new one. The connection of the first
+        // request stays in use for the next rounds.
         used[index] = reopen(1, shared);
         agents[index] = listener.accept();
         const uint32_t ofSecondUser = reopen(1, shared);
         EXPECT_NE(ofSecondUser, used[index]);
         EXPECT_FALSE(isOpen(shared));
-        listener.accept();  // removes the connection of the second user from the queue of the listener
+        listener.accept();  // removes the connection of the second request from the queue of the listener
         release(ofSecondUser);
         closeIdleConnections();
     }
@@ -359,6 +368,8 @@ private:
 
 TEST_F(OobCacheTest, SharesConnectionsOnlyIfMoreThanSixteenThreadsUseAHost)
 {
+    // The client opens up to 16 connections to a host. In the first two rows, this is enough for all threads. In the
+    // last row, threads must share connections.
     EchoingAgent agent(listener);
     constexpr int MAX_CONNECTIONS = 16;  // to one host
     constexpr struct {
@@ -389,16 +400,17 @@ TEST_F(OobCacheTest, SharesConnectionsOnlyIfMoreThanSixteenThreadsUseAHost)
             });
         threads.clear();  // waits for the threads
 
-        // Requests overlap only if there are more threads than connections.
-        EXPECT_TRUE(agent.connections <= MAX_CONNECTIONS || hosts > 1) << agent.connections << " connections";
-        EXPECT_TRUE(agent.overlappingRequests == 0 || threadCount > MAX_CONNECTIONS * hosts)
-            << agent.overlappingRequests << " requests overlapped";
+        if (hosts == 1)
+            EXPECT_LE(agent.connections, MAX_CONNECTIONS);
+        if (threadCount <= MAX_CONNECTIONS * hosts)
+            EXPECT_EQ(agent.overlappingRequests, 0) << "two requests used the same connection at the same time";
         closeIdleConnections();
     }
 }
 
 TEST_F(OobCacheTest, FinishesAllRequestsAndFreesAllSlotsIfConnectionsAreLost)
 {
+    // 40 threads send 20 requests each, while the agent often closes connections.
     {
         EchoingAgent agent(listener);
         agent.losesConnections = true;
@@ -445,7 +457,7 @@ TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
         });
     threads.clear();  // waits for the threads
 
-    // Later, the host accepts connections.
+    // After the host has begun to accept connections, a new attempt succeeds.
     const PlainListener otherListener(OTHER_PORT);
     uint32_t handle = 0;
     EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost(OTHER_PORT)), OOB_OK);

@@ -50,27 +50,37 @@ TEST_F(OobClientTest, SendsAndReceivesFrames)
 
 TEST_F(OobClientTest, FindsRepliesInAnyOrderBetweenOtherBytes)
 {
+    // The client sends four requests, with the tags 0 to 3.
     std::deque<Exchange> requests;
     for (const char* text : {"0", "1", "2", "3"})
         requests.emplace_back(handle, text);
 
-    // The peer also sends other bytes between the replies, a reply with an unknown tag, and a second reply to request
-    // 0. The payloads of two replies look like a frame themselves.
+    // The client must find the replies to these requests by their tags, and ignore everything else. The payload of
+    // reply 2 looks like a reply to request 0.
     constexpr uint32_t UNKNOWN_TAG = 99;
-    const std::string frameAsPayload = makeFrame(0, "wrong"), incompleteMark = "noise!!!TVXOB!!";
-    peer.write(incompleteMark + makeFrame(3, "three") + makeFrame(UNKNOWN_TAG, frameAsPayload) + "!" +
-               makeFrame(1, "") + "!!!!" + makeFrame(0, "zero") + makeFrame(0, "late") + makeFrame(2, frameAsPayload));
-    const std::string replies[] = {"zero", "", frameAsPayload, "three"};
+    const std::string frameAsPayload = makeFrame(0, "wrong");
+    std::string bytes = "noise!!!TVXOB!!";  // contains only the beginning of the mark "!!!TVXOBSTART!!!"
+    bytes += makeFrame(3, "three");
+    bytes += makeFrame(UNKNOWN_TAG, frameAsPayload);
+    bytes += "!";
+    bytes += makeFrame(1, "");
+    bytes += "!!!!";
+    bytes += makeFrame(0, "zero");
+    bytes += makeFrame(0, "second reply to request 0");
+    bytes += makeFrame(2, frameAsPayload);
+    peer.write(bytes);
+    const std::string expectedReplies[] = {"zero", "", frameAsPayload, "three"};
     for (int i = 0; i < 4; ++i) {
-        EXPECT_EQ(requests[i].wait(), OOB_OK) << "request " << i;
-        EXPECT_EQ(requests[i].reply(), replies[i]);
+        SCOPED_TRACE(testing::Message() << "request " << i);
+        EXPECT_EQ(requests[i].wait(), OOB_OK);
+        EXPECT_EQ(requests[i].reply(), expectedReplies[i]);
     }
 }
 
 TEST_F(OobClientTest, DiscardsThePartOfAReplyThatDoesNotFit)
 {
-    // The reply to the first request is longer than its buffer. The part that does not fit contains frames for the
-    // second request, which the client must ignore.
+    // The reply to the first request is longer than its buffer. The part that does not fit contains bytes that look
+    // like replies to the second request. The client must ignore them.
     constexpr uint32_t BUFFER_SIZE = 4;
     Exchange first(handle, "1", BUFFER_SIZE), second(handle, "2");
     const std::string surplus = makeFrame(1, "wrong") + std::string(20000, 'x') + makeFrame(1, "wrong");
@@ -114,7 +124,7 @@ TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
     EXPECT_EQ(request.wait(), OOB_OK);
     EXPECT_EQ(request.length(), ANNOUNCED_LENGTH);
 
-    // The peer continues to send this reply, 100 MB in all. So the next request gets no reply.
+    // The peer continues to send this reply, and stops after 100 MB. So the next request gets no reply.
     const size_t before = countResidentPages();
     Exchange next(handle, "?", BUFFER_SIZE, TIMEOUT_SECONDS);
     std::thread writer([&] {
@@ -130,8 +140,8 @@ TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
 
 TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
 {
-    // Requests can contain passwords. The socket does not accept such a long request at once, so the client copies the
-    // rest.
+    // Requests can contain passwords. The socket does not accept such a long request at once. So the client makes a
+    // copy of the bytes that it must send later.
     const std::string secret = "secret" + std::to_string(getpid());
     std::string text(8 << 20, 0);
     for (size_t i = 0; i < text.size(); ++i)
@@ -144,8 +154,12 @@ TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
     OobRequest request;
     EXPECT_EQ(request.send(handle, text.data(), uint32_t(text.size()), reply, &length, TIMEOUT_SECONDS), OOB_QUEUED);
     std::jthread agent([&] {
-        for (size_t left = OOB_HEADER_SIZE + text.size(); left > 0;)
-            left -= size_t(std::max<ssize_t>(recv(peer.fd(), nullptr, left, MSG_TRUNC), 0));
+        // Receive the whole request, but discard its bytes, so that this thread makes no copy of the secret.
+        size_t left = OOB_HEADER_SIZE + text.size();
+        while (left > 0) {
+            const ssize_t discarded = recv(peer.fd(), nullptr, left, MSG_TRUNC);
+            left -= size_t(std::max<ssize_t>(discarded, 0));
+        }
         peer.write(makeFrame(0, "done"));
     });
     EXPECT_EQ(request.wait(), OOB_OK);
@@ -210,14 +224,17 @@ TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
 TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 {
     // The peer closes its socket without reading all data, which resets the connection. In the second round, the peer
-    // first tells the client that it will send nothing more. Then the client's write fails with a different error.
+    // first shuts down its direction of the connection. Then the client's write fails with a different error.
     for (const bool shutsDownFirst : {false, true}) {
         SCOPED_TRACE(shutsDownFirst ? "after the end of the replies" : "with a reset only");
-        // The next connection gets the lowest free file descriptor.
-        const int socket = Descriptor(dup(peer.fd())).get();
-        const uint32_t own = open();
+        // Find the file descriptor that the client will get for its next connection. This is the lowest free one, so
+        // the copy of another descriptor gets it too, and is closed at once.
+        const int clientSocket = Descriptor(dup(peer.fd())).get();
+        const uint32_t connection = open();
         PlainSocket leaving = listener.accept();
-        Exchange written(own, "0"), halfWritten(own, std::string(16 << 20, 'x')), queued(own, "2");
+
+        // The client has written the first request, is writing the second one, and has not begun with the third one.
+        Exchange written(connection, "0"), halfWritten(connection, std::string(16 << 20, 'x')), queued(connection, "2");
         leaving.read(1);
         if (shutsDownFirst)
             shutdown(leaving.fd(), SHUT_WR);
@@ -225,30 +242,31 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 
         // Wait until the reset has reached the client.
         constexpr int NO_TIME_LIMIT = -1;
-        pollfd reset{socket, 0, 0};
+        pollfd reset{clientSocket, 0, 0};
         ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
 
-        // Only the request that the client was writing reports the reset.
+        // After a reset only, the request that the client was writing reports the reset, and the other two report a
+        // lost connection. In the second round, all three report the error of the write.
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
-        for (Exchange* other : {&written, &queued})
-            EXPECT_EQ(other->wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
-        EXPECT_EQ(Exchange(own, "3").sendStatus, OOB_CONNECTION_LOST);
+        EXPECT_EQ(written.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
+        EXPECT_EQ(queued.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
+        EXPECT_EQ(Exchange(connection, "3").sendStatus, OOB_CONNECTION_LOST);
     }
 }
 
 TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 {
-    // Another thread waits for a reply. Meanwhile, the test closes the connection, and in the second round stops the
-    // whole client.
+    // Another thread waits for a reply while the test closes the connection. In the second round, the test stops the
+    // whole client instead.
     const auto closeConnection = [](uint32_t handle) { return RizOBTcpSockCloseRemoteHost(handle); };
     const auto stopClient = [](uint32_t) { return RizOBTcpSockUninit(); };
     for (int (*close)(uint32_t handle) : {+closeConnection, +stopClient}) {
         SCOPED_TRACE(close == +stopClient ? "stopping the client" : "closing the connection");
-        const uint32_t own = open();
-        Exchange first(own, "0"), second(own, "1");
+        const uint32_t connection = open();
+        Exchange first(connection, "0"), second(connection, "1");
         std::thread waiter([&] { EXPECT_EQ(first.wait(), OOB_CONNECTION_LOST); });
         std::this_thread::sleep_for(10ms);
-        EXPECT_EQ(close(own), OOB_OK);
+        EXPECT_EQ(close(connection), OOB_OK);
         waiter.join();
         EXPECT_EQ(second.wait(), OOB_CONNECTION_LOST);
         EXPECT_EQ(second.length(), 0u);
@@ -258,10 +276,12 @@ TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 
 TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 {
-    // The first request is cancelled, and its buffers are released, before the peer reads. The peer must receive the
-    // whole frame nevertheless. Otherwise it would take the next request for a part of this frame.
+    // The first request is cancelled, and its buffers are released, before the peer reads. But the peer must still
+    // receive the whole frame, because it would take the next request for a part of an incomplete frame.
     const std::string text(8 << 20, 'x');
-    std::make_unique<Exchange>(handle, text).reset();
+    {
+        const Exchange cancelled(handle, text);
+    }
     Exchange second(handle, "second");
     std::thread waiter([&] { EXPECT_EQ(second.wait(), OOB_OK); });
     EXPECT_EQ(peer.readFrame(), makeFrame(0, text));
@@ -273,8 +293,8 @@ TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 
 TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 {
-    // The first thread reads the socket for both requests. Its time limit ends while its reply is being received, and
-    // then the second thread must read.
+    // The first thread reads the socket for both requests. The time limit of its request ends while the reply to this
+    // request is arriving. Then the second thread must read the socket.
     constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
     Exchange first(handle, "0", REPLY_CAPACITY, ONE_SECOND), second(handle, "1");
     std::thread reader([&] { EXPECT_EQ(first.wait(), OOB_TIMED_OUT); });
@@ -313,8 +333,7 @@ TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
 
 TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
 {
-    // The child has copies of the sockets, but it must open a connection of its own. The parent's connection must still
-    // work.
+    // The child has copies of the parent's sockets. It must not use them, but it can open a connection of its own.
     Exchange before(handle, "0");
     EXPECT_TRUE(runInOtherProcess([this] {
         const bool refused = Exchange(handle, "1").sendStatus == OOB_CONNECTION_LOST;
@@ -324,7 +343,7 @@ TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
                Exchange(own, "2").sendStatus == OOB_QUEUED;
     })) << "the child must refuse the inherited connection, and be able to open another one";
 
-    // The parent sends another request, and gets both replies.
+    // The parent's connection still works: the parent sends another request, and gets both replies.
     Exchange after(handle, "3");
     EXPECT_EQ(peer.readFrame(), makeFrame(0, "0"));
     EXPECT_EQ(peer.readFrame(), makeFrame(1, "3"));
@@ -366,7 +385,7 @@ TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
     EXPECT_EQ(next & SLOT, old & SLOT);
     EXPECT_NE(next, old);
 
-    // The handle of the closed connection, a handle that is too large, and 0 are unknown.
+    // No connection has one of these handles: the handle of the closed connection, a slot that does not exist, and 0.
     for (const uint32_t bad : {old, next + 1000, 0u}) {
         EXPECT_EQ(Exchange(bad, "?").sendStatus, OOB_BAD_HANDLE) << bad;
         EXPECT_EQ(RizOBTcpSockCloseRemoteHost(bad), OOB_BAD_HANDLE) << bad;
@@ -380,7 +399,7 @@ TEST_F(OobClientTest, ConnectsToTheDefaultPortFromTheGivenLocalPort)
     uint32_t first = 0;
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&first, LOCAL_PORT, localHost(NO_PORT)), OOB_OK);
 
-    // The listener accepts the connection, and finds the port from which it comes.
+    // The system tells the listener from which TCP port the connection comes.
     sockaddr_in client{};
     socklen_t size = sizeof client;
     getpeername(listenerOnDefaultPort.accept().fd(), reinterpret_cast<sockaddr*>(&client), &size);
@@ -389,6 +408,7 @@ TEST_F(OobClientTest, ConnectsToTheDefaultPortFromTheGivenLocalPort)
 
 TEST_F(OobClientTest, SurvivesTheSignalOfABrokenPipe)
 {
+    // Without a handler, this signal ends the process.
     raise(SIGPIPE);
     struct sigaction action;
     ASSERT_EQ(sigaction(SIGPIPE, nullptr, &action), 0);

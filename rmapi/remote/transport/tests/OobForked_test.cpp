@@ -22,7 +22,7 @@ static bool isOpen(uint32_t handle)
 TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
 {
     // IsProxyLocalhost() uses the address table. In each round, a new process starts a thread that uses the table for
-    // the first time, and forks at the same moment.
+    // the first time. At the same moment, the process forks a child, which must also be able to use the table.
     const HBA_NAME unknown = {{HOST_OUT_OF_BAND, HOST_IN_TABLE}};
     for (int i = 0; i < 100 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([=] {
@@ -50,7 +50,8 @@ TEST(OobForked, ChildCanUseTheTransportWhileThreadsOfItsParentUseIt)
     HBA_NAME host;
     IPAddrTbl_AddIpAddress(&host, localHost());
 
-    // Three threads use the client, the address table and a connection all the time, also during the forks.
+    // Three threads of the parent repeat one call each until the end of the test. They use the client, the address
+    // table and a connection.
     std::atomic<bool> mustStop = false;
     const auto repeat = [&mustStop](auto call) {
         return std::jthread([&mustStop, call] {

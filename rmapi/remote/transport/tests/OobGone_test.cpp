@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 static std::mutex lock;
 static std::map<std::string, uint32_t> handles;  // the handle of the connection on which each request arrived
 
+// The server calls this function for each request. It sends no reply.
 static int callback(void* payload, uint32_t length, uint32_t, uint32_t handle)
 {
     std::lock_guard guard(lock);
@@ -64,33 +65,33 @@ protected:
 
 TEST_F(OobGone, ClosesTheConnectionsOfAnUnpluggedHost)
 {
-    // Two hosts have two connections each. On the first connection, they have sent half of a request.
-    const sim::AdditionalHost lost(makeClientHost("10.88.0.2")), other(makeClientHost("10.88.0.3"));
-    const uint32_t ofLost[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
+    // Two hosts have two connections each. On the first connection, the host has sent a complete request and an
+    // incomplete one. On the second connection, it has sent only a complete request.
+    const sim::AdditionalHost unplugged(makeClientHost("10.88.0.2")), other(makeClientHost("10.88.0.3"));
+    const uint32_t ofUnplugged[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
     const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
-    // One host loses its network cable. Then the server replies to one request of each host.
+    // One host loses its network cable. Then the server replies to each host on its second connection.
     constexpr uint32_t TAG = 1;
     const std::string reply = "answer";
-    lost.unplug();
-    for (const uint32_t handle : {ofLost[1], ofOther[1]})
+    unplugged.unplug();
+    for (const uint32_t handle : {ofUnplugged[1], ofOther[1]})
         EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(0, reply.data(), uint32_t(reply.size()), TAG, handle), OOB_OK);
 
-    // The server notices after a while that the host is gone, and closes both connections.
+    // The server notices after a while that the unplugged host is gone, and closes only the connections to this host.
     const auto deadline = std::chrono::steady_clock::now() + 1h;
-    while ((isOpen(ofLost[0]) || isOpen(ofLost[1])) && std::chrono::steady_clock::now() < deadline)
+    while ((isOpen(ofUnplugged[0]) || isOpen(ofUnplugged[1])) && std::chrono::steady_clock::now() < deadline)
         std::this_thread::sleep_for(1s);
-
     for (int i = 0; i < 2; ++i) {
-        EXPECT_FALSE(isOpen(ofLost[i])) << "connection " << i << " of the host that is gone";
+        EXPECT_FALSE(isOpen(ofUnplugged[i])) << "connection " << i << " of the unplugged host";
         EXPECT_TRUE(isOpen(ofOther[i])) << "connection " << i << " of the other host";
     }
 }
 
-// Opens as many connections as the server accepts, and sends this request on each. Checks that the server later closes
-// one of them for another client. This must not happen within the first minute, because clients wait for a reply for up
-// to a minute.
-static void expectPlaceAfterAMinute(const std::string& request)
+// Opens as many connections as the server accepts, and sends this request on each. Then another client tries to
+// connect. Checks that the server closes one of the connections for this client, but not within the first minute,
+// because clients wait for a reply for up to a minute.
+static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 {
     const auto start = std::chrono::steady_clock::now();
     std::vector<PlainSocket> clients;
@@ -113,10 +114,12 @@ static void expectPlaceAfterAMinute(const std::string& request)
 
 TEST_F(OobGone, ClosesConnectionsWhoseRequestsGetNoReply)
 {
-    expectPlaceAfterAMinute(makeFrame(1, "whole"));
+    // The callback of the fixture sends no replies.
+    checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "whole"));
 }
 
 TEST_F(OobGone, ClosesConnectionsWithAnIncompleteRequest)
 {
-    expectPlaceAfterAMinute(makeFrame(1, "half", 100));
+    constexpr uint32_t ANNOUNCED_LENGTH = 100;
+    checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "half", ANNOUNCED_LENGTH));
 }

@@ -26,13 +26,15 @@ TEST(OobMessageQueues, DeliverOnlyMessagesOfTheExpectedType)
     EXPECT_EQ(key, FIRST_KEY + 1);
     ASSERT_GE(queue, 0);
 
-    // A message can have 64 bytes. The first message is discarded, the second one is delivered, and the last one is too
-    // long.
-    constexpr size_t LONGEST = 64;
-    sendMessage(queue, OTHER_TYPE, LONGEST);
+    // WaitForMessage() discards the first message, because it has another type. So it returns the length of the second
+    // message.
+    constexpr size_t MAX_LENGTH = 64;
+    sendMessage(queue, OTHER_TYPE, MAX_LENGTH);
     sendMessage(queue, EXPECTED_TYPE, 5);
-    sendMessage(queue, EXPECTED_TYPE, LONGEST + 1);
+    sendMessage(queue, EXPECTED_TYPE, MAX_LENGTH + 1);
     EXPECT_EQ(WaitForMessage(queue), 5);
+
+    // The third message is too long.
     EXPECT_EQ(WaitForMessage(queue), FAILED);
 
     // A queue that was removed cannot be used.

@@ -90,8 +90,8 @@ protected:
 
 TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 {
-    // The server has as many clients as it can serve. Only the first two are not idle: one waits for a reply, and the
-    // other has sent half of a request of 8 bytes.
+    // The server has as many clients as it can serve. Client 0 waits for a reply, and client 1 has sent only 4 of the 8
+    // bytes of its request. All other clients are idle, because they have received their replies.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         clients.push_back(connectToLocalServer());
     sendDelayedRequest(clients[0]);
@@ -103,7 +103,7 @@ TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
     for (int i = 0; i < 40; ++i)
         clients.push_back(connectUntilServed("now?"));
 
-    // The first two clients still have their places, and get their replies.
+    // The clients 0 and 1 still have their places, and get their replies.
     EXPECT_EQ(reply(delayedRequests.at(0), "at last"), OOB_OK);
     EXPECT_EQ(clients[0].readFrame(), makeFrame(1, "at last"));
     clients[1].write("time");
@@ -133,21 +133,21 @@ TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 
 TEST_F(OobPlaces, AreLostWithoutExecutingALateRequest)
 {
-    // The server has as many clients as it can serve. The first one has been idle for the longest time.
+    // The server has as many clients as it can serve. Client 0 has been idle for the longest time.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         clients.push_back(connectToLocalServer());
         sendAndCheckReply(clients.back(), i == 0 ? "first" : "there?");
     }
 
-    // A new client gets the place of the first client, which sends a request at the same time. The first client must
-    // read the end of the connection, and not a reset. Then it knows that it can send the request again.
+    // A new client gets the place of client 0, which sends a request at the same time. Client 0 must read the end of
+    // the connection, and not a reset. Then it knows that the server has ignored the request, and can send it again.
     connectUntilServed("now?");
     EXPECT_TRUE(clients[0].write(makeFrame(2, "mine"))) << "the client must not notice the end when it writes";
     constexpr ssize_t END_OF_CONNECTION = 0;
     char byte;
     EXPECT_EQ(recv(clients[0].fd(), &byte, 1, 0), END_OF_CONNECTION);
 
-    // The client sends the request again. The server must not have executed it before.
+    // Client 0 connects and sends the request again. The server must have executed the request only this time.
     connectUntilServed("mine");
     EXPECT_EQ(countRequests("mine"), 1);
 }
@@ -157,11 +157,13 @@ class ReconnectingClient {
 public:
     ~ReconnectingClient() { RizOBTcpSockCloseRemoteHost(m_handle); }
 
-    // Sends the request until a reply arrives. A client that had a place must notice that its connection was lost.
+    // Sends the request until a reply arrives, and connects again after each failure. If the server has taken the place
+    // of this client, the request must fail with OOB_CONNECTION_LOST.
     void sendUntilReplied(const std::string& text)
     {
         while (!trySending(text)) {
-            EXPECT_TRUE(!m_hasPlace || m_status == OOB_CONNECTION_LOST) << "status " << m_status;
+            if (m_hasPlace)
+                EXPECT_EQ(m_status, OOB_CONNECTION_LOST);
             m_hasPlace = false;
             RizOBTcpSockCloseRemoteHost(m_handle);
             while (RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, localHost()) != OOB_OK)
@@ -186,7 +188,8 @@ private:
 
 TEST_F(OobPlaces, AreSharedByMoreClientsWithoutLosingARequest)
 {
-    // After a second, the server can close an idle connection. Each client sends its next request at about this time.
+    // There are ten more clients than places. The server can close a connection that has been idle for a second. Each
+    // client sends a request once a second, so the server often closes a connection just when a request arrives.
     constexpr int CLIENTS = OOB_MAX_SERVER_CONNECTIONS + 10, ROUNDS = 4;
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     std::vector<std::jthread> threads;

@@ -82,21 +82,22 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
     client.write(makeFrame(1, longest));
     EXPECT_EQ(client.readFrame(), makeFrame(1, longest));
 
-    // A longer request is ignored, and the next request is received.
+    // Request 2 is one byte too long. The server ignores it, and responds only to request 3.
     client.write(makeFrame(2, longest + "x"));
     std::this_thread::sleep_for(50ms);
     client.write(makeFrame(3, "after"));
     EXPECT_EQ(client.readFrame(), makeFrame(3, "after"));
 
-    // The ignored request contains bytes that look like another request.
+    // Request 4 is also too long, and its payload contains bytes that look like request 5. The server ignores all these
+    // bytes, and responds only to request 6.
     client.write(makeFrame(4, longest + makeFrame(5, "wrong")) + makeFrame(6, "after"));
     EXPECT_EQ(client.readFrame(), makeFrame(6, "after"));
 }
 
 TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
 {
-    // The client sends more requests than the server reads at the same time. The other requests must wait in the
-    // buffers of the sockets.
+    // The callback waits until the test opens the gate. During this time, a client sends 100 requests. The server reads
+    // only the first ones, and the others wait in the buffers of the sockets.
     Gate gate;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         gate.pass();
@@ -106,20 +107,21 @@ TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
     const PlainSocket client = connectToLocalServer();
     for (uint32_t i = 0; i < REQUESTS; ++i)
         client.write(makeFrame(i, std::string(1000, char(i))));
-    const PlainSocket other = connectToLocalServer();
-    other.write(makeFrame(7, "other"));
+    const PlainSocket otherClient = connectToLocalServer();
+    otherClient.write(makeFrame(7, "other"));
     std::this_thread::sleep_for(50ms);
 
     // The callback continues. Both clients get responses to all their requests.
     gate.open();
-    EXPECT_EQ(other.readFrame(), makeFrame(7, "other"));
+    EXPECT_EQ(otherClient.readFrame(), makeFrame(7, "other"));
     for (uint32_t i = 0; i < REQUESTS; ++i)
         ASSERT_EQ(client.readFrame(), makeFrame(i, std::string(1000, char(i))));
 }
 
 TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
 {
-    // If the callback returns OOB_NO_MEMORY, the server must call it again with the same request.
+    // If the callback returns OOB_NO_MEMORY, the server must call it again with the same request, but not more than
+    // three times in all.
     const struct {
         int busyResults;  // how often the callback returns OOB_NO_MEMORY
         int calls;        // how often the server must call the callback
@@ -130,8 +132,9 @@ TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
         handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
             if (payload == "end")
                 return respond(handle, tag, payload);
-            constexpr int OTHER_RESULT = 5;  // the server ignores all other results
-            return calls++ < row.busyResults ? int(OOB_NO_MEMORY) : OTHER_RESULT;
+            ++calls;
+            constexpr int OTHER_RESULT = 5;  // for any result except OOB_NO_MEMORY, the server does not repeat the call
+            return calls <= row.busyResults ? int(OOB_NO_MEMORY) : OTHER_RESULT;
         };
         // The response to the second request shows that the server has finished with the first one.
         client.write(makeFrame(1, "request") + makeFrame(2, "end"));
@@ -143,13 +146,16 @@ TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
 TEST_F(OobServerTest, AcceptsManyClientsWithoutARepeatedAttempt)
 {
     // If the server's queue for new connections is full, the operating system of the client tries to connect again
-    // after a second. But our clients give up after 400 ms. So the queue must be long enough for many clients.
+    // after a second. But our clients give up after 400 ms. So the queue must be long enough for 300 clients that
+    // connect at the same time.
     std::vector<PlainSocket> clients;
     for (int i = 0; i < 300; ++i) {
         clients.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
         const sockaddr_in address{AF_INET, htons(TEST_PORT), {htonl(INADDR_LOOPBACK)}, {}};
         connect(clients.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
+
+    // Each client is connected after a while, and its system has counted no repeated attempt.
     for (const PlainSocket& client : clients) {
         constexpr int ONE_MINUTE = 60000;
         pollfd connected{client.fd(), POLLOUT, 0};
@@ -195,8 +201,8 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
     EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0) << "wrong IPv6 address";
     RizOBTcpSockUninit();
 
-    // Handles that do not exist. The first one contains the slot of an existing connection, but a different number in
-    // its high 16 bits.
+    // No connection has one of these handles. The first handle contains the slot of an existing connection, but a
+    // different number in its high 16 bits.
     for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
         EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_BAD_HANDLE);
         EXPECT_EQ(respond(bad, 0, ""), OOB_BAD_HANDLE);
@@ -217,7 +223,7 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
     Gate clientHasLeft, callbackIsDone;
     handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
         clientHasLeft.pass();
-        // The server notices the end of the connection after a moment.
+        // Send responses until the server has noticed that the client has disconnected.
         int status = respond(handle, tag, "");
         for (int i = 0; i < 60000 && status == OOB_OK; ++i) {
             std::this_thread::sleep_for(1ms);
@@ -230,7 +236,7 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
         return 0;
     };
 
-    // The client sends two requests and a half before it disconnects.
+    // The client sends two complete requests and an incomplete one. Then it disconnects.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
     std::this_thread::sleep_for(20ms);
@@ -241,8 +247,8 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
 
 TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
 {
-    // Requests can contain passwords. The client sends more requests than the server accepts at the same time, and
-    // disconnects before the callback gets them.
+    // Requests can contain passwords, so the server must overwrite its copies. In this test, a client sends many
+    // requests with a secret, and disconnects before the callback gets them.
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         clientHasLeft.pass();
@@ -255,8 +261,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
         text[i] = secret[i % secret.size()];
     EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in `text`";
 
-    // The callback does not return from the first request before the client has left. Meanwhile, the server has to keep
-    // the other requests.
+    // During the first request, the callback waits until the client has disconnected. So the server must keep the other
+    // requests, which contain the secret.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(0, "wait"));
     for (uint32_t i = 1; i < 40; ++i) {
@@ -268,105 +274,118 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     client.close();
     clientHasLeft.open();
 
-    // After the server has stopped, no copy must remain.
+    // After the server has stopped, no copy of the secret must remain in the memory.
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_FALSE(isInMemoryTwice(secret));
 }
 
 TEST_F(OobServerTest, SendsResponsesToAClientThatReadsLater)
 {
-    // The client does not read at first, so the socket does not accept the whole response. The test overwrites each
-    // response after the call that sends it, because the server must have made a copy.
-    std::atomic<uint32_t> own = 0;
-    handleRequest = [&](const std::string&, uint32_t, uint32_t handle) {
-        own = handle;
+    // The client sends a request. The callback does not respond, but stores the handle of the connection, so that the
+    // test can send responses.
+    std::atomic<uint32_t> handle = 0;
+    handleRequest = [&](const std::string&, uint32_t, uint32_t handleOfRequest) {
+        handle = handleOfRequest;
         return 0;
     };
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, ""));
-    while (own == 0)
+    while (handle == 0)
         std::this_thread::sleep_for(1ms);
 
     // A response with a time limit of 0 is never sent.
     constexpr uint32_t NO_TIME = 0;
-    EXPECT_EQ(RizOBTcpSockSendResp(own, 0, "late", 4, NO_TIME), OOB_TIMED_OUT);
+    EXPECT_EQ(RizOBTcpSockSendResp(handle, 0, "late", 4, NO_TIME), OOB_TIMED_OUT);
 
+    // The client does not read yet, and the socket cannot accept such long responses at once. So the server must copy
+    // them. The test overwrites each text after the call, to show that the server does not use the original any more.
     std::string texts[] = {std::string(16 << 20, 'x'), std::string(1 << 20, 'y'), "last"};
     std::string expected;
     for (uint32_t tag = 0; tag < std::size(texts); ++tag) {
         expected += makeFrame(tag, texts[tag]);
-        EXPECT_EQ(respond(own, tag, texts[tag]), OOB_OK);
+        EXPECT_EQ(respond(handle, tag, texts[tag]), OOB_OK) << "response " << tag;
         texts[tag].assign(texts[tag].size(), 'z');
     }
     EXPECT_TRUE(client.read(expected.size()) == expected) << "the client must receive all responses unchanged";
 }
 
+// Waits until the server has closed its end of a connection.
+static void waitUntilServerHasClosed(uint32_t handle)
+{
+    RM_IP_INFO peer;
+    while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
+        std::this_thread::sleep_for(1ms);
+}
+
 TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
 {
-    // One client sends three requests, but reads only a part of its first response, which is very long.
-    const std::string text(16 << 20, 'x');
-    std::atomic<uint32_t> calls = 0, handle = 0;
-    handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t own) {
-        if (payload != "deaf")
-            return respond(own, tag, payload);
-        handle = own;
-        ++calls;
-        return respond(own, tag, text);
+    // The slow client sends three requests. Their responses are very long, and the client reads only a part of the
+    // first one.
+    const std::string longResponse(16 << 20, 'x');
+    std::atomic<uint32_t> slowRequests = 0, slowHandle = 0;
+    handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        if (payload != "slow")
+            return respond(handle, tag, payload);
+        slowHandle = handle;
+        ++slowRequests;
+        return respond(handle, tag, longResponse);
     };
-    const PlainSocket deaf = connectToLocalServer(), other = connectToLocalServer();
-    deaf.write(makeFrame(1, "deaf") + makeFrame(2, "deaf") + makeFrame(3, "deaf"));
-    EXPECT_EQ(deaf.read(100000).size(), 100000u);
+    const PlainSocket slow = connectToLocalServer(), other = connectToLocalServer();
+    slow.write(makeFrame(1, "slow") + makeFrame(2, "slow") + makeFrame(3, "slow"));
+    EXPECT_EQ(slow.read(100000).size(), 100000u);
 
-    // The other client gets its responses. The server has also accepted all requests of the first client.
+    // The other client gets its responses. The server has also accepted all requests of the slow client.
     for (uint32_t tag = 0; tag < 100; ++tag) {
         other.write(makeFrame(tag, "now?"));
         EXPECT_EQ(other.readFrame(), makeFrame(tag, "now?"));
     }
-    EXPECT_EQ(calls, 3u);
+    EXPECT_EQ(slowRequests, 3u);
 
-    // The server closes the connection when a response has timed out, after two seconds.
+    // The server sends one more response to the slow client, with a time limit of two seconds. When this time is over,
+    // the server closes the connection.
     constexpr uint32_t TAG = 4, TIMEOUT_SECONDS = 2;
     const auto start = Clock::now();
-    EXPECT_EQ(RizOBTcpSockSendResp(handle, TAG, "last", 4, TIMEOUT_SECONDS), OOB_OK);
-    RM_IP_INFO peer;
-    while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
-        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(RizOBTcpSockSendResp(slowHandle, TAG, "last", 4, TIMEOUT_SECONDS), OOB_OK);
+    waitUntilServerHasClosed(slowHandle);
     EXPECT_LT(Clock::now() - start, 60s);
-    EXPECT_LT(deaf.read(text.size()).size(), text.size()) << "the client must not get the whole response";
+    EXPECT_LT(slow.read(longResponse.size()).size(), longResponse.size())
+        << "the client must not get the whole response";
 }
 
 TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 {
-    // The client reads no responses, and its requests fill the receive buffer of the server. Then the client
-    // disconnects.
-    const std::string text(1 << 20, 'x');
-    std::atomic<uint32_t> calls = 0, handle = 0;
-    handleRequest = [&](const std::string&, uint32_t tag, uint32_t own) {
-        handle = own;
-        ++calls;
-        return respond(own, tag, text);
+    // The client sends 100 requests, but reads no responses. The server accepts only the first requests. The next ones
+    // fill its receive buffer.
+    constexpr uint32_t REQUESTS = 100;
+    const std::string longResponse(1 << 20, 'x');
+    std::atomic<uint32_t> acceptedRequests = 0, lastHandle = 0;
+    handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
+        lastHandle = handle;
+        ++acceptedRequests;
+        return respond(handle, tag, longResponse);
     };
     PlainSocket client = connectToLocalServer();
-    for (uint32_t i = 0; i < 100; ++i)
+    for (uint32_t i = 0; i < REQUESTS; ++i)
         client.write(makeFrame(i, std::string(1000, 'x')));
-    while (calls < OOB_MAX_REQUESTS - 1)
+    while (acceptedRequests < OOB_MAX_REQUESTS - 1)
         std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(50ms);
-    EXPECT_LT(calls, 100u) << "the server must not accept all requests at the same time";
+    EXPECT_LT(acceptedRequests, REQUESTS) << "the server must not accept all requests at the same time";
 
-    // The server closes its end of the connection too.
+    // The client disconnects. The server must notice this, although it cannot read from the connection.
     client.close();
-    RM_IP_INFO peer;
-    while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
-        std::this_thread::sleep_for(1ms);
+    waitUntilServerHasClosed(lastHandle);
 }
 
 TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
 {
-    // The client reads only the first byte of a long response. It has also sent half of another request.
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_ALREADY_RUNNING);
-    const std::string text(16 << 20, 'x');
-    handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) { return respond(handle, tag, text); };
+
+    // The client sends a complete request and an incomplete one. It reads only the first byte of the long response.
+    const std::string longResponse(16 << 20, 'x');
+    handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
+        return respond(handle, tag, longResponse);
+    };
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "") + makeFrame(2, "half", 100));
     ASSERT_EQ(client.read(1).size(), 1u);  // the server has begun to send the response
@@ -380,16 +399,16 @@ TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
 
 TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
 {
-    // Find the handle of a connection.
-    std::atomic<uint32_t> last = 0;
+    // A client connects, and the callback stores the handle of the connection.
+    std::atomic<uint32_t> lastHandle = 0;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
-        last = handle;
+        lastHandle = handle;
         return respond(handle, tag, payload);
     };
     const PlainSocket before = connectToLocalServer();
     before.write(makeFrame(1, ""));
     before.readFrame();
-    const uint32_t old = last;
+    const uint32_t oldHandle = lastHandle;
 
     // After the restart, another client connects. The old handle must not lead to this client.
     RizOBTcpSockStopServer();
@@ -397,12 +416,12 @@ TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
     const PlainSocket after = connectToLocalServer();
     after.write(makeFrame(1, "mine"));
     EXPECT_EQ(after.readFrame(), makeFrame(1, "mine"));
-    EXPECT_EQ(respond(old, 1, "not for this client"), OOB_BAD_HANDLE);
+    EXPECT_EQ(respond(oldHandle, 1, "not for this client"), OOB_BAD_HANDLE);
 }
 
 TEST_F(OobServerTest, CanBeStoppedByItsCallback)
 {
-    // Replace the callback of the fixture.
+    // Restart the server with a callback that stops the server. Then send a request, so that the server calls it.
     RizOBTcpSockStopServer();
     const auto stop = [](void*, uint32_t, uint32_t, uint32_t) { return RizOBTcpSockStopServer(); };
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, stop), OOB_OK);
@@ -437,7 +456,8 @@ TEST_F(OobServerTest, StartsWithoutIpv6)
 
 TEST_F(OobServerTest, UsesTheDefaultPortInsteadOfAReservedOne)
 {
-    // This function always returns OOB_OK. Its last argument receives the status.
+    // Starts the server, and returns the status. OOB_RegisterForCTEventsFunc() always returns OOB_OK, and stores the
+    // status in its last argument.
     const auto startServer = [](uint32_t port) {
         int32_t status = OOB_PENDING;
         EXPECT_EQ(OOB_RegisterForCTEventsFunc(port, 0, nullptr, callback, &status), OOB_OK);
@@ -446,7 +466,7 @@ TEST_F(OobServerTest, UsesTheDefaultPortInsteadOfAReservedOne)
     EXPECT_EQ(startServer(5000), OOB_ALREADY_RUNNING) << "the fixture has already started the server";
     RizOBTcpSockStopServer();
 
-    // The ports below 1024 are reserved.
+    // The ports below 1024 are reserved. If the caller requests one of them, the server uses its default port.
     constexpr uint16_t DEFAULT_PORT = 23333;
     const struct {
         uint32_t requestedPort;

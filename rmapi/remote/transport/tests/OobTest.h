@@ -28,7 +28,8 @@ inline std::string formatBigEndian(uint32_t number)
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
 
-// Returns a frame that announces this payload length, which can differ from the length of the payload.
+// Returns a frame whose header contains this payload length. If it is larger than the length of the payload, the frame
+// is incomplete.
 inline std::string makeFrame(uint32_t tag, const std::string& payload, uint32_t payloadLength)
 {
     return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + formatBigEndian(payloadLength) + formatBigEndian(tag) +

@@ -83,6 +83,8 @@ private:
 
 TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
 {
+    // A proxy forwards the data between the client and the server. In each round, it interrupts the data after a
+    // different number of bytes.
     const std::string request = "request";
     const size_t replyFrameSize = OOB_HEADER_SIZE + makeReply(request).size();
     const PlainListener listener(TEST_PORT + 1);
@@ -94,11 +96,13 @@ TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
             Proxy proxy(listener, cut, afterCut);
             Exchange exchange(handle, request);
 
-            // The client gets its reply after a pause. After an early end, it notices that the connection was lost.
-            const bool isComplete = afterCut == Proxy::PAUSE || cut == replyFrameSize;
+            // After a pause, the client gets its reply. If the proxy closes the connection before the end of the reply,
+            // the client notices that the connection was lost.
+            const bool isReplyComplete = afterCut == Proxy::PAUSE || cut == replyFrameSize;
             const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
-            EXPECT_EQ(status, isComplete ? OOB_OK : OOB_CONNECTION_LOST);
-            EXPECT_TRUE(!isComplete || exchange.reply() == makeReply(request)) << "wrong reply: " << exchange.reply();
+            EXPECT_EQ(status, isReplyComplete ? OOB_OK : OOB_CONNECTION_LOST);
+            if (isReplyComplete)
+                EXPECT_EQ(exchange.reply(), makeReply(request));
             RizOBTcpSockCloseRemoteHost(handle);
         }
     }
@@ -156,6 +160,8 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
 
 TEST_F(OobTransportTest, DeliversRepliesToManyThreadsThatUseTheCache)
 {
+    // Each of 12 threads sends 50 requests. It takes a connection from the cache for each request, and releases the
+    // connection afterwards.
     std::vector<std::thread> callers;
     for (int i = 0; i < 12; ++i)
         callers.emplace_back([i] {
