@@ -131,7 +131,8 @@ public:
 
     RM_STATUS status() const { return m_status; }
     explicit operator bool() const { return m_status == RM_STATUS_OK; }
-    // Use this for the attributes of adapters: an adapter that has stopped because it is too hot still reports them.
+    // Returns whether the block contains the attributes of an adapter. An adapter that is too hot reports a failure,
+    // but also its attributes.
     bool hasAdapterAttributes() const { return *this || m_status == RM_STATUS_ERROR_HBA_OVERHEAT; }
 
     operator AttributeReader() const { return {m_bytes, m_size}; }

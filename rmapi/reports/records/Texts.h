@@ -22,7 +22,7 @@ std::string macText(const HBA_NAME& name);
 // than three bytes for each pair.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator);
 // Converts a text to a name. The text is a MAC address such as "02-D0-F0-51-00-10", or eight pairs of digits with ":"
-// or blanks between them. Returns 0, or 1 and a name of zeros if the text has a different form.
+// or blanks between them. Returns 0. If the text has a different form, returns 1, and all bytes of the name are 0.
 int CreateHBAName(HBA_NAME& name, const char* text);
 
 // Formats one or more speeds, which are bits of the HBA API, such as "8 16 Gbit/sec".
@@ -38,8 +38,8 @@ std::string MAC2String(const _RM_MAC_INFO& address);  // in lower-case digits
 // Formats bytes as decimal numbers with the separator between them. Returns 0. Returns 1 if the text and its
 // terminating zero exceed the capacity; then the text is incomplete.
 int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::string_view separator, size_t capacity);
-// Lists the numbers of the bits that are set, such as "0,3,5". Returns 0, or 1 and an empty text if a bit above bit 7
-// is set.
+// Lists the numbers of the bits that are set, such as "0,3,5". Returns 0. If a bit above bit 7 is set, returns 1, and
+// the text is empty.
 int CreateBitmap(std::string& text, uint32_t bits);
 
 // Replaces all characters except for printable ASCII by blanks. Returns the length of the text.

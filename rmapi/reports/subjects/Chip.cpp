@@ -13,7 +13,9 @@ Text formatChipRevision(Value value)
     return printed("%d.%d%c%d", major, minor, letter, build).c_str();
 }
 
-Text formatPppPriority(Value value)
+// Formats the bitmap of the priorities with flow control (PFC). The text is empty unless exactly one of the eight
+// priorities has flow control.
+Text formatPfcPriority(Value value)
 {
     const uint32_t bits = value.number();
     return std::has_single_bit(bits) && bits <= UINT8_MAX ? printed("Pfc_COS%d", std::countr_zero(bits)) : "";

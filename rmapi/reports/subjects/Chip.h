@@ -7,7 +7,7 @@
 namespace report {
 
 Text formatChipRevision(Value value);
-Text formatPppPriority(Value value);
+Text formatPfcPriority(Value value);
 Text formatAddressMode(Value value);
 
 inline constexpr Format PAUSE_TYPE = {"", {{1, "SP"}, {2, "PFC"}}}, UIF_PORT_TYPE = {"", {{1, "Access"}, {2, "Trunk"}}};
@@ -18,8 +18,8 @@ inline constexpr Field sZozovi[] = {
     {"ConfigPauseType", MEMBER(ZozoviParams, ConfigPauseType), PAUSE_TYPE},
     {"CurrentFCoEPriority", MEMBER(ZozoviParams, CurrentFCoEPriority), DECIMAL},
     {"ConfigFCoEPriority", MEMBER(ZozoviParams, ConfigFCoEPriority), DECIMAL},
-    {"CurrentPPPPriority", MEMBER(ZozoviParams, CurrentPPPPriority), custom(formatPppPriority)},
-    {"ConfigPPPPriority", MEMBER(ZozoviParams, ConfigPPPPriority), custom(formatPppPriority)},
+    {"CurrentPPPPriority", MEMBER(ZozoviParams, CurrentPPPPriority), custom(formatPfcPriority)},
+    {"ConfigPPPPriority", MEMBER(ZozoviParams, ConfigPPPPriority), custom(formatPfcPriority)},
     {"CurrentUifPortType", MEMBER(ZozoviParams, CurrentUifPortType), UIF_PORT_TYPE},
     {"ConfigUifPortType", MEMBER(ZozoviParams, ConfigUifPortType), UIF_PORT_TYPE},
     {"FirmwareRev", MEMBER(ZozoviParams, FwVersion), custom(formatChipRevision)},

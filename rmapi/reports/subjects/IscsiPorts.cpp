@@ -28,7 +28,8 @@ void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
         port.fillFrom(ISCSI_QOS, limits);
 }
 
-// Formats the address as decimal bytes with dots between them, even if it is an IPv6 address.
+// Formats the address as decimal bytes with dots between them. Reports show IPv6 addresses of routes in this unusual
+// form too, and the texts of a report must not change.
 static std::string formatRouteAddress(std::span<const uint8_t> address, bool isIpv6)
 {
     constexpr size_t IPV4_SIZE = 4, CAPACITY = 255;

@@ -102,9 +102,12 @@ static Parts splitIntoSections(const std::string& csv)
     Parts sections;
     std::string title;
     std::istringstream lines(csv);
-    for (std::string line; std::getline(lines, line); sections['/' + title + '/'] += line)
-        if (line.starts_with(",\""))
-            title = line.substr(2, line.size() - 3);
+    for (std::string line; std::getline(lines, line);) {
+        const bool isSectionTitle = line.starts_with(",\"");
+        if (isSectionTitle)
+            title = line.substr(2, line.size() - 3);  // without the comma and the quotes
+        sections['/' + title + '/'] += line;
+    }
     return sections;
 }
 

@@ -43,7 +43,8 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
 {
     const Document csv = createReport(CSV), xml = createReport(XML);
 
-    // The CSV document has more sections than without converged adapters.
+    // The CSV document of any host begins with the same 23 sections. The other sections are only there because this
+    // host has converged adapters.
     constexpr int USUAL_SECTIONS = 23;
     const Texts sections = csv.sections();
     EXPECT_THAT(Texts(sections.begin() + USUAL_SECTIONS, sections.end()),
@@ -75,9 +76,9 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, port, ISCSI_PORT),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    // The adapter with FCoE and iSCSI functions is shown twice, but counts only once. The CSV document counts only
-    // Fibre Channel and FCoE ports with their targets. The XML document also counts iSCSI and NIC ports, and iSCSI
-    // targets.
+    // The report contains the numbers of adapters, ports and targets. The adapter with FCoE and iSCSI functions is
+    // shown twice, but it counts only once. The CSV document counts only Fibre Channel and FCoE ports with their
+    // targets. The XML document also counts iSCSI ports, NIC ports and iSCSI targets.
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
     EXPECT_THAT(csv.findItems("DiscoveryInformation row").at(0).listFrom("NumberOfHosts"),
                 ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=3",
@@ -108,12 +109,12 @@ TEST_F(ReportOfConverged, ShowsOtherDcbFeaturesForBrondelAdapters)
 {
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
 
-    // All adapters are Brondel adapters. A Quostin adapter (KZ16204) does not have the feature TLV.
+    // At first, all adapters are Brondel adapters. A Quostin adapter (KZ16204) does not have the feature TLV.
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ16204"),
                 ElementsAre("yes|yes|(no such cell)"));
 
-    // No adapter is a Brondel adapter. Then iSCSI ports do not have the feature PFC.
+    // After this order, no adapter is a Brondel adapter. Then iSCSI ports do not have the feature PFC.
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("|yes|yes", "|yes|yes"));
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ10103"),
@@ -146,8 +147,9 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
         Each("123456789|80"));
     EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
-    // Corresponding rows and elements have the same order. If both have the same title, they also have the same text
-    // below it.
+    // Each pair consists of a section of the CSV document and an element of the XML document. Both describe the same
+    // objects in the same order. If a column of the section has the same title as an attribute of the element, both
+    // must have the same text.
     const struct {
         const char* section;
         const char* element;
@@ -243,7 +245,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
                 ElementsAre(ElementsAre("IPAddress=192.168.20.1", "MACAddress=06-dd-00-00-00-01"),
                             ElementsAre("IPAddress=192.168.20.50", "MACAddress=06-dd-00-00-00-50")));
 
-    // Nearly all counters are different.
+    // The statistics. Nearly all counters have different values, so a counter with a wrong title is noticed.
     EXPECT_THAT(
         listRowsOfPort("iScsiPortStatistics", "FormatErrors"),
         ElementsAre(ElementsAre(

@@ -11,7 +11,8 @@ TEST_F(ForkedReport, IsWrittenWhileParentWritesAnotherReport)
     const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
     writeHostList("10.71.0.2 # other\n");
 
-    // The agent delays one reply by three seconds, so the parent is still writing its report when it forks.
+    // The agent delays one reply by three seconds, so the parent is still writing its report when it forks. The child
+    // must be able to write a report too.
     agent.delayReplies(opcodes::PORT_LIST, 3000);
     agent.sendOrder("times " + std::string(opcodes::PORT_LIST) + " 1");
     const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };

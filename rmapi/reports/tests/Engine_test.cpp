@@ -69,7 +69,7 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
     EXPECT_THAT((Texts{std::to_string(known.port), known.userName, known.nameSpace, known.hostName, known.password}),
                 ElementsAre("5989", "admin", "root/space", "cim-one", "open-sesame"));
 
-    // In the XML document, only CIM hosts have this title.
+    // In the XML document, only CIM hosts have the attribute "CIMProviderVersion". There is one such host.
     EXPECT_EQ(createReport(XML).findItems("/HostInformation", "CIMProviderVersion", "").size(), 1u);
 }
 
@@ -132,7 +132,8 @@ TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
     }
     writeHostList(lines);
 
-    // All of them receive a request before the timeout of the first one, which is longer than 30 seconds.
+    // All four hosts receive a request within 30 seconds. If the report read one host after the other, it would have to
+    // wait for the timeout of the first host, which is longer than 30 seconds.
     const auto start = std::chrono::steady_clock::now();
     auto report = std::async(std::launch::async, [this] { return createReport(CSV); });
     for (const sim::TestAgent& host : silentAgents)
@@ -162,10 +163,13 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
         const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
         auto first = std::async(std::launch::async, write, "1"), second = std::async(std::launch::async, write, "2");
         for (auto* report : {&first, &second})
-            for (uint8_t count; report->wait_for(std::chrono::milliseconds(1)) != std::future_status::ready;)
+            while (report->wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+                uint8_t count;
                 if (RM_GetReportHostCount(&count) == RM_STATUS_OK)
                     counts.insert(count);
-        EXPECT_EQ(first.get() | second.get(), RM_STATUS_OK);
+            }
+        EXPECT_EQ(first.get(), RM_STATUS_OK);
+        EXPECT_EQ(second.get(), RM_STATUS_OK);
     }
 
     // Both reports are complete. The counts were never larger than the number of ports: there are four ports, and the
@@ -206,8 +210,7 @@ TEST_F(ReportEngine, WritesToConsoleWithoutFileNameAndReportsFileErrors)
                 StartsWith("Cannot open file for writing. Redirecting to console....\n\n\n\"Hosts\"\n"));
     EXPECT_EQ(captureOutput("/tmp/missing/report", XML, RM_STATUS_ERROR_OPENING_RESOURCE), "");
 
-    // The disk is full.
-    EXPECT_EQ(captureOutput("/dev/full", CSV, RM_STATUS_ERROR_WRITING_FILE) +
-                  captureOutput("/dev/full", XML, RM_STATUS_ERROR_WRITING_FILE),
-              "");
+    // The disk is full. Nothing goes to standard output.
+    EXPECT_EQ(captureOutput("/dev/full", CSV, RM_STATUS_ERROR_WRITING_FILE), "");
+    EXPECT_EQ(captureOutput("/dev/full", XML, RM_STATUS_ERROR_WRITING_FILE), "");
 }

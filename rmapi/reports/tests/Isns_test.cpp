@@ -41,6 +41,7 @@ TEST_F(ReportOfIsns, ContainsAllServersAndNoneIfRequestIsRefused)
                 testing::ElementsAre("iSNSState=n/a IPAddress=192.168.20.8 Port=3205 ",
                                      "iSNSState=n/a IPAddress=fd200000:00000000:00000000:00000008 Port=3207 "));
 
+    // The agent refuses the request for the servers.
     agent.refuse(opcodes::ISNS_SERVERS, RM_STATUS_ERROR);
     EXPECT_THAT(readServers(), testing::IsEmpty());
 }

@@ -39,10 +39,16 @@ struct Item {
     // Returns the texts below these titles, or all texts if there are no titles. The texts are separated by "|".
     std::string join(const Texts& titles = {}) const
     {
-        std::string text;
-        for (size_t i = 0; i < (titles.empty() ? cells.size() : titles.size()); ++i)
-            text += (i ? "|" : "") + (titles.empty() ? cells[i].second : (*this)[titles[i]]);
-        return text;
+        Texts texts;
+        for (const std::string& title : titles)
+            texts.push_back((*this)[title]);
+        if (titles.empty())
+            for (const auto& [title, text] : cells)
+                texts.push_back(text);
+        std::string joined;
+        for (size_t i = 0; i < texts.size(); ++i)
+            joined += (i > 0 ? "|" : "") + texts[i];
+        return joined;
     }
     // Returns "TITLE=TEXT" for each cell, from the cell with the given title on.
     Texts listFrom(std::string_view firstTitle) const
@@ -89,11 +95,14 @@ struct Document {
     // a value, the function returns only the items that have this value below this title.
     Items findItems(const std::string& place, const std::string& title = "", const std::string& value = "") const
     {
+        const bool isPathOfElement = place.starts_with('/');
         Items found;
-        for (const Item& item : items)
-            if ((place[0] == '/' ? item.place.ends_with(place) : item.place == place) &&
-                (title.empty() || item[title] == value))
+        for (const Item& item : items) {
+            const bool isAtPlace = isPathOfElement ? item.place.ends_with(place) : item.place == place;
+            const bool hasValue = title.empty() || item[title] == value;
+            if (isAtPlace && hasValue)
                 found.push_back(item);
+        }
         return found;
     }
     // Finds items like findItems(), and returns the joined texts of each item.

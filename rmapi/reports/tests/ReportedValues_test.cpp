@@ -215,7 +215,11 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     const std::string specialName = "1,\"<&\x01\xE9", longName(NAME_SIZE, 'x');
     std::string records = SUCCESS + makeWords({0});
     for (uint32_t i = 0; i < PARAMETERS; ++i) {
-        std::string name = i == 1 ? specialName : i == 2 ? longName : 'p' + std::to_string(i);
+        std::string name = 'p' + std::to_string(i);
+        if (i == 1)
+            name = specialName;
+        if (i == 2)
+            name = longName;
         name.resize(NAME_SIZE);
         const uint32_t lowest = 1, highest = 2, defaultValue = 3, current = i - 1;
         records +=
@@ -230,7 +234,7 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     ASSERT_THAT(rows.at(0).cells, SizeIs(OTHER_CELLS + PARAMETERS));
     ASSERT_THAT(elements.at(0).cells, SizeIs(PARAMETERS));
 
-    // The cells contain the current values. The first one is i - 1 = 0xFFFFFFFF.
+    // The cells contain the current values. The first value is 0 - 1, which is 0xFFFFFFFF as an unsigned number.
     EXPECT_EQ(rows[0].join({"p0", specialName, "p3", "p159"}), "ffffffff|0|2|158");
 
     // XML does not allow the special characters in a name, so the document replaces or removes them.

@@ -42,10 +42,10 @@ TEST(ReportTexts, ParsesLinesOfHostList)
         {"::1\n", "none"},
     };
     for (const auto& [line, expected] : rows) {
-        const auto host = ParseHostNameAndIP(line);
-        EXPECT_EQ(host ? printed("%s %lld %s", host->address.c_str(), host->port, host->hostName.c_str()) : "none",
-                  expected)
-            << line;
+        std::string parsed = "none";
+        if (const auto host = ParseHostNameAndIP(line))
+            parsed = printed("%s %lld %s", host->address.c_str(), host->port, host->hostName.c_str());
+        EXPECT_EQ(parsed, expected) << line;
     }
 }
 
@@ -168,10 +168,30 @@ TEST(ReportTexts, RemovesCharactersThatXmlDoesNotAllow)
     // The function removes characters with a meaning in XML, and the byte 0xCC.
     EXPECT_EQ(getXMLFormatName("A&B<C>'\"\xCC%"), "ABC%");
 
-    // Tabs and valid UTF-8 characters stay. A question mark replaces each byte that is not valid UTF-8. Characters that
-    // XML does not allow are removed, here U+0001 and U+FFFF.
-    EXPECT_EQ(getXMLFormatName("\x01\t\xC3\xA9\xE9x\xC0\x80\xED\xA0\x80\xEF\xBF\xBF\xF0\x9F\x98\x80\xF0"),
-              "\t\xC3\xA9?x?????\xF0\x9F\x98\x80?");
+    // Each row contains a text and the expected result. The function keeps tabs and valid UTF-8 characters. A question
+    // mark replaces each byte that is not valid UTF-8.
+    const struct {
+        const char* title;
+        const char* text;
+        const char* expected;
+    } rows[] = {
+        {"a tab", "\t", "\t"},
+        {"a character of two bytes", "\xC3\xA9", "\xC3\xA9"},
+        {"a character of four bytes", "\xF0\x9F\x98\x80", "\xF0\x9F\x98\x80"},
+        {"an incomplete character before another one", "\xE9x", "?x"},
+        {"an incomplete character at the end", "x\xF0", "x?"},
+        {"a NUL in two bytes", "\xC0\x80", "??"},
+        {"half of a UTF-16 pair", "\xED\xA0\x80", "???"},
+        {"U+0001, which XML does not allow", "\x01", ""},
+        {"U+FFFF, which XML does not allow", "\xEF\xBF\xBF", ""},
+    };
+    std::string allTexts, allExpected;
+    for (const auto& row : rows) {
+        EXPECT_EQ(getXMLFormatName(row.text), row.expected) << row.title;
+        allTexts += row.text;
+        allExpected += row.expected;
+    }
+    EXPECT_EQ(getXMLFormatName(allTexts), allExpected) << "all texts together";
 
     EXPECT_EQ(std::string(CNode("it's").getName()), "its");
 

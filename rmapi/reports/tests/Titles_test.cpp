@@ -17,10 +17,14 @@ static TitleLines readListedTitles()
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == '#')
             continue;
+        // Split the places before the colon, which are separated by " | ".
+        constexpr std::string_view SEPARATOR = " | ";
         const size_t colon = line.find(':');
-        for (size_t begin = 0, end; begin < colon; begin = end + strlen(" | ")) {
-            end = std::min(line.find(" | ", begin), colon);
+        size_t begin = 0;
+        while (begin < colon) {
+            const size_t end = std::min(line.find(SEPARATOR, begin), colon);
             titles.insert(line.substr(begin, end - begin) + line.substr(colon));
+            begin = end + SEPARATOR.size();
         }
     }
     return titles;

@@ -189,9 +189,9 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
               (common + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
     EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), FCOE_STATE);
 
-    // Statistics. Each counter gets the number of its tag as its value, in the order of the record. The first counter
-    // is not written to the block. The counters 1049 and 1056 have only 32 bits, so they share an element of this
-    // array.
+    // Statistics. This array has the same layout as the record PORTSTATISTICS, and the value of each counter is the
+    // number of its own tag. The first counter of the record is not written to the block. The counters 1049 and 1056
+    // have only 32 bits, so they share an element of the array.
     const uint64_t tags[] = {0,
                              TxFrames,
                              TxWords,
@@ -225,7 +225,7 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
     const auto statistics = std::bit_cast<PORTSTATISTICS>(tags);
     const Block block([&](auto... out) { return FillPortStatistics(&statistics, out...); });
     constexpr size_t COUNTERS = 30;
-    constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;
+    constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;  // an entry contains a tag, a length and a value of 8 bytes
     EXPECT_EQ(block.used, COUNT_SIZE + COUNTERS * ENTRY_SIZE);
     for (const uint16_t tag : block.tags())
         EXPECT_EQ(block.values().number(tag), tag);
@@ -233,12 +233,12 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
 
 TEST(CimConverters, FailIfTheBufferIsTooSmall)
 {
-    // Attribute blocks of each size that is too small, and one that is large enough.
+    // For each record, try all capacities that are too small. Then try a capacity that is large enough.
     for (const Block::Fill& fill : {fillAdapterBlock(makeFilledRecord<HBA_ATTRIBUTES>()),
                                     fillPortBlock(makeFilledRecord<CIM_PortAttributes>())}) {
         const Block whole(fill);  // has a capacity of 4096 bytes
         for (uint16_t capacity = 0; capacity < whole.used; ++capacity)
-            ASSERT_EQ(Block(fill, capacity).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL) << capacity;
+            ASSERT_EQ(Block(fill, capacity).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL) << "capacity " << capacity;
         EXPECT_EQ(Block(fill, whole.used + 4).tags(), whole.tags());
     }
 
@@ -247,13 +247,13 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
     constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + 3;
     const auto vpd = makeFilledRecord<VPDData>();
     for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
-        ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << capacity;
+        ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << "capacity " << capacity;
 
     // Product data of a replaceable unit (FRU) always have this size.
     constexpr uint32_t FRU_VPD_SIZE = 256 + 3;
     for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)
-            << capacity;
+            << "capacity " << capacity;
 }
 
 TEST(CimConverters, WriteProductData)

@@ -125,6 +125,7 @@ TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
 
 TEST_F(CimHosts, CannotBeUsedWithoutATable)
 {
+    // Delete the table that the fixture has created. Then all functions that need the table must fail.
     RM_DeleteCimLookupTable();
     CIMCredentials entry = makeCredentials("a");
     CIMCredentials* entries = &entry;
@@ -138,7 +139,8 @@ TEST_F(CimHosts, CannotBeUsedWithoutATable)
 
 TEST_F(CimHosts, AreFoundInAForkedChild)
 {
-    // Another thread uses the table all the time, also during the forks.
+    // Another thread uses the table all the time, also during the forks. Each forked child must still be able to use
+    // the table.
     ASSERT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
     std::atomic<bool> mustStop = false;
     std::jthread other([&] {

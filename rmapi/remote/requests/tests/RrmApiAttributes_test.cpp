@@ -134,6 +134,8 @@ TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 
 TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 {
+    // A block begins with its count, which has four bytes. These replies contain only one or three of them. The
+    // caller's buffer must not change.
     const std::pair<BlockCall, const char*> calls[] = {
         {RRM_GetServerAttributes, opcodes::HOST_ATTRIBUTES},
         {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES},
@@ -155,7 +157,8 @@ TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 
 TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 {
-    // The attributes of the port are not copied.
+    // The agent refuses each request with the status "overheated", but also sends a block. The functions must return
+    // the status. They must also copy the block, except for the attributes of a port.
     const struct {
         BlockCall call;
         const char* opcode;
@@ -211,6 +214,8 @@ TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 
 TEST_F(RemoteAttributes, ReadsOriginalStatisticsFromAnOlderAgent)
 {
+    // The agent does not support the request for statistics. So the function must send the original request, which the
+    // agent accepts.
     agent.sendOrder(formatRefuseOrder(opcodes::PORT_STATISTICS, {.reason = REASON_UNKNOWN_COMMAND}));
     acceptWithBlock(ORIGINAL_STATISTICS, "00000001 0401 0008 0000000000000102");
     Block block(100);
@@ -247,8 +252,8 @@ TEST_F(RemoteAttributes, SendsRequestsInTheAgreedFormat)
 
 TEST_F(RemoteAttributes, FailsWithoutAnAgent)
 {
-    // Only RRM_GetHBAAttributes() returns the reason: one of the codes for the network, which begin with
-    // RM_STATUS_ERROR_HOST_UNREACHABLE.
+    // Only RRM_GetHBAAttributes() reports why no reply has arrived. It returns one of the codes for the network, which
+    // begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
     EXPECT_GE(Block(BLOCK_SIZE).read(RRM_GetHBAAttributes, agent.host(), PORT), RM_STATUS_ERROR_HOST_UNREACHABLE);
     EXPECT_EQ(Block(BLOCK_SIZE).read(RRM_GetPortStatistics, agent.host(), PORT), RM_STATUS_ERROR);

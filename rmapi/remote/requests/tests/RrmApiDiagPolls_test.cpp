@@ -23,11 +23,11 @@ TEST_F(DiagPolls, RepeatsTheRequestIfTheHostIsSilentOrUnreachable)
         return count;
     };
 
-    // The agent does not reply.
+    // The agent does not reply. The library gives up after five requests.
     agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
     EXPECT_EQ(countRequests(agent.host(), RM_STATUS_ERROR_OOB_TIMEOUT), 5u);
 
-    // No host has this address.
+    // No host has this address. The library gives up after ten attempts to connect.
     HBA_NAME unusedAddress = agent.host();
     unusedAddress.wwn[4] = 11;  // the first byte of the IP address
     EXPECT_EQ(countRequests(unusedAddress, RM_STATUS_ERROR_HOST_UNREACHABLE), 10u);

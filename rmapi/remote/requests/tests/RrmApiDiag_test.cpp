@@ -172,7 +172,7 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
 
 TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
 {
-    // The results in a reply follow an unused word. They begin with the number of the test.
+    // A reply contains an unused word, the number of the test, and the other results.
     const std::string unusedWord = formatZeros(4), loopback = formatWord(2), cableTest = formatWord(13);
     const std::string state = formatWord(2), requestedCycles = formatWord(5), finishedCycles = formatWord(3);
     const std::string time = formatWord(0), status = formatWord(0), errorInfo = formatWord(0x01020304);

@@ -51,6 +51,8 @@ TEST_F(FileTransfer, SendsTheWholeFile)
 // A fragment does not say to which file it belongs. So threads must not send their fragments at the same time.
 TEST_F(FileTransfer, SendsFilesToTheSameHostOneAfterAnother)
 {
+    // Four threads send a file each. The content of a file consists of the first letter of its name, so a mixture of
+    // two files would show.
     const std::vector<std::string> names = {"first", "second", "third", "fourth"};
     const auto makeContent = [](const std::string& name) { return std::string(30 * 1024, name[0]); };
     std::vector<std::jthread> threads;

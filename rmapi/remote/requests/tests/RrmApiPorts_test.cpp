@@ -31,13 +31,13 @@ private:
 
 TEST_F(RemotePorts, ListsThePortsOfAHost)
 {
-    // The host has 300 ports with invented names. The name of each port ends with its index.
+    // The order lets the agent report 300 ports. The name of each port ends with its index.
     agent.sendOrder("ports 300");
     ASSERT_EQ(readList(300), RM_STATUS_OK);
     EXPECT_EQ(names()->count, 300u);
     EXPECT_EQ(names()->ports[299], (HBA_NAME{{0x10, 0, 0, 0, 0xFA, 0xCE, 299 >> 8, 299 & 0xFF}}));
 
-    // The list is too small. With a capacity of 0, the needed capacity is not reported.
+    // The list is too small. The function returns the needed capacity, but not if the capacity of the list is 0.
     EXPECT_EQ(readList(299), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(names()->count, 300u);
     EXPECT_EQ(readList(0), RM_STATUS_ERROR_BUFFER_TOO_SMALL);

@@ -8,9 +8,11 @@
 
 namespace {
 
-// A port of the remote host, with the board number 8, and its two virtual ports, which SETUP adds.
+// FC_PORT is a port of the remote host, with the board number 8. The shell commands in SETUP add two virtual ports to
+// it.
 constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};
-constexpr HBA_NAME FIRST = {{0x28, 0, 0, 0, 0, 0, 0, 1}}, SECOND = {{0x28, 0, 0, 0, 0, 0, 0, 2}};
+constexpr HBA_NAME FIRST_VIRTUAL_PORT = {{0x28, 0, 0, 0, 0, 0, 0, 1}},
+                   SECOND_VIRTUAL_PORT = {{0x28, 0, 0, 0, 0, 0, 0, 2}};
 constexpr char SETUP[] =
     "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:01\n"
     "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:02\n"
@@ -41,6 +43,8 @@ using FunctionList = ListWithGuard<RM_VF_LIST, HBA_NAME>;
 
 class RemoteVirtualPorts : public CtTest {
 protected:
+    static constexpr HBA_NAME UNKNOWN_PORT = PORT;  // the remote host has no port with this name
+
     sim::TestAgent agent{"virtual-ports=10.37.0.2", SETUP};
 };
 
@@ -51,9 +55,9 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
     PortList ports(3);
     ASSERT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), RM_STATUS_OK);
     ASSERT_EQ(ports.count(), 2u);
-    EXPECT_EQ(ports[0].wwpn, FIRST);
-    EXPECT_EQ(ports[1].wwpn, SECOND);
-    EXPECT_EQ(ports[1].wwnn, SECOND);
+    EXPECT_EQ(ports[0].wwpn, FIRST_VIRTUAL_PORT);
+    EXPECT_EQ(ports[1].wwpn, SECOND_VIRTUAL_PORT);
+    EXPECT_EQ(ports[1].wwnn, SECOND_VIRTUAL_PORT);
     EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);
 
     // The list is too small. With the order "normal", the agent sends the entries that fit. With the order "tight", it
@@ -70,18 +74,18 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
 
     // An unknown port, a null pointer, and a host that is not managed through an agent
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(RM_VPList(agent.host(), PORT, one.list()), RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(RM_VPList(agent.host(), UNKNOWN_PORT, one.list()), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPList(CIM_HOST, FC_PORT, one.list()), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
 {
-    // There are two targets with two LUNs each, and the target that SETUP has added. The list has an entry for each
-    // LUN.
+    // The virtual port has three targets: two targets with two LUNs each, and a target with 60 LUNs. The list contains
+    // an entry for each LUN.
     constexpr uint32_t LUNS_OF_LAST_TARGET = 60, ALL_LUNS = 2 * 2 + LUNS_OF_LAST_TARGET;
     TargetList targets(ALL_LUNS);
-    ASSERT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), RM_STATUS_OK);
+    ASSERT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, targets.list()), RM_STATUS_OK);
     ASSERT_EQ(targets.count(), ALL_LUNS);
     EXPECT_EQ(targets[1].ScsiOSLun, 1u);
     EXPECT_EQ(targets[1].FcpLun, 0x0100u) << "the byte order of this field must not be converted";
@@ -102,15 +106,15 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
 
     // The list is too small. With the order "tight", the agent refuses the request, and sends the needed capacity.
     TargetList few(10);
-    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), RM_STATUS_OK);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, few.list()), RM_STATUS_OK);
     EXPECT_EQ(few.count(), 10u);
     agent.sendOrder("tight");
-    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, few.list()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(few.count(), ALL_LUNS);
 
     // An unknown virtual port and a null pointer are refused.
-    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), RM_STATUS_ERROR_VIRTUAL_WWPN);
-    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, UNKNOWN_PORT, few.list()), RM_STATUS_ERROR_VIRTUAL_WWPN);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 }
 
 TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
@@ -164,7 +168,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORT_TARGETS, row.payload));
         TargetList list(CAPACITY);
-        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, list.list()), row.status);
+        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, list.list()), row.status);
         EXPECT_EQ(list.count(), row.count);
     }
 
@@ -173,7 +177,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
     agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORT_TARGETS, unused + "00000000"));
     agent.sendOrder(formatSkipOrder(opcodes::VIRTUAL_PORT_TARGETS, 2));
     TargetList all(64);
-    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, all.list()), RM_STATUS_OK);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, all.list()), RM_STATUS_OK);
     EXPECT_EQ(all.count(), 2 * 29u);
 }
 
@@ -207,7 +211,7 @@ TEST_F(RemoteVirtualPorts, NeverReportsARefusalAsSuccess)
         PortList ports(1);
         TargetList targets(1);
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), row.status);
-        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), row.status);
+        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, targets.list()), row.status);
     }
 }
 
@@ -228,7 +232,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
     EXPECT_EQ(few.count(), 3u);
 
     // An unknown port, and lists without capacity
-    EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), PORT, few.list()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), UNKNOWN_PORT, few.list()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, none.list()), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 

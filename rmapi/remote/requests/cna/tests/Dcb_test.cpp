@@ -55,12 +55,14 @@ TEST_F(ManagedDcb, OneRecordContainsAllSettings)
     EXPECT_THAT(params.pgAdministered.Bandwidth, testing::ElementsAreArray(shares));
     EXPECT_EQ(params.pgAdministered.PG15PriorityMembership, 0x80u);
 
-    // The operational settings depend on the link partner, if the port is willing to accept its values.
-    EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u) << "the port is not willing";
-    EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u) << "a willing port must use the value of its link partner";
+    // For each setting, a port can be willing to accept the value of its link partner. This port is not willing for
+    // flow control, so it uses its own priorities. It is willing for priority groups, so it uses the shares of its link
+    // partner.
+    EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u);
+    EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u);
 
-    EXPECT_EQ(readAll(DEFAULTS).pfcAdministered.PriorityBitMap, 0x30u)
-        << "the defaults must be the priorities of the two applications";
+    // The default priorities for flow control are those of the two applications: 0x10 and 0x20.
+    EXPECT_EQ(readAll(DEFAULTS).pfcAdministered.PriorityBitMap, 0x30u);
 
     // Without DCBX, the port uses its own settings. The second function removes all priorities from group 15.
     const RM_CEE_DCBX off{.DCBXState = 0, .DCBXMode = 0};

@@ -82,6 +82,9 @@ protected:
 
 TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
 {
+    // This test case follows a target from its discovery to its removal. The expected numbers and names that the test
+    // does not set are those of the simulated adapter.
+
     // Change the names and the login options of the initiator. Its default name contains the MAC address of the port,
     // and cannot be changed.
     const _RM_ISCSI_LOGIN_INFO login{.InitialR2T = 1, .DataDigest = 1};

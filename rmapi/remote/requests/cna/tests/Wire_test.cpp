@@ -63,7 +63,7 @@ constexpr HBA_NAME VIRTUAL_FUNCTION = {{0x06, 0xBB, 0, 0, 0, 2}};
 // The record that a call fills.
 struct OutputFormat {
     size_t size = 0;         // in bytes; 0 if the call only changes something on the remote host
-    uint32_t capacity = 0;   // for lists: the capacity
+    uint32_t capacity = 0;   // for lists: how many entries fit into the list
     size_t countOffset = 0;  // for lists: the offset of the count
 };
 
@@ -254,8 +254,14 @@ protected:
         payload.resize(row.size - getHeaderSize(row));
         for (const auto& [offset, field] : row.fields) {
             std::string digits;
-            for (const char each : field)
-                digits += each == 'P' ? formatHex(row.port) : each == 'H' ? formatHex(host) : std::string(1, each);
+            for (const char character : field) {
+                if (character == 'P')
+                    digits += formatHex(row.port);
+                else if (character == 'H')
+                    digits += formatHex(host);
+                else
+                    digits += character;
+            }
             payload.replace(offset, parseHex(digits).size(), parseHex(digits));
         }
         return formatHex(payload);

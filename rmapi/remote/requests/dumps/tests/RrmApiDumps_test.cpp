@@ -200,8 +200,8 @@ TEST_F(DumpRequests, ReadsTheNamesOfDumpFilesInPages)
     agent->sendOrder("surplus 1");
     readRemoteNames(RM_STATUS_ERROR_BAD_DATA);
 
-    // A reply contains the number of names in this page, the total, an unused word, and the names. Here the total is 1,
-    // but the page is empty.
+    // A reply contains the number of names in this page, the total, an unused word, and the names. In this reply, the
+    // total is 1, but the page contains no name.
     agent->replyNormally();
     agent->sendOrder(
         formatAcceptOrder(opcodes::DUMP_FILE_NAMES, PAYLOAD_MARK + formatWord(0) + formatWord(1) + formatWord(0)));
@@ -283,26 +283,28 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
 // The agent keeps only one file open: the file of the last host that has sent a request.
 TEST_F(DumpRequests, DoNotMixTheFilesOfTwoHosts)
 {
-    // All pieces of both files have the same length. So the length does not show to which file a piece belongs.
+    // The agent has a short file, whose bytes are all "s", and a long file, whose bytes are all "l". It sends both
+    // files in pieces of the same length. So the length does not show to which file a piece belongs.
     constexpr size_t PIECE = 9100;
-    const auto makeFileCommand = [](const std::string& name, size_t pieces) {
-        return "head -c " + std::to_string(pieces * PIECE) + " /dev/zero | tr '\\0' " + name + " > " + name + "\n";
+    const auto makeFileCommand = [](const std::string& name, char content, size_t pieces) {
+        return "head -c " + std::to_string(pieces * PIECE) + " /dev/zero | tr '\\0' " + content + " > " + name + "\n";
     };
-    startRemoteHost(makeFileCommand("a", 10) + makeFileCommand("b", 2000));
+    startRemoteHost(makeFileCommand("short-file", 's', 10) + makeFileCommand("long-file", 'l', 2000));
 
-    // The other host starts to copy the file b. Each reply takes 100 ms, so this copy would take minutes. Its script
-    // succeeds only if the copy fails with RM_STATUS_ERROR (1), and leaves no file.
+    // Another host starts to copy the long file. Each reply takes 100 ms, so this copy would take minutes. The script
+    // of the other host succeeds only if the copy fails with RM_STATUS_ERROR (1), and leaves no file.
     agent->delayReplies(opcodes::READ_FILE, 100);
-    const std::string copy = std::string(sim::BUILD_DIR) + "/tests/fetchdump " + formatHex(host) + " b";
+    const std::string copy = std::string(sim::BUILD_DIR) + "/tests/fetchdump " + formatHex(host) + " long-file";
     const std::string checkFailure = "test $? = 1 && test -z \"$(ls " + getDumpPath("") + ")\"";
     sim::AdditionalHost other(
         {"--net", "rrm-dumps=10.73.0.3", "--scenario", "none", "--", "sh", "-c", copy + "; " + checkFailure});
     while (agent->receivedRequests().empty())
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 
-    // This host copies the file a.
-    EXPECT_EQ(RM_GetDumpFile(host, PORT, "a"), RM_STATUS_OK);
-    EXPECT_TRUE(readSingleDumpFile("") == std::string(10 * PIECE, 'a')) << "the copy must not contain data of file b";
+    // Before that copy is complete, the test copies the short file.
+    EXPECT_EQ(RM_GetDumpFile(host, PORT, "short-file"), RM_STATUS_OK);
+    EXPECT_TRUE(readSingleDumpFile("") == std::string(10 * PIECE, 's'))
+        << "the copy must not contain data of the long file";
     agent->replyNormally();
     EXPECT_EQ(other.wait(), 0) << "the other host must report a failure, and must not keep a part of the file";
 }

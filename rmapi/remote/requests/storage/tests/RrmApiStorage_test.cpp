@@ -19,7 +19,7 @@ class RemoteStorage : public CtTest {
 protected:
     RemoteStorage()
     {
-        bindings->entries[0] = {.Type = 2, .targetID = 9, .FcpLun = 0x0102, .nodeState = 0x77, .isNvme = 0x55};
+        bindings->entries[0] = {.Type = 2, .targetID = 9, .FcpLun = 0x0102, .nodeState = NODE_STATE, .isNvme = 0x55};
         paths->routeId = route;
         paths->entries[0] = {path, route, 0x11, 0x22};
     }
@@ -75,6 +75,7 @@ protected:
     const std::string sentPort = formatHex(PORT), sentTarget = formatHex(target),
                       portAndHost = sentPort + formatHex(host),
                       virtualPortAndTarget = formatHex(virtualPort) + sentTarget;
+    static constexpr uint32_t NODE_STATE = 0x77;
     const EntryList<RM_BindingList> bindings = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
 
     // Two identifiers of the multipath driver, and a list with one path. The bytes of each 32-bit word are reversed
@@ -101,7 +102,7 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
     // A binding as it is sent: the number of bindings and an unused word, and then the fields of RM_NodeInfoEntry. The
     // last field, isNvme, is not sent.
     const std::string type = formatWord(2), targetId = formatWord(9), fcpLun = "0000000000000102",
-                      nodeState = formatWord(0x77);
+                      nodeState = formatWord(NODE_STATE);
     const std::string sentBinding = formatWord(1) + none + type + formatZeros(260) + targetId + formatZeros(28) +
                                     fcpLun + formatZeros(256) + nodeState;
     // The bytes of a LUN keep their order.
@@ -336,7 +337,7 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
          opcodes::IMPORT_PATHS, 344, ""},
     });
 
-    // The driver and its settings
+    // The multipath driver and its settings
     const std::string portInReversedWords = "d0020010 030201f0";
     const std::string longestName(31, 'D');
     mplCfgParamEntry params[3];
@@ -360,20 +361,15 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     });
 }
 
-TEST_F(RemoteStorage, ShortBindingRepliesDoNotChangeTheRecord)
+TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
 {
-    RM_BindingRange range{.extra = 77};
+    // Set bindings. In the reply, a binding has 564 bytes, because its last field is missing.
+    constexpr size_t BEFORE_BINDINGS = 12, BINDING_SIZE = 564, MOST_BINDINGS = 114;
     const Call setBinding = [&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED, bindings.get()); };
     const auto setEmptyBindings = [&](uint32_t count) {
         return RRM_SetPersistentBinding(host, PORT, BIND_STORED,
                                         makeEntryList(&RM_BindingList::NumberOfEntries, count).get());
     };
-    const Call readRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
-
-    // In the reply, a binding has 564 bytes, because its last field is missing. The range has seven words, and in
-    // replies of older agents only six. It follows an unused word.
-    constexpr size_t BEFORE_BINDINGS = 12, BINDING_SIZE = 564, MOST_BINDINGS = 114;
-    const std::string rangeOfOlderAgent = formatZeros(4 + 5 * 4) + formatWord(6);
     expectStatuses({
         {"a binding that is too short", setBinding,
          formatAcceptOrder(opcodes::SET_BINDINGS, formatZeros(BEFORE_BINDINGS + BINDING_SIZE - 4)),
@@ -386,20 +382,32 @@ TEST_F(RemoteStorage, ShortBindingRepliesDoNotChangeTheRecord)
         {"as many bindings as fit into a request", [&] { return setEmptyBindings(MOST_BINDINGS); },
          formatRefuseOrder(opcodes::SET_BINDINGS, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}),
          RM_STATUS_ERROR_WWN_FORMAT},
+    });
+    EXPECT_EQ(bindings->entries[0].nodeState, NODE_STATE) << "the caller's binding must not change";
 
-        {"a range that is too short", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, formatZeros(24)),
+    // Read the range of target numbers. A reply contains an unused word and the seven words of the range. Replies of
+    // older agents do not contain the last word (`extra`).
+    constexpr uint32_t MAX_LUN = 6;
+    const std::string unusedWord = formatZeros(4), fiveWords = formatZeros(5 * 4);
+    const std::string rangeOfOlderAgent = unusedWord + fiveWords + formatWord(MAX_LUN);
+    RM_BindingRange range{.extra = 77};
+    const Call readRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
+    expectStatuses({
+        {"a range that is too short", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, unusedWord + fiveWords),
          RM_STATUS_ERROR_BAD_DATA},
         {"a refusal whose status is ignored", readRange,
          formatRefuseOrder(opcodes::TARGET_ID_RANGE, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}), RM_STATUS_ERROR},
         {"a range from an older agent", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, rangeOfOlderAgent),
          RM_STATUS_OK},
+    });
+    EXPECT_EQ(range.maxLun, MAX_LUN);
+    EXPECT_EQ(range.extra, 0u) << "the reply of an older agent does not contain this value";
 
+    // Set the text for booting over the network. Its field has 16 bytes.
+    expectStatuses({
         {"a text without space for its NUL", [&] { return RRM_SetNetbootParams(host, PORT, 1, "sixteen letters!"); },
          NO_REQUEST, RM_STATUS_ERROR_INVALID_ARG},
     });
-    EXPECT_EQ(bindings->entries[0].nodeState, 0x77u) << "the binding must not change";
-    EXPECT_EQ(range.maxLun, 6u);
-    EXPECT_EQ(range.extra, 0u) << "the reply of an older agent does not contain this value";
 }
 
 TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
@@ -419,7 +427,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         return RRM_GetFcpTargetMapping(host, PORT, makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 1).get());
     };
 
-    // The data of all replies follow an unused word. After a check condition, they are sense data of the target.
+    // All replies contain an unused word, and then data. If the target reports a check condition, these data are its
+    // sense data.
     const std::string unused = formatWord(0);
     const auto formatCheckConditionOrder = [](const char* opcode, size_t senseSize, uint8_t reason = REASON_VENDOR,
                                               uint32_t explanation = 0) {
@@ -454,8 +463,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
          formatCheckConditionOrder(opcodes::VIRTUAL_SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER, 1),
          RM_STATUS_ERROR_CHECK_CONDITION},
 
-        // The number of the last block, the size of a block, and the number of the last block with 64 bits, which is
-        // needed only if the first number is ffffffff.
+        // These replies contain the number of the last block, the size of a block, and again the number of the last
+        // block, but with 64 bits. The second number is needed only if the first number is ffffffff.
         {"incomplete number of the last block", readCapacity,
          formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 00000002000000"),
          RM_STATUS_ERROR_BAD_DATA},
@@ -570,8 +579,8 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
          RM_STATUS_ERROR_BAD_DATA},
     });
 
-    // The control types: their number, a header, and the types. There are at most 32 types. Agents always send at least
-    // one entry.
+    // The control types are sent as their number, a header, and the types. There are at most 32 types. Agents always
+    // send at least one entry.
     constexpr uint32_t MOST_TYPES = 32;
     constexpr size_t HEADER_SIZE = 204, TYPE_SIZE = 40;
     const auto readTypes = [](const HBA_NAME& from) {
@@ -636,7 +645,7 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
          RM_STATUS_ERROR_BAD_DATA},
     });
 
-    // The driver reports a failure, but also sends a number.
+    // The multipath driver reports a failure, but also sends a number.
     expectStatuses({
         {"a failure with a number", [&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); },
          formatAcceptOrder(opcodes::DEVICE_INSTANCE,
