@@ -46,6 +46,7 @@ struct BlockRequest {
 
 }  // namespace
 
+// Returns the status of a reply. Also writes a trace line if the agent does not support the request.
 static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
 {
     if (!exchange.isRejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)

@@ -50,6 +50,8 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 
 // ---- DCB and FIP
 
+// Returns the status of a reply. If the agent does not support the request, this is always
+// RM_STATUS_ERROR_NOT_SUPPORTED. For all other refusals, the vendor byte of the header contains the error code.
 static RM_STATUS checkDcbReply(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;

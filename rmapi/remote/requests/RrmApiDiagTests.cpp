@@ -213,6 +213,8 @@ SENT_FIELDS(RM_TraceHop, FIELD(entries))
 
 namespace {
 
+// Returns the status of a reply with the results of a test. An agent that is busy says so in the reason of the header.
+// For all other refusals, the vendor byte of the header contains the error code.
 RM_STATUS checkResultsReply(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY

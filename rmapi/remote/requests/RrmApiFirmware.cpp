@@ -36,6 +36,7 @@ static RM_STATUS convertAdapterRefusal(uint8_t vendorByte)
     }
 }
 
+// Returns the status of the reply to a download. `flags` are the flags of the request.
 static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 {
     constexpr uint8_t HAS_STATUS_WORD = 0x17;  // a vendor byte, which means that the reply contains a status word
@@ -112,6 +113,8 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     return exchange.readNumber(CT_GS3_REPLY_DATA, handle);
 }
 
+// Returns the status of the reply to RRM_UpgradeFirmware(). The vendor byte of a refusal says which error has occurred
+// in the communication with the adapter.
 static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
 {
     if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)

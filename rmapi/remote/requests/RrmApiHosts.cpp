@@ -11,7 +11,8 @@ enum : uint16_t {
     REQUEST_HOST_ADDRESSES = 0x461,
 };
 
-// Sends a request to the host with this IP address. Returns RM_STATUS_OK only if the agent accepts the request.
+// Sends a request to the agent of the host with this IP address. Returns RM_STATUS_OK only if the agent accepts the
+// request.
 static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_IP_INFO& address)
 {
     constexpr uint32_t TIMEOUT_SECONDS = 30;
@@ -45,7 +46,7 @@ RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregiste
 RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO host)
 {
     constexpr uint32_t REQUEST_SIZE = 248;
-    constexpr uint32_t LIST = CT_GS4_REPLY_DATA + 8;  // position in the reply, with its header
+    constexpr uint32_t LIST = CT_GS4_REPLY_DATA + 8;  // position in the reply, from the beginning of its header
 
     trace(TRACE_ENTRY, "\nRRM_GetHostIpAddrs");
     CtExchange exchange(REQUEST_HOST_ADDRESSES, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);

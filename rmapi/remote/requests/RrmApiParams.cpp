@@ -17,7 +17,7 @@ enum : uint16_t {
 
 // ---- Lists
 
-constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, with the header
+constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, from the beginning of its header
 
 // Finds the records in a reply. They are in network byte order. Before the call, *count is the capacity of the caller's
 // list. Afterwards, it is the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too

@@ -37,7 +37,7 @@ static RM_STATUS readNeededCapacity(const CtExchange& exchange, uint32_t positio
 
 // ---- Virtual ports
 
-constexpr uint32_t COUNT = 112;  // position of the count in replies with a list, with the header
+constexpr uint32_t COUNT = 112;  // position of the count in a reply, from the beginning of its header
 
 // Returns the status of a request that the agent has rejected, and writes a trace line. The position of the status in
 // the reply depends on the kind of request.
@@ -95,7 +95,7 @@ SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELDS_TO(version, wwnn), FIELD(name), FIELDS_T
 static RM_STATUS sendAndReceiveRecord(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
                                       const char* callerName = __builtin_FUNCTION())
 {
-    constexpr uint32_t STATUS = 456;         // position in the reply, with its header
+    constexpr uint32_t STATUS = 456;         // position in the reply, from the beginning of its header
     constexpr uint32_t RECEIVED_RECORD = 8;  // offset in the payload
     request.failUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
@@ -135,14 +135,14 @@ RM_STATUS RRM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort
 
 RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
 {
-    constexpr uint32_t STATUS = 112;  // position in the reply, with its header
+    constexpr uint32_t STATUS = 112;  // position in the reply, from the beginning of its header
     Request request(DELETE, host, port);
     return sendAndReadStatus(request.writeName(VIRTUAL_PORT, virtualPort), STATUS);
 }
 
 RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
-    constexpr uint32_t STATUS = 128;         // position in the reply, with its header
+    constexpr uint32_t STATUS = 128;         // position in the reply, from the beginning of its header
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
@@ -154,7 +154,7 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
 
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
-    constexpr uint32_t STATUS = 120;                   // position in the reply, with its header
+    constexpr uint32_t STATUS = 120;                   // position in the reply, from the beginning of its header
     constexpr uint32_t READINESS = 8, SUPPORTED = 12;  // offsets in the payload
     Request request(GET_READINESS, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(readiness && supported, NULL_BUFFER), STATUS))
@@ -166,7 +166,7 @@ RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, i
 
 RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 {
-    constexpr uint32_t STATUS = 140;   // position in the reply, with its header
+    constexpr uint32_t STATUS = 140;   // position in the reply, from the beginning of its header
     constexpr uint32_t CAPACITY = 24;  // offset in the payload
     if (!list)
         return NULL_BUFFER;
@@ -211,7 +211,8 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     constexpr char CALLER_NAME[] = "RRM_VPListTargets";
     constexpr uint32_t REQUEST_SIZE = 148;
     constexpr uint32_t CAPACITY = 32, FIRST_INDEX = 40;  // offsets in the payload of the request
-    // Position in the reply, with its header: the entries if the agent accepts the request, or else a status.
+    // Position in the reply, from the beginning of its header: the entries if the agent accepts the request, or else a
+    // status.
     constexpr uint32_t ENTRIES = 120, STATUS = 120;
     constexpr uint32_t MORE_FOLLOW = 1u << 31;  // a flag in the count of the reply
     CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
@@ -267,8 +268,9 @@ RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, 
 RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIST* list)
 {
     constexpr uint32_t REQUEST_SIZE = 268;
-    constexpr uint32_t CAPACITY = 24;                           // offset in the payload of the request
-    constexpr uint32_t FUNCTION_COUNT = CT_GS4_REPLY_DATA + 8;  // position in the reply, with its header
+    constexpr uint32_t CAPACITY = 24;  // offset in the payload of the request
+    constexpr uint32_t FUNCTION_COUNT =
+        CT_GS4_REPLY_DATA + 8;  // position in the reply, from the beginning of its header
     if (!list || list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     const size_t neededReplySize = FUNCTION_COUNT + sizeof list->count + list->count * sizeof list->entries[0];

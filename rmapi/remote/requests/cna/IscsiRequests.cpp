@@ -7,6 +7,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
+// Returns the status of a reply, and writes unusual replies to the log. If the agent accepts the request, the vendor
+// byte of the header can still contain an error code.
 static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.vendorByte() != RM_STATUS_OK)

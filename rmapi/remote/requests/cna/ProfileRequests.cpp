@@ -7,8 +7,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Returns RM_STATUS_ERROR_INTERNAL_CALL if the agent has rejected the request, and the reason in the header is not
-// CT_REASON_VENDOR.
+// Returns the status of a reply. If the agent has rejected the request, the reply contains an error code only if the
+// reason in the header is CT_REASON_VENDOR. In all other cases, the function returns RM_STATUS_ERROR_INTERNAL_CALL.
 static RM_STATUS checkAriReply(const CtExchange& exchange)
 {
     const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);

@@ -13,12 +13,15 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
+// Returns the status of the reply with the first page of file names.
 static RM_STATUS checkFirstPage(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknownCommand ? exchange.checkStatus(CT_NO_ERROR_CODE) : rule::vendorByteOrError(exchange);
 }
 
+// Returns the status of a reply with a piece of a file. A refusal contains an error code only if its reason is
+// CT_REASON_UNABLE_TO_PERFORM and its explanation is 0.
 static RM_STATUS checkPiece(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;

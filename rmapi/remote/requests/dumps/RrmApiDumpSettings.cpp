@@ -42,12 +42,15 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
 {
     if (const RM_STATUS failed = checkVNTagFile(info))
         return failed;
+    // Only files in the local repository can be sent. So first copy the file into the repository.
     trace(TRACE_REMOTE, "RRM_SetVNTagConfigInfo: Copying local file to local repository");
     if (const RM_STATUS failed = RM_ImportHBAFileA(info->path))
         return failed;
     if (const RM_STATUS failed = RM_SendHBAFileA(host, port, info->path, info->path))
         return failed;
 
+    // Then tell the agent which file it must use. In the repository, the file has no path, and its name can differ from
+    // the original name.
     std::string name;
     if (const RM_STATUS failed = buildRepositoryName(info->path, name))
         return failed;

@@ -9,6 +9,8 @@
 
 // ---- The mapping of LUNs to devices
 
+// Returns the status of a reply. Only three error codes of the agent are passed on to the caller. For all other codes,
+// the function returns RM_STATUS_ERROR.
 static RM_STATUS checkMappingReply(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
@@ -34,6 +36,7 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
 
 namespace {
 
+// Returns the status of a reply. RM_STATUS_ERROR_CHECK_CONDITION means that the reply contains sense data.
 RM_STATUS checkCommandReply(const CtExchange& exchange)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
