@@ -41,6 +41,7 @@ static std::string listChildren(const Document& xml, const std::string& path, in
 
 TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
 {
+    // The remote host has converged adapters of all kinds.
     const Document csv = createReport(CSV), xml = createReport(XML);
 
     // The CSV document of any host begins with the same 23 sections. The other sections are only there because this
@@ -107,6 +108,7 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
 
 TEST_F(ReportOfConverged, ShowsOtherDcbFeaturesForBrondelAdapters)
 {
+    // The documents show only those features that an adapter of this family can have.
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
 
     // At first, all adapters are Brondel adapters. A Quostin adapter (KZ16204) does not have the feature TLV.
@@ -218,6 +220,7 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 {
+    // The expected values are those of the simulated adapter.
     const Document csv = createReport(CSV);
     // Returns the rows of a section for one iSCSI port. Each row is a list of "TITLE=TEXT", from the given title on.
     const auto listRowsOfPort = [&](const std::string& section, const char* firstTitle) {

@@ -8,6 +8,7 @@ using ForkedReport = ReportTest;
 
 TEST_F(ForkedReport, IsWrittenWhileParentWritesAnotherReport)
 {
+    // The remote host makes the report of the parent wait.
     const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
     writeHostList("10.71.0.2 # other\n");
 

@@ -26,6 +26,7 @@ protected:
 
 TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
 {
+    // The list of remote hosts contains hosts that reply, hosts that do not reply, and repetitions.
     writeHostList(
         // These two hosts reply.
         "10.71.0.2 # four: the agent\n"

@@ -5,6 +5,7 @@ class ReportOfManyLuns : public PlainReportTest {};
 
 TEST_F(ReportOfManyLuns, ContainsAllLuns)
 {
+    // Both documents must contain each LUN once.
     constexpr size_t LUNS_OF_SCENARIO = 3000;
     const Texts luns = createReport(CSV).findCells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"});
     EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(LUNS_OF_SCENARIO)) << "no LUN may be there twice";

@@ -45,6 +45,7 @@ TEST_F(ReportOfOddPorts, ContainsAllLunsOfLongListFromRemoteHost)
 
 TEST_F(ReportOfOddPorts, ReadsLunWithScsiCommandsIfItHasNoAttributes)
 {
+    // The remote host has LUNs of different sizes.
     const sim::TestAgent agent("reportodd=10.75.0.4", "", "odd_targets.scn");
     writeHostList("10.75.0.4 # odd\n");
     const Texts titles = {"VendorName", "ProductName", "Revision", "LunCapacity", "BlockSize"};

@@ -62,6 +62,7 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
 
 TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
 {
+    // The local host has adapters of all families.
     const Document csv = createReport(CSV), xml = createReport(XML);
 
     // Newer adapters have more parts of firmware than older ones.

@@ -246,6 +246,7 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
 
 TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
 {
+    // The reply contains a list of 64 entries, even if fewer entries are used.
     constexpr size_t MAX_PROGRAMS = 64, ENTRY_SIZE = 100;
     const auto makeText = [](std::string text) {
         text.resize(24);

@@ -121,6 +121,7 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
 
 TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
 {
+    // Give the port new names. They are used only after a restart.
     const HBA_NAME wwpn = {{0x10, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}}, wwnn = {{0x20, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}};
     RM_WWN_STATUS names;
     const auto changeNames = [&] {

@@ -23,6 +23,7 @@ static std::string formatNumber(const Format& format, uint64_t number, size_t si
 
 TEST(ReportTexts, ParsesLinesOfHostList)
 {
+    // Each row contains a line of the host list, and the values that the function must find in it.
     const struct {
         const char* line;
         const char* expected;  // address, port (0 if the line has none) and name, or "none" if the line is not valid
@@ -51,6 +52,7 @@ TEST(ReportTexts, ParsesLinesOfHostList)
 
 TEST(ReportTexts, ConvertsNamesToTextAndBack)
 {
+    // Each row contains a text, and the name that the function must create from it.
     const struct {
         const char* text;
         const char* expectedName;  // null if the text is not valid

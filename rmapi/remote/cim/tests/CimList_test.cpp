@@ -74,6 +74,7 @@ TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 
 TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
 {
+    // The hosts are added in a different order.
     for (const char* address : {"c", "a", "b"})
         EXPECT_EQ(changeTable(makeCredentials(address), CIM_HOST_ADD), RM_STATUS_OK);
     uint32_t count = 0;
@@ -104,6 +105,7 @@ TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
 
 TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
 {
+    // The user names show which of the two hosts was found.
     ASSERT_EQ(changeTable(makeCredentials("10.0.0.1", "ipv4"), CIM_HOST_ADD), RM_STATUS_OK);
     ASSERT_EQ(changeTable(makeCredentials("fd00::7", "ipv6"), CIM_HOST_ADD), RM_STATUS_OK);
 

@@ -110,6 +110,7 @@ TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
 
 TEST(ByteOrderCna, ConvertsAListOfForwarders)
 {
+    // Fill all fields of a forwarder, and compare the list with the bytes that must be sent.
     RM_FCF_ENTRY entry{};
     entry.fabric_name = {{0x10, 2, 3, 4, 5, 6, 7, 8}};
     entry.switch_name = {{0x20, 2, 3, 4, 5, 6, 7, 8}};
@@ -133,6 +134,7 @@ TEST(ByteOrderCna, ConvertsAListOfForwarders)
 
 TEST(ByteOrderCna, ConvertsTheConnectList)
 {
+    // A list with space for three entries. RM_FCF_CONNECT_LIST itself has no fixed number of entries.
     struct List {
         uint8_t version, entryCount, capacity, spare;
         RM_FCF_CONNECT_ENTRY entries[3];
@@ -163,6 +165,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
 
 TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
+    // The general settings. The settings of the modules follow below.
     auto log = makeUnsentRecord<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;
@@ -245,6 +248,7 @@ static Bytes makePayloadWithTwoPorts(size_t size)
 
 TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
 {
+    // Write a request for an adapter with two ports, and compare its payload with the expected bytes.
     constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
     constexpr size_t REQUEST_SIZE = 11196;
     const HBA_NAME host = {{0xFF, 0, 0, 0, 10, 0, 0, 1}};

@@ -37,6 +37,7 @@ static WireParts makeAuthenticationWire()
 
 TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 {
+    // The settings for login and authentication are also a part of the three larger records below.
     const _RM_ISCSI_LOGIN_INFO login = {1, 2, 3, 4};
     const WireParts loginWire = {"01020304"};
     expectOnWire(swap_LoginInfo, login, loginWire);
@@ -126,6 +127,7 @@ static const WireParts SESSION_ID_WIRE = {"02", notSent(3), "01020304", notSent(
 
 TEST(ByteOrderIscsi, ConvertsSessions)
 {
+    // The id of a session
     expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
     // The three parts of a session: login, statistics and connection
@@ -267,6 +269,7 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 
 TEST(ByteOrderIscsi, ConvertsLists)
 {
+    // Each list consists of its header and two equal entries, which are converted like single records.
     expectListOnWire(swap_SendTargetPortalList, ADDRESS, {ADDRESS_WIRE});
     expectListOnWire(swap_TargetPortalList, _RM_ISCSI_TARGET_PORTAL{ADDRESS, 0x0102, 3, 4},
                      {ADDRESS_WIRE, "0102 03 04"});

@@ -46,6 +46,7 @@ TEST(CtPreparation, WritesThePreambleOfEachRequestType)
 
 TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
 {
+    // Send a request whose payload contains a parameter, the port, the host and a text.
     constexpr uint32_t TRANSACTION_ID = 0x01020304, PARAMETER = 0xA1B2C3D4;
     constexpr uint32_t TEXT_OFFSET = 24, TEXT_WIDTH = 5;
     gTransactionId = TRANSACTION_ID;

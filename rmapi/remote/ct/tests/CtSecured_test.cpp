@@ -78,6 +78,7 @@ protected:
 
 TEST_F(SecuredRequest, RequestsAKeyBeforeTheCommand)
 {
+    // Our library sends two requests for one command. Their transaction ids begin with this number.
     constexpr uint32_t TRANSACTION_ID = 50;
     gTransactionId = TRANSACTION_ID;
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
@@ -191,6 +192,7 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
 
 TEST_F(SecuredRequest, IsSentOnlyForAdministrators)
 {
+    // The account "guest" belongs to a group whose members are not administrators.
     login("guest");
     EXPECT_EQ(sendEcho(), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
     login("admin");
@@ -199,6 +201,7 @@ TEST_F(SecuredRequest, IsSentOnlyForAdministrators)
 
 TEST_F(SecuredRequest, ReportsThatThisHostMayNotManageTheAgent)
 {
+    // The agent refuses the request. The vendor byte says why, and each vendor byte has its own status.
     const struct {
         uint8_t vendorByte;
         RM_STATUS status;
@@ -250,6 +253,7 @@ TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
 
 TEST_F(SecuredRequest, IsLoggedWithoutItsLogin)
 {
+    // Send a request while the log contains all bytes of the requests, except for the login.
     const std::string log = captureLog(TRACE_CT_WHOLE, [this] { EXPECT_EQ(sendEcho(), RM_STATUS_OK); });
     const std::string request = agent.receivedRequests().back();
     EXPECT_THAT(log, testing::HasSubstr("IssueMgmtCmd: CT Request"));

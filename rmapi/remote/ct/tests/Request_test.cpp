@@ -38,6 +38,7 @@ protected:
 
 TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
 {
+    // Write a field with each function, and compare the payload with the expected bytes.
     const Pair pair{.number = 0x0102, .word = 0x03040506}, *none = nullptr;
     constexpr RequestFormat FORMAT_WITHOUT_HOST = {
         .style = STYLE, .opcode = OPCODE, .size = 160, .replyCapacity = 108, .nameOffsets = {4, NO_OFFSET}};

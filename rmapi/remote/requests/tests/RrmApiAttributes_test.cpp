@@ -72,6 +72,7 @@ protected:
 
 TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 {
+    // Each row contains the block that the agent sends, the size of the caller's buffer, and the expected result.
     constexpr uint32_t TOO_LONG_FOR_A_REPLY = 9109;
     const struct {
         const char* scenario;
@@ -227,6 +228,7 @@ TEST_F(RemoteAttributes, ReadsOriginalStatisticsFromAnOlderAgent)
 
 TEST_F(RemoteAttributes, SendsRequestsInTheAgreedFormat)
 {
+    // Each row contains a function, and the opcode and the end of the request that it must send.
     const std::string port = formatHex(PORT), host = formatHex(agent.host());
     const struct {
         BlockCall call;

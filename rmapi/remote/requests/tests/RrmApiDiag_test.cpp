@@ -49,6 +49,7 @@ protected:
 
 TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
 {
+    // Each row of the table below contains a call, and the request that this call must send.
     constexpr HBA_NAME DESTINATION{{1, 2, 3, 4, 5, 6, 7, 8}};
     constexpr uint8_t INTERNAL = 1, STOP = 1, CONTINUE = 0, ENDLESS = 1, LIMITED = 0;
     constexpr uint32_t CYCLES = 5, LANE = 2, HANDLE = 0x01020304, UNCHANGED = 77;
@@ -253,6 +254,7 @@ TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
 
 TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
 {
+    // The agent sends counts that are too large. The address sanitizer reports each access past the end of a record.
     constexpr uint32_t HANDLE = 1;
 
     // The agent reports 255 (0xff) D_Port phases, but the record has space for 32.

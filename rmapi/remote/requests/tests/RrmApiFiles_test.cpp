@@ -68,6 +68,7 @@ TEST_F(FileTransfer, SendsFilesToTheSameHostOneAfterAnother)
 
 TEST_F(FileTransfer, SendsRequestsInTheAgreedFormat)
 {
+    // A short file is sent in two requests: one with its name, and one with its content.
     EXPECT_EQ(sendFile("content"), RM_STATUS_OK);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
@@ -86,6 +87,7 @@ TEST_F(FileTransfer, SendsRequestsInTheAgreedFormat)
 
 TEST_F(FileTransfer, StopsAfterTheFirstRefusal)
 {
+    // A transfer of this file would need four requests: one for its name, and three for its content.
     const std::string contentOfThreeFragments(20000, 'x');
 
     // The agent refuses the name. No fragment is sent.

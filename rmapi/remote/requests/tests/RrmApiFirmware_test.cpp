@@ -80,6 +80,7 @@ TEST_F(RemoteFirmware, ReturnsWhyADownloadWasRefused)
 
 TEST_F(RemoteFirmware, ReturnsWhyADownloadAsATestWasRefused)
 {
+    // Each row contains a refusal of the agent, and the status that the function must return.
     const struct {
         const char* scenario;
         Refusal refusal;

@@ -74,6 +74,7 @@ protected:
 
 TEST_F(RemoteNodes, ReadsTheListInPages)
 {
+    // Both versions of the function must return the same list.
     const std::pair<const char*, NodeCall> versions[] = {{"first version", FIRST_VERSION},
                                                          {"second version", SECOND_VERSION}};
     for (const auto& [title, call] : versions) {
@@ -116,6 +117,7 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
+    // The first request reads the number of targets. In these rows, the pages that follow do not match this number.
     const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
     constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
@@ -186,6 +188,7 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
+    // The first request reads the number of targets. In these rows, this request fails.
     constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
         const char* scenario;

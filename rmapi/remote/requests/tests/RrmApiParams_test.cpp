@@ -106,6 +106,7 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 
 TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
 {
+    // Each row contains the reply of the agent, the capacity of the caller's list, and the expected status and count.
     const auto formatReply = [&](const std::string& parameters) {
         return formatAcceptOrder(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
     };
@@ -177,6 +178,7 @@ TEST_F(RemoteParams, SetsParametersByNameAndValue)
 
 TEST_F(RemoteParams, ReturnsWhyAFirmwareParameterWasNotSet)
 {
+    // Each row contains the reply of the agent, and the expected status and activation.
     constexpr uint32_t UNUSED_EXPLANATION = 5, UNCHANGED = 77;
     const auto formatRefusal = [](uint8_t reason, uint32_t vendorByte) {
         return formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER,

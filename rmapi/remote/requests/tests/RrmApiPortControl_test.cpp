@@ -28,6 +28,7 @@ protected:
 
 TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 {
+    // Each row contains a call, and the request that this call must send.
     const std::string none = formatWord(0);
     const struct {
         std::function<RM_STATUS()> call;
@@ -62,6 +63,7 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 
 TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
 {
+    // The functions whose requests the agent refuses below
     const auto reset = [&] { return RRM_ResetHBA(host, PORT, 1); };
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
     const auto readStatus = [&] { return RRM_GetStatus(host, PORT, 1); };
@@ -184,6 +186,7 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
 
 TEST_F(RemotePortControl, StartsTheDiscoveryDaemonOnTheRemoteHost)
 {
+    // The agent must run two scripts. The test agent does not run them, but records their names.
     EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), RM_STATUS_OK);
     const std::string started = agent.query("started");  // the daemon may have started further scripts already
     EXPECT_TRUE(started.starts_with("convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n")) << started;

@@ -15,6 +15,7 @@ protected:
 
 TEST_F(RemoteServices, SendsTheTestPattern)
 {
+    // Each row describes a test pattern, and contains the bytes that must be sent for it.
     const struct {
         RM_TestRecord record;
         const char* pattern;  // in hexadecimal; words are little-endian, and an incomplete word at the end is 0

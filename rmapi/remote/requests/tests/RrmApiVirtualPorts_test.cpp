@@ -52,6 +52,7 @@ protected:
 
 TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
 {
+    // The port has two virtual ports, and the list has space for three.
     PortList ports(3);
     ASSERT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), RM_STATUS_OK);
     ASSERT_EQ(ports.count(), 2u);
@@ -217,6 +218,7 @@ TEST_F(RemoteVirtualPorts, NeverReportsARefusalAsSuccess)
 
 TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
 {
+    // The port has three virtual functions, and the list has space for four.
     FunctionList functions(4);
     ASSERT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), RM_STATUS_OK);
     ASSERT_EQ(functions.count(), 3u);

@@ -56,6 +56,7 @@ TEST(AddressTable, GivesAnIdToEachAddress)
 
 TEST(AddressTable, GivesDifferentIdsToTheAgentAndTheCimServerOfAHost)
 {
+    // The agent and the CIM server have the same IP address.
     const RM_IP_INFO cim{.address = {10, 0, 0, 3}, .port = 5988, .flags = RM_IP_CIM};
     const RM_IP_INFO agent{.address = {10, 0, 0, 3}, .port = 23333};
     const HBA_NAME cimHost = addAddress(cim), agentHost = addAddress(agent);

@@ -51,6 +51,7 @@ protected:
 
 TEST_F(OobCacheTest, ReusesAConnectionForTheNextRequest)
 {
+    // After its release, the connection stays open in the cache.
     const uint32_t first = open(1);
     release(first);
     EXPECT_EQ(open(1), first);
@@ -59,6 +60,7 @@ TEST_F(OobCacheTest, ReusesAConnectionForTheNextRequest)
 
 TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
 {
+    // Three requests to the same host use their connections at the same time.
     const uint32_t first = open(1), second = open(1), third = open(1);
     EXPECT_NE(second, first);
     EXPECT_NE(third, second);
@@ -136,6 +138,7 @@ TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 
 TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
 {
+    // One connection is being used, and another one is idle.
     constexpr int ONLY_READ = -1, NO_CACHE = 0;
     const uint32_t used = open(1), idle = open(2);
     release(idle);
@@ -162,6 +165,7 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
 
 TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
 {
+    // This must work with the cache and without it.
     constexpr int NO_CACHE = 0;
     for (const int control : {int(OOB_CACHE_KEEP_OPEN), NO_CACHE}) {
         SCOPED_TRACE(control == NO_CACHE ? "without the cache" : "with the cache");
@@ -208,6 +212,7 @@ protected:
 
 TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
 {
+    // The fixture has opened 16 connections to host 1. Each of them has one user.
     EXPECT_EQ(std::set(used.begin(), used.end()).size(), used.size()) << "the first 16 connections must be different";
 
     // In each round, each connection gets one more user.
@@ -465,6 +470,7 @@ TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
 
 TEST(OobIpInfo, IsEqualIfAddressAndPortAreEqual)
 {
+    // Each row compares two addresses.
     const RM_IP_INFO ipv4{.address = {10, 1, 2, 3}, .port = 5000};
     const RM_IP_INFO ipv6{.address = {10, 1, 2, 3}, .port = 5000, .flags = RM_IP_V6};
     const struct {

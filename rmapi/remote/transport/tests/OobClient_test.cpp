@@ -355,6 +355,7 @@ TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
 
 TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
 {
+    // The fixture has already started the client.
     EXPECT_EQ(RizOBTcpSockInit(), OOB_ALREADY_RUNNING);
 
     // The limit of requests on a connection
@@ -394,6 +395,7 @@ TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
 
 TEST_F(OobClientTest, ConnectsToTheDefaultPortFromTheGivenLocalPort)
 {
+    // If the port of the address is 0, the client connects to the default port.
     constexpr uint16_t LOCAL_PORT = TEST_PORT + 1, NO_PORT = 0;
     const PlainListener listenerOnDefaultPort(DEFAULT_OOB_PORT);
     uint32_t first = 0;

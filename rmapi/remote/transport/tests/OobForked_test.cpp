@@ -44,6 +44,7 @@ TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
 
 TEST(OobForked, ChildCanUseTheTransportWhileThreadsOfItsParentUseIt)
 {
+    // The parent has an open connection, and an entry in the address table.
     const PlainListener listener;
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     const uint32_t used = open();

@@ -59,6 +59,7 @@ private:
 
 TEST_F(OobServerTest, ReceivesAndSendsFrames)
 {
+    // The server must pass the payload and the tag of the request to its callback.
     handleRequest = [](const std::string& payload, uint32_t tag, uint32_t handle) {
         EXPECT_EQ(payload, "ABCDE");
         EXPECT_EQ(tag, 0x01020304u);
@@ -77,6 +78,7 @@ TEST_F(OobServerTest, ReceivesAndSendsFrames)
 
 TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
 {
+    // A request with the largest allowed length gets a response.
     const PlainSocket client = connectToLocalServer();
     const std::string longest(OOB_MAX_SERVER_PAYLOAD, 'x');
     client.write(makeFrame(1, longest));
@@ -379,6 +381,7 @@ TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 
 TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
 {
+    // The fixture has already started the server.
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_ALREADY_RUNNING);
 
     // The client sends a complete request and an incomplete one. It reads only the first byte of the long response.

@@ -124,6 +124,7 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
 
 TEST_F(ManagedDcb, ChangesCongestionNotification)
 {
+    // Enable congestion notification for the priorities 2 and 3.
     const RM_QCN_SETTING wanted{.feature = {.nFeatureId = CEE_QCN, .bEnabled = 1}, .CNPVBitMap = 0x0C};
     RM_QCN_PARAMS read{};
     ASSERT_EQ(RM_CNA_SetQCN_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
@@ -195,6 +196,7 @@ TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
 
 TEST_F(ManagedDcb, ReadsEventsInPages)
 {
+    // The event log of the adapter contains 30 events.
     constexpr uint32_t EVENTS = 30;
     const auto makeLog = [](uint32_t events) {
         return SizedList(&_RM_CNA_EVENT_LOG::count, events, &_RM_CNA_EVENT_LOG::entries);

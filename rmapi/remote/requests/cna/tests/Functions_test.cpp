@@ -35,6 +35,7 @@ private:
 
 TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
 {
+    // The values of each function are those of the simulated adapters (converged.tree).
     const struct {
         HBA_NAME function;
         uint32_t type, deviceId;
@@ -66,6 +67,7 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
 
 TEST_F(ConvergedFunctions, EachFunctionHasItsOwnFeatures)
 {
+    // This test checks only the features that differ between the functions.
     constexpr int FEATURE_449 = 449;  // has no name
     constexpr int CHECKED_FEATURES[] = {FEATURE_VPORT,
                                         FEATURE_STATISTICS,

@@ -33,6 +33,7 @@ private:
 
 TEST_F(RemoteIscsi, ReadsTargetsInPages)
 {
+    // The port has 40 targets, and the list has space for 50.
     ASSERT_EQ(readTargets(50, agent.host()), RM_STATUS_OK);
     ASSERT_EQ(list()->num_entries, TARGETS);
     EXPECT_EQ(list()->value, 0x01020304u);
@@ -95,6 +96,7 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
 
 TEST_F(RemoteIscsi, ReadsTheInitiatorProperties)
 {
+    // The expected values are those of the simulated port.
     _RM_ISCSI_INITIATOR_PROPERTIES initiator{};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
     ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(agent.host(), FUNCTION, &initiator, &options), RM_STATUS_OK);

@@ -363,6 +363,7 @@ TEST_F(ManagedIscsi, SetsAddressesAndSupportsAgentsWithoutIpv6)
 
 TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
 {
+    // The caller reads the settings of a port with IPv6, and then uses the same record for a port without IPv6.
     _RM_NIC_CONFIG config{};
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
     ASSERT_EQ(config.Ipv6Available, 1);

@@ -241,6 +241,7 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 
 TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
 {
+    // The order to refuse a change of the configuration, which is used below
     const std::string refuseChange =
         formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED});
     for (const int version : {2, 3, 5}) {
@@ -312,6 +313,7 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
 
 TEST_F(ManagedProfiles, ReadsAndChangesLinkConfigurations)
 {
+    // A link configuration says whether an adapter has one fast link or two slower ones.
     RM_LINK_RECONFIG_INFO info{};
 
     // Select an unknown configuration, and then the factory defaults.

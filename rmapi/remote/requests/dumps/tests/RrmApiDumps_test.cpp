@@ -45,6 +45,7 @@ protected:
 
 TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 {
+    // Each row of the table below contains a call, and the request that this call must send.
     startRemoteHost();
     const std::string portAndHost = formatHex(PORT) + formatHex(host), none = formatWord(0);
     const std::string onlyNames = none + portAndHost;
@@ -144,6 +145,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 
 TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
 {
+    // The remote host has an older adapter, which supports dumps, and a newer one, which supports firmware logs.
     startRemoteHost("", "second_host.scn");
 
     // The number of dumps that the remote host keeps can be changed, but not its dump directory.

@@ -98,6 +98,7 @@ protected:
 
 TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 {
+    // The parts from which the expected payloads below are built
     const std::string none = formatWord(0);
     // A binding as it is sent: the number of bindings and an unused word, and then the fields of RM_NodeInfoEntry. The
     // last field, isNvme, is not sent.
@@ -238,6 +239,7 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
 
 TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
 {
+    // A secret is sent as its length and a field of 128 bytes. The agent sends lengths that are larger than this field.
     constexpr uint16_t FIELD_SIZE = 128, UNCHANGED = 7;
     _RM_DHCHAP_PASSWORD password{virtualPort, target, {UNCHANGED}, {UNCHANGED}};
     const Call readPassword = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
@@ -412,6 +414,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
 
 TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 {
+    // Functions that send a SCSI command. The rows below contain one of them, and the reply of the agent.
     constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16, LUN_LIST_SIZE = 24;  // of the callers' buffers
     const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, INQUIRY_SIZE, sense, SENSE_SIZE); };
     const Call virtualInquiry = [&] {
@@ -500,6 +503,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 
 TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
 {
+    // Two functions that read data. The rows below contain one of them, and the reply of the agent.
     constexpr uint8_t UNCHANGED = 9;
     _RM_DHCHAP_STATE state{virtualPort, target, UNCHANGED};
     const Call readState = [&] { return RRM_GetAuthenticationState(host, PORT, &state); };
