@@ -186,7 +186,7 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
 
 TEST_F(RemotePortControl, StartsTheDiscoveryDaemonOnTheRemoteHost)
 {
-    // The agent must run two scripts. The test agent does not run them, but records their names.
+    // The agent must run two scripts. On a simulated host, these scripts only add their names to a list.
     EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), RM_STATUS_OK);
     const std::string started = agent.query("started");  // the daemon may have started further scripts already
     EXPECT_TRUE(started.starts_with("convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n")) << started;

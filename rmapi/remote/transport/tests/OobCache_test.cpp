@@ -405,10 +405,12 @@ TEST_F(OobCacheTest, SharesConnectionsOnlyIfMoreThanSixteenThreadsUseAHost)
             });
         threads.clear();  // waits for the threads
 
-        if (hosts == 1)
+        if (hosts == 1) {
             EXPECT_LE(agent.connections, MAX_CONNECTIONS);
-        if (threadCount <= MAX_CONNECTIONS * hosts)
+        }
+        if (threadCount <= MAX_CONNECTIONS * hosts) {
             EXPECT_EQ(agent.overlappingRequests, 0) << "two requests used the same connection at the same time";
+        }
         closeIdleConnections();
     }
 }

@@ -162,8 +162,9 @@ public:
     void sendUntilReplied(const std::string& text)
     {
         while (!trySending(text)) {
-            if (m_hasPlace)
+            if (m_hasPlace) {
                 EXPECT_EQ(m_status, OOB_CONNECTION_LOST);
+            }
             m_hasPlace = false;
             RizOBTcpSockCloseRemoteHost(m_handle);
             while (RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, localHost()) != OOB_OK)

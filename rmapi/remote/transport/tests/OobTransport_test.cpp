@@ -101,8 +101,9 @@ TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
             const bool isReplyComplete = afterCut == Proxy::PAUSE || cut == replyFrameSize;
             const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
             EXPECT_EQ(status, isReplyComplete ? OOB_OK : OOB_CONNECTION_LOST);
-            if (isReplyComplete)
+            if (isReplyComplete) {
                 EXPECT_EQ(exchange.reply(), makeReply(request));
+            }
             RizOBTcpSockCloseRemoteHost(handle);
         }
     }
