@@ -176,13 +176,15 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (!isNicOrIscsi(kind)) {
         Port counters{};
         HBA_HANDLE handle = 0;
-        if (const RM_STATUS failed = readPort(*port, __func__, " ", handle, counters))
+        constexpr char TRACE_SEPARATOR[] = " ";
+        if (const RM_STATUS failed = readPort(*port, __func__, TRACE_SEPARATOR, handle, counters))
             return failed;
         // The block of a port with converged counters does not contain ErrorFrames.
         constexpr uint16_t NO_TAG = 0;
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
                        hasConvergedCounters ? uint16_t{ErrorFrames} : NO_TAG);
-        if (!appendAdapterCounters(block, *port, handle, counters, VERSION_1, extended == 1))
+        const bool hasExtendedCounters = extended == 1;
+        if (!appendAdapterCounters(block, *port, handle, counters, VERSION_1, hasExtendedCounters))
             return block.finalStatus();
     }
     if (hasFeature(*port, FEATURE_ZEVUDE))
@@ -197,10 +199,12 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
 {
     Port counters{};
     HBA_HANDLE handle = 0;
-    if (const RM_STATUS failed = readPort(*port, __func__, "", handle, counters))
+    constexpr char NO_TRACE_SEPARATOR[] = "";
+    if (const RM_STATUS failed = readPort(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendCounters(block, counters, VERSION_2, PORT_COUNTERS);
-    appendAdapterCounters(block, *port, handle, counters, VERSION_2, extended == 1);
+    const bool hasExtendedCounters = extended == 1;
+    appendAdapterCounters(block, *port, handle, counters, VERSION_2, hasExtendedCounters);
     return block.finalStatus();
 }

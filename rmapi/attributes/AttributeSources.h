@@ -131,6 +131,6 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);
 
-// Appends the serial number, the model and the description of a Fibre Channel port. Appends nothing if the model is
-// unknown, and returns the status of GetAdapterModelAndDesc().
+// Appends the serial number, the model and the description of a Fibre Channel port, and returns RM_STATUS_OK. If the
+// model is unknown, appends nothing, and returns the status of GetAdapterModelAndDesc().
 RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);

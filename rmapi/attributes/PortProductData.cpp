@@ -54,7 +54,8 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 
     // Only PCI function 0 of the adapter can access the memory of the field-replaceable unit.
     const uint32_t asic = RizGetAsicNumber(port);
-    if (HBA_NAME function0; RizGetFunction0(port, &function0) == RM_STATUS_OK) {
+    HBA_NAME function0;
+    if (RizGetFunction0(port, &function0) == RM_STATUS_OK) {
         port = function0;
         tracePort("Fetching FRU VPD", port);
     }

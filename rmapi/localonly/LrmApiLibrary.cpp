@@ -19,7 +19,7 @@ RM_STATUS LRM_InitLib()
         return RM_STATUS_OK;
     }
 
-    const LibraryChange start(gLglobalUseCount);
+    const LibraryChange duringStart(gLglobalUseCount);
     if (!initDirectoryPaths(__func__) || !readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
@@ -38,10 +38,10 @@ RM_STATUS LRM_ExitLib()
     --gLglobalUseCount;
     if (gLglobalUseCount > 0)
         return RM_STATUS_OK;
-    const LibraryChange stop(gLglobalUseCount);
-    // Stop the threads for port events first, because they use the inventory, which RizResetBoardMap() deletes. These
-    // threads can also write dumps. forbidNewWork() cancels dumps that still wait for their port, so that the threads
-    // end soon.
+    const LibraryChange duringStop(gLglobalUseCount);
+    // Before RizResetBoardMap() deletes the inventory, the threads for port events must end, because they use it. These
+    // threads can also write dumps. So first cancel all dumps that have not started yet. Otherwise, the threads would
+    // wait until the ports are free.
     UncutWork::forbidNewWork();
     stopPortEvents();
     endWorkAndCloseSemaphores();

@@ -12,6 +12,11 @@
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 
+// Pass these codes to run() if an implementation does not exist.
+constexpr RM_STATUS NOT_SUPPORTED_FOR_LOCAL_PORTS = RM_STATUS_ERROR_NOT_SUPPORTED;
+constexpr RM_STATUS NOT_SUPPORTED_FOR_REMOTE_PORTS = RM_STATUS_ERROR_NOT_SUPPORTED;
+constexpr RM_STATUS NOT_SUPPORTED_FOR_CIM_HOSTS = RM_STATUS_ERROR_NOT_SUPPORTED;
+
 template <typename... Arguments>
 class Call {
 public:

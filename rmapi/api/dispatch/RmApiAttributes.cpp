@@ -32,7 +32,7 @@ RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBl
 {
     return Call(host, port, block, size)
         .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)

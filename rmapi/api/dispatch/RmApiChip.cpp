@@ -32,27 +32,27 @@ RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, ui
 
 RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
-    return Call(host, port, params).run(LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, params).run(LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
-    return Call(host, port, info).run(LRM_GetEtsPgInfo, RRM_GetEtsPgInfo, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, info).run(LRM_GetEtsPgInfo, RRM_GetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
 {
-    return Call(host, port, groups).run(LRM_SetEtsPgInfo, RRM_SetEtsPgInfo, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, groups).run(LRM_SetEtsPgInfo, RRM_SetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
-    return Call(host, port, params).run(LRM_GetFcoeFipParams, RRM_GetFcoeFipParams, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, params).run(LRM_GetFcoeFipParams, RRM_GetFcoeFipParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
-    return Call(host, port, params).run(LRM_SetFcoeFipParams, RRM_SetFcoeFipParams, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, params).run(LRM_SetFcoeFipParams, RRM_SetFcoeFipParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)

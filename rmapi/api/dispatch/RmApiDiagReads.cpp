@@ -11,7 +11,7 @@ RM_STATUS RM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS
     if (!registers)
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, registers)
-        .run(LRM_DiagReadPCIRegisters, RRM_DiagReadPCIRegisters, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_DiagReadPCIRegisters, RRM_DiagReadPCIRegisters, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS_V2* registers)
@@ -41,7 +41,7 @@ RM_STATUS RM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 {
     if (!map)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, map).run(LRM_DiagGetLoopMap, RRM_DiagGetLoopMap, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, map).run(LRM_DiagGetLoopMap, RRM_DiagGetLoopMap, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)

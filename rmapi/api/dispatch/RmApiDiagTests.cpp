@@ -88,7 +88,7 @@ RM_STATUS RM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, ui
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, destination, cycles, stopOnError, handle)
-        .run(LRM_DiagEchoTest, RRM_DiagEchoTest, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_DiagEchoTest, RRM_DiagEchoTest, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,

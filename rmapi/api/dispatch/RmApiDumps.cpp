@@ -228,17 +228,17 @@ RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 
 RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
 {
-    return Call(host, port, enable, level).run(LRM_SetFWLog, RRM_SetFWLog, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, enable, level).run(LRM_SetFWLog, RRM_SetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
-    return Call(host, port, state, level).run(LRM_GetFWLogConfig, RRM_GetFWLogConfig, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, state, level).run(LRM_GetFWLogConfig, RRM_GetFWLogConfig, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_GetFWLog, RRM_GetFWLog, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port).run(LRM_GetFWLog, RRM_GetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // ---- Settings of converged adapters

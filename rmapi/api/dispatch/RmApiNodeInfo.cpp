@@ -14,7 +14,7 @@ RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
     return Call(host, port, NODES_NVME, list)
-        .run(LRM_GetAllNodeInfoV2, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetAllNodeInfoV2, RM_STATUS_ERROR_LOCAL_ONLY, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)

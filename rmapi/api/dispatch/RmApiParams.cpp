@@ -22,7 +22,7 @@ RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
     return Call(host, port, buffer, size, mode)
-        .run(LRM_GetCongestStats, RRM_GetCongestStats, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetCongestStats, RRM_GetCongestStats, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)

@@ -50,8 +50,10 @@ static Address findAddress(char* text)
 static void parsePortAndComment(char* text, char** hostName, uint32_t* port)
 {
     char* comment = strchr(text, '#');
-    if (comment)
-        *comment++ = 0;
+    if (comment) {
+        *comment = 0;  // ends the text before the comment
+        ++comment;
+    }
     text = skipBlanks(text);
     if (*text == ':' && port)
         *port = uint32_t(strtoul(text + 1, nullptr, 0));
@@ -69,8 +71,10 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         return RM_STATUS_ERROR_INVALID_ARG;
     *hostName = noName;
     size_t length = strlen(line);
-    if (length > 0 && line[length - 1] == '\n')
-        line[--length] = 0;
+    if (length > 0 && line[length - 1] == '\n') {
+        --length;
+        line[length] = 0;
+    }
 
     const Address found = findAddress(skipBlanks(line));
     if (!found.end || !*found.begin || (found.isIpv4 && length < SHORTEST_IPV4_LENGTH))

@@ -77,8 +77,10 @@ static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
 {
     constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
     uint32_t supported = 0, types = 0;
-    if (const RM_STATUS failed = LRM_GetHBAFeature(port, FEATURE_NVME_SUPPORTED, &supported); failed || supported != 1)
+    if (const RM_STATUS failed = LRM_GetHBAFeature(port, FEATURE_NVME_SUPPORTED, &supported))
         return failed;
+    if (supported != 1)
+        return RM_STATUS_OK;
     const RM_STATUS status = GetDriverParamValue(port, "enable-fc4-type", &types);
     if (status == RM_STATUS_ERROR_PARAM_INTERNAL)
         return RM_STATUS_OK;  // older drivers do not have this parameter: then isEnabled remains false

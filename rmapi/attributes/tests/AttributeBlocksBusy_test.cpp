@@ -10,7 +10,7 @@ class BusyAdapter : public AttributeBlocksTest {};
 
 TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
 {
-    // Each of these functions acquires the semaphore of the port, and releases it again.
+    // Each of these functions acquires the semaphore of the port, and releases it at its end.
     const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
     constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of a block; it begins with the count of its entries
@@ -52,7 +52,7 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
          [&] { return getFCLinkSpeedAttrs(&name, UNUSED_HANDLE, &speedCapability, speed, sizeof speed); }},
     };
 
-    // Another owner holds the semaphore.
+    // While another operation holds the semaphore, all functions fail.
     {
         AdapterLock held(port->board);
         ASSERT_TRUE(held);
@@ -60,7 +60,7 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
             EXPECT_EQ(call(), RM_STATUS_ERROR_HBA_BUSY) << function;
     }
 
-    // The semaphore has been released.
+    // The semaphore has been released. All functions succeed, one after the other, so each of them has released it.
     for (const auto& [function, call] : calls)
         EXPECT_EQ(call(), RM_STATUS_OK) << function;
 }

@@ -6,6 +6,7 @@
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/Wakeup.h"
+#include "rmapi/attributes/tests/AttributeNames.h"
 #include "rmapi/config/driver/Driver.h"
 #include "simulation/adapters/Adapter.h"
 #include "simulation/adapters/Control.h"
@@ -50,7 +51,8 @@ static const Tags SLI4_FC = {HostName,           NodeWWN,
                              RevisionId,         HBATemperature,
                              AttributeLevel,     TargetMode,
                              ExtendedAttrSupport};
-// This program has no data of converged adapters, so their attributes are missing.
+// The block of an FCoE function also has attributes from the data of converged adapters. This program does not have
+// these data, so the list does not contain these attributes.
 static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,       NodeSymbolicName, DriverVersion,
                           DriverName,        FunctionType,      OemIndicator,       NumberOfPorts,    FabricName,
                           SubsystemDeviceId, SubsystemVendorId, VendorId,           DeviceId,         SliMode,
@@ -59,7 +61,7 @@ static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,   
                           DriverFeatureList, PciFunctionNumber, PciBusNumber,       RevisionId,       HBATemperature,
                           AttributeLevel,    TargetMode,        ExtendedAttrSupport};
 
-TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
+TEST_F(HbaAttributes, BlockOfEachKindOfPortIsComplete)
 {
     const struct {
         uint16_t deviceId;
@@ -71,7 +73,7 @@ TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
         SCOPED_TRACE(port(row.deviceId)->model);
         const Block block = buildBlock(buildHbaAttributes, port(row.deviceId));
         EXPECT_EQ(block.status, RM_STATUS_OK);
-        EXPECT_EQ(block.tags(), row.tags);
+        EXPECT_EQ(toNames(block.tags()), toNames(row.tags));
     }
 }
 
@@ -83,31 +85,33 @@ static Tags upTo(const Tags& tags, uint16_t last)
 
 TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
 {
-    // If several adapters have the same serial number, the attribute AdapterIdString distinguishes them. The third port
-    // of this kind belongs to such an adapter.
+    // A card with two ASICs counts as two adapters with the same serial number. Only the attribute AdapterIdString
+    // distinguishes them. The third port of this kind belongs to such a card.
     constexpr int THIRD_PORT = 2;
     EXPECT_TRUE(buildBlock(buildHbaAttributes, port(DIREZOV_G5, THIRD_PORT)).hasTag(AdapterIdString));
 
-    // The product data contain a list of programs.
+    // The product data of this adapter contain a list of programs. Versions 1 and 2 of the block return this list.
     port(PELLIX).changeSetting("vpd.V3", "T2:00,T3:00");
     startLocalAdapters();
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(PELLIX)).text(VpdV3Text), "T2:00,T3:00");
-    constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag in version 2
+    constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag of this list in version 2
     EXPECT_EQ(buildBlock(buildHbaAttributes2, port(PELLIX)).text(VPD_PROGRAM_TYPES), "T2:00,T3:00");
 }
 
 // ---- The values of the attributes
 
-// Returns the attribute IeeeAddress: the last 6 bytes of the factory's name, and two zeros.
-static std::vector<uint8_t> addressOf(const sim::Port& port)
+// Returns the expected value of the attribute IeeeAddress: the last 6 bytes of the WWPN that the port got in the
+// factory, and two zeros.
+static std::vector<uint8_t> getIeeeAddress(const sim::Port& port)
 {
     std::vector<uint8_t> address(port->factoryWwpn + 2, std::end(port->factoryWwpn));
     address.resize(8);
     return address;
 }
 
-TEST_F(HbaAttributes, Sli3AdaptersReportTheirPrograms)
+TEST_F(HbaAttributes, BlockOfSli3AdapterContainsItsPrograms)
 {
+    // The simulated adapter has known values, and the block must contain them.
     sim::Port& sli3 = port(SILVAR);
     constexpr uint32_t ENABLED = 1, DISABLED = 0;
     const Block block = buildBlock(buildHbaAttributes, sli3);
@@ -119,27 +123,26 @@ TEST_F(HbaAttributes, Sli3AdaptersReportTheirPrograms)
     EXPECT_EQ(block.text(BootBiosVersion), sli3->optionRomVersion);
     EXPECT_EQ(block.number(FamilyCode), SILVAR);
     EXPECT_EQ(block.number(BootBiosState), ENABLED);
-    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(sli3));
+    EXPECT_EQ(block.bytes(IeeeAddress), getIeeeAddress(sli3));
 
-    // A disabled boot BIOS is still in the expansion ROM.
+    // The boot BIOS is disabled. It is still in the expansion ROM, so the block still contains its version.
     ASSERT_EQ(DisableBootBios(sli3->board), RM_STATUS_OK);
     const Block disabled = buildBlock(buildHbaAttributes, sli3);
     EXPECT_EQ(disabled.number(BootBiosState), DISABLED);
     EXPECT_EQ(disabled.text(BootBiosVersion), sli3->optionRomVersion);
 }
 
-TEST_F(HbaAttributes, EachProgramHasItsRevision)
+TEST_F(HbaAttributes, BlockContainsTheRevisionOfEachProgram)
 {
-    // The programs of the adapter are the firmware and the overlays SLI-1, SLI-2 and SLI-3. They get the revisions 1 to
-    // 4, and the kernel gets 5. The lower 16 bits of a program id are the revision, which begins with the 4 bits of the
-    // first digit.
-    constexpr uint32_t WITHOUT_REVISION = 0xFFFF0000, FIRST_DIGIT_SHIFT = 12;
+    // The adapter has four programs: the firmware, and the overlays SLI-1, SLI-2 and SLI-3. Give each of them, and the
+    // kernel, a different revision. The lower 16 bits of a program id contain the revision: 0x1000 means 1.00n0.
+    constexpr uint32_t NEW_REVISIONS[] = {0x1000, 0x2000, 0x3000, 0x4000}, ID_WITHOUT_REVISION = 0xFFFF0000;
     sim::Port& sli3 = port(PELLIX);
     buildBlock(buildHbaAttributes, sli3);  // the simulated adapter creates its programs when they are first read
     auto& programs = sli3.record<sim::Programs>("programs");
-    for (uint32_t i = 0; i < 4; ++i) {
+    for (size_t i = 0; i < std::size(NEW_REVISIONS); ++i) {
         uint32_t& id = programs.list[i].id.first;
-        id = (id & WITHOUT_REVISION) | (i + 1) << FIRST_DIGIT_SHIFT;
+        id = (id & ID_WITHOUT_REVISION) | NEW_REVISIONS[i];
     }
     sli3.changeSetting("kernel", "0x5000");
     const std::pair<uint16_t, const char*> revisions[] = {{OpFwRevision, "1.00n0"},
@@ -149,31 +152,31 @@ TEST_F(HbaAttributes, EachProgramHasItsRevision)
                                                           {KernelVersion, "5.00n0"}};
     const Block block = buildBlock(buildHbaAttributes, sli3);
     for (const auto& [tag, revision] : revisions)
-        EXPECT_EQ(block.text(tag), revision) << "tag " << tag;
+        EXPECT_EQ(block.text(tag), revision) << getAttributeName(tag);
 
-    // Early firmware reports one revision for all programs.
+    // Early firmware reports only one revision, which is part of OperationalName. The other attributes are empty.
     sli3.changeSetting("old-revision", "1");
     const Block early = buildBlock(buildHbaAttributes, sli3);
     EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
     for (const auto& [tag, unused] : revisions)
-        EXPECT_EQ(early.text(tag), "") << "tag " << tag;
+        EXPECT_EQ(early.text(tag), "") << getAttributeName(tag);
 }
 
-TEST_F(HbaAttributes, Sli4AdaptersReportTheVersionsOfTheirImages)
+TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
 {
-    // The versions of the boot code. Two attributes have the same source.
+    // Set the versions of the boot code. Two attributes contain the version "boot-universal".
     sim::Port& sli4 = port(DIREZOV_G5);
     const struct {
         uint16_t tag;
-        const char* key;
+        const char* setting;  // of the simulated adapter
         const char* version;
     } images[] = {{BootBiosVersion, "boot-universal", "1.1"}, {FCUniversalBIOSVersion, "boot-universal", "1.1"},
                   {FCx86BIOSVersion, "boot-x86", "1.2"},      {FCEFIBIOSVersion, "boot-efi", "1.3"},
                   {FCFCODEVersion, "boot-fcode", "1.4"},      {IPLFilename, "boot-file", "FILE.IPL"}};
     for (const auto& image : images)
-        sli4.changeSetting(image.key, image.version);
+        sli4.changeSetting(image.setting, image.version);
 
-    // The adapter reports two firmware versions, and its flash contains a newer one.
+    // The adapter reports the firmware versions of its two processors, SP and ULP. Its flash contains a newer version.
     copyText(sim::sharedStateOf(sli4).flashFirmware, "15.0.1.2");
     sli4.changeSetting("second-firmware", "11.2.33.4");
 
@@ -183,23 +186,27 @@ TEST_F(HbaAttributes, Sli4AdaptersReportTheVersionsOfTheirImages)
     EXPECT_EQ(block.text(UlpFwVersion), "11.20n0");
     EXPECT_EQ(block.text(UlpFwName), "11.2.33.4");
     for (const auto& image : images)
-        EXPECT_EQ(block.text(image.tag), image.version) << "tag " << image.tag;
+        EXPECT_EQ(block.text(image.tag), image.version) << getAttributeName(image.tag);
     EXPECT_EQ(block.text(FirmwareVersion), sli4->firmwareVersion);
     EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
-    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(sli4));
+    EXPECT_EQ(block.bytes(IeeeAddress), getIeeeAddress(sli4));
 
-    // The firmware in the flash needs a reset. Another adapter, which has no new firmware, needs none.
+    // The adapter needs a reset, because only then it runs the firmware from its flash. Another adapter has no new
+    // firmware, and needs no reset.
     constexpr uint32_t RESET_FOR_FIRMWARE = 1, RESET_FOR_OTHER_CHANGES = 2, NO_RESET = 0xFFFFFFFF;
     EXPECT_EQ(block.number(ResetNeededState), RESET_FOR_FIRMWARE);
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(DIREZOV_G6)).number(ResetNeededState), NO_RESET);
+
+    // The new firmware no longer needs a reset, but another change does.
     sli4.changeSetting("activation", "0");
     sli4.changeSetting("activation-csf", "1");
     EXPECT_EQ(buildBlock(buildHbaAttributes, sli4).number(ResetNeededState), RESET_FOR_OTHER_CHANGES);
 }
 
-TEST_F(HbaAttributes, EachPciIdHasItsTag)
+TEST_F(HbaAttributes, BlocksContainEachPciIdWithTheRightTag)
 {
-    const sim::Port& port = this->port(BRONDEL_FCOE);  // this adapter has four different ids
+    // This adapter has four different PCI ids. So the test would fail if two of them were exchanged.
+    const sim::Port& port = this->port(BRONDEL_FCOE);
     const Block adapter = buildBlock(buildHbaAttributes, port), discovery = buildBlock(buildDiscoveryAttributes, port);
     EXPECT_EQ(adapter.number(VendorId), port->vendorId);
     EXPECT_EQ(adapter.number(DeviceId), port->deviceId);
@@ -209,9 +216,10 @@ TEST_F(HbaAttributes, EachPciIdHasItsTag)
     }
 }
 
-TEST_F(HbaAttributes, FcoeFunctionsReportWhetherTheyCanBoot)
+TEST_F(HbaAttributes, BlockOfFcoeFunctionShowsWhetherTheHostCanBootFromIt)
 {
-    // Direzov adapters report whether booting is enabled. Brondel adapters always report that it is enabled.
+    // Booting is disabled on both adapters. Direzov adapters report this, but Brondel adapters always report that
+    // booting is enabled.
     constexpr uint32_t ENABLED = 1, DISABLED = 0;
     for (const auto& [deviceId, expectedState] : {std::pair{DIREZOV_FCOE, DISABLED}, {BRONDEL_FCOE, ENABLED}}) {
         const sim::Port& port = this->port(deviceId);
@@ -223,7 +231,7 @@ TEST_F(HbaAttributes, FcoeFunctionsReportWhetherTheyCanBoot)
     }
 }
 
-TEST_F(HbaAttributes, ReportsTemperatureAndSecureFirmware)
+TEST_F(HbaAttributes, BlockContainsTemperatureAndStateOfSecureFirmware)
 {
     constexpr uint32_t DISABLED = 0, ENABLED = 1, NOT_SUPPORTED = 0xFFFFFFFF;  // states of secure firmware
     constexpr uint32_t CELSIUS = 57, CELSIUS_MASK = 0xFF;  // the other bits of the temperature are its thresholds
@@ -235,10 +243,11 @@ TEST_F(HbaAttributes, ReportsTemperatureAndSecureFirmware)
     EXPECT_EQ(block.number(SecureFwState), ENABLED);
     EXPECT_EQ(block.number(AttributeLevel), 3u) << "this library always has the level 3";
 
-    // Only two of the families report the state. Zevude adapters do not report that secure firmware is disabled.
+    // Of these three families, DIREZOV_G5 adapters never report the state of secure firmware. ZEVUDE adapters report it
+    // only if secure firmware is enabled.
     const struct {
         uint16_t deviceId;
-        const char* isSecured;
+        const char* isSecured;  // "1" if secure firmware is enabled
         uint32_t state;
     } rows[] = {{DIREZOV_G5, "1", NOT_SUPPORTED},
                 {DIREZOV_G6, "0", DISABLED},
@@ -255,6 +264,7 @@ TEST_F(HbaAttributes, ReportsTemperatureAndSecureFirmware)
 
 TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 {
+    // All commands that read the address from the adapter fail.
     const sim::Port& port = this->port(DIREZOV_G5);
     sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = sim::ALL_CALLS, .result = 1});
     EXPECT_EQ(buildBlock(buildHbaAttributes, port).bytes(IeeeAddress),
@@ -265,28 +275,30 @@ TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 
 TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
 {
+    // An overheated adapter has stopped. So the block contains only the attributes that come before the temperature.
     constexpr bool OVERHEATED = true;
     constexpr int HOT = 105;  // degrees Celsius
     sim::Port& hot = port(DIREZOV_G5);
     sim::setTemperature(hot, HOT, OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
-    Tags expected = upTo(SLI4_FC, FabricName);
-    expected.push_back(HBATemperature);
-    EXPECT_EQ(block.tags(), expected);
+    const Tags expected = joinTags({upTo(SLI4_FC, FabricName), {HBATemperature}});
+    EXPECT_EQ(toNames(block.tags()), toNames(expected));
     EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
 }
 
 TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 {
-    // Without product data, the model comes from a table that does not contain all families.
+    // The two adapters in this test have no product data. Therefore the library takes their models from a table, which
+    // does not contain all families.
 
-    // The table does not contain this family. So the block ends before the model.
+    // The table does not contain the family of the first adapter. So the block ends before the model.
     const Block unknown = buildBlock(buildHbaAttributes, port(DRAXIL));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
-    EXPECT_EQ(unknown.tags(), upTo(SLI3_FC, DriverName));
+    EXPECT_EQ(toNames(unknown.tags()), toNames(upTo(SLI3_FC, DriverName)));
 
-    // The table contains this family. Its model replaces the one that the HBA API reports.
+    // The table contains the family of the second adapter. The block contains the model from the table, and not the
+    // model that the HBA API reports.
     port(PELLIX).changeSetting("vpd", "none");
     copyText(port(PELLIX)->model, "from the HBA API");
     startLocalAdapters();
@@ -297,11 +309,11 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
     EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
 }
 
-TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
+TEST_F(HbaAttributes, DriverVersionCanBeReadEvenIfTheBlockEndsEarly)
 {
-    // The library must know the type of the driver to read and set driver parameters. So it must find this type even if
-    // the block of the adapter ends early. The blocks of these two adapters end early: the model of the first one is
-    // unknown, and the second one is too hot.
+    // The blocks of these two adapters end early: the model of DRAXIL is unknown, and DIREZOV_G5 is too hot. The
+    // library must nevertheless find the version and the type of the driver, because it needs them for the driver
+    // parameters.
     constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int HOT = 105;  // degrees Celsius
@@ -322,7 +334,8 @@ TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
 
 TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 {
-    // The test closes the semaphores while the builder calls the HBA API. So it can send no commands to the adapter.
+    // Builds a block, and closes the semaphores while the builder calls the HBA API. After that, the builder cannot
+    // send commands to the adapter, so it cannot read the firmware versions.
     const auto buildWhileSemaphoresClose = [&](Builder builder, const sim::Port& port) {
         sim::HeldCall call({.board = port->board, .call = "HBA_GetAdapterPortAttributes"});
         std::thread closer([&] {
@@ -339,25 +352,25 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
     // The block of an SLI-3 adapter ends before the versions.
     const Block sli3 = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(sli3.status, RM_STATUS_OK);
-    EXPECT_EQ(sli3.tags(), upTo(SLI3_FC, FirmwareVersion));
+    EXPECT_EQ(toNames(sli3.tags()), toNames(upTo(SLI3_FC, FirmwareVersion)));
 
     // The block of an SLI-4 adapter contains the attributes before and after the versions.
     const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(sli4.status, RM_STATUS_OK);
-    Tags withoutFirmware = upTo(SLI4_FC, SliMode);
-    withoutFirmware.insert(withoutFirmware.end(), std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName),
-                           SLI4_FC.end());
-    EXPECT_EQ(sli4.tags(), withoutFirmware);
+    const Tags beforeVersions = upTo(SLI4_FC, SliMode),
+               afterVersions(std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName), SLI4_FC.end());
+    EXPECT_EQ(toNames(sli4.tags()), toNames(joinTags({beforeVersions, afterVersions})));
 }
 
 // ---- The HBA API
 
 TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
 {
+    // The HBA API can report that its data are stale. The builder then reads them a second time. If they are still
+    // stale, the builder accepts them from HBA_GetAdapterPortAttributes(), but not from HBA_GetAdapterAttributes().
+    // After another error, the builder does not try again.
     constexpr uint16_t UNCHANGED = 0xAAAA;  // the used size before the call; a builder that fails does not change it
     const uint16_t wholeSize = buildBlock(buildHbaAttributes, port(DIREZOV_G5)).usedSize;
-    // A call that returns stale data is repeated once. If the data are still stale, the builder accepts them from
-    // HBA_GetAdapterPortAttributes(), but not from HBA_GetAdapterAttributes().
     const struct {
         const char* call;
         HBA_STATUS result;

@@ -1,5 +1,6 @@
 // CTest runs this file with: simhost
 #include "common/Settings.h"
+#include "rmapi/attributes/tests/AttributeNames.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "simulation/adapters/Control.h"
 #include "simulation/testing/AttributeBlocksTest.h"
@@ -42,7 +43,7 @@ static const Tags FCOE = joinTags({NAMES, {PortSupportedSpeed}, SIZES});
 static const Tags SLI3_FC = joinTags({FCOE, LINK});
 static const Tags SLI4_FC = joinTags({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
 
-TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
+TEST_F(PortAttributes, BlockOfEachKindOfPortIsComplete)
 {
     const struct {
         uint16_t deviceId;
@@ -64,7 +65,7 @@ TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
         SCOPED_TRACE(port->model);
         const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.status, RM_STATUS_OK);
-        EXPECT_EQ(block.tags(), row.tags);
+        EXPECT_EQ(toNames(block.tags()), toNames(row.tags));
         EXPECT_EQ(block.number(CNAType), row.functionType);
         EXPECT_EQ(block.bytes(PortWWN), std::vector(port->wwpn, std::end(port->wwpn)));
         EXPECT_EQ(block.number(PortFcId), port->fcId);
@@ -75,7 +76,8 @@ TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
 
 TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
 {
-    // A setting keeps the link down after the next restart.
+    // A setting of the port keeps its link down after the next restart. The port state depends on the present state of
+    // the link, and on this setting.
     const struct {
         sim::LinkState link;
         bool isKeptDown;
@@ -95,7 +97,7 @@ TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
         sim::setLink(port, row.link);
         port->persistLinkDown = row.isKeptDown;
 
-        // All blocks with the state must agree.
+        // Three blocks contain the state. It must be the same in all of them.
         const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.number(PortState), row.state);
         EXPECT_EQ(block.number(PhysicalPortState), row.state);
@@ -106,6 +108,7 @@ TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
 
 TEST_F(PortAttributes, StateCanBeReadAlone)
 {
+    // The block of a Fibre Channel port contains only the state. A buffer with space for one entry is large enough.
     EXPECT_EQ(buildState(port(PELLIX)).tags(), Tags{PortState});
     EXPECT_EQ(buildState(port(PELLIX), ENTRY_SIZE).status, RM_STATUS_OK);
     EXPECT_EQ(buildState(port(PELLIX), ENTRY_SIZE - 1).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
@@ -115,8 +118,9 @@ TEST_F(PortAttributes, StateCanBeReadAlone)
     EXPECT_EQ(buildState(port(DIREZOV_FCOE)).status, RM_STATUS_ERROR);
 }
 
-TEST_F(PortAttributes, ShowsChangedSettings)
+TEST_F(PortAttributes, BlockShowsChangedSettings)
 {
+    // At first, the port negotiates its speed. Then it gets a fixed speed of 16 Gbit/s.
     const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
     EXPECT_EQ(buildBlock(buildPortAttributes, port).text(ForcedLinkSpeed), "Auto Detect");
@@ -131,7 +135,7 @@ TEST_F(PortAttributes, ShowsChangedSettings)
     }
 }
 
-TEST_F(PortAttributes, HasNoForcedSpeedIfItIsUnknown)
+TEST_F(PortAttributes, BlockHasNoForcedSpeedIfTheSpeedIsUnknown)
 {
     // The first port reports a speed for which the library has no text. The speed of the second port cannot be read.
     constexpr int READ_CONFIGURATION = 0x0B;  // the command whose reply contains the speed
@@ -153,7 +157,8 @@ TEST_F(PortAttributes, HasNoForcedSpeedIfItIsUnknown)
 
 TEST_F(PortAttributes, SupportedSpeedShowsThatTheSpeedIsNotNegotiated)
 {
-    // The HBA API reports no supported speeds for this port, but the speed of the port can be set.
+    // The HBA API reports no supported speeds for this port, although users can set its speed. This means that the port
+    // has not negotiated a speed.
     sim::Port& port = this->port(DIREZOV_G5);
     constexpr uint32_t NO_SUPPORTED_SPEEDS = 0;
     port->speed = NO_SUPPORTED_SPEEDS;
@@ -163,7 +168,8 @@ TEST_F(PortAttributes, SupportedSpeedShowsThatTheSpeedIsNotNegotiated)
 
 TEST_F(PortAttributes, StaleDataAreOnlyUsedIfTheyContainThePortName)
 {
-    // The HBA API reports twice that its data are stale. It returns them nevertheless, or it returns none.
+    // The HBA API reports twice that its data are stale. With the first fault, it returns the data nevertheless. With
+    // the second fault, it returns nothing, so the port name is missing.
     sim::Port& port = this->port(DIREZOV_G5);
     const sim::Fault staleData{
         .call = "HBA_GetAdapterPortAttributes", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true};

@@ -2,10 +2,11 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/attributes/tests/AttributeNames.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/testing/AttributeBlocksTest.h"
 
-// Whether a block also contains the counters that only diagnostics need.
+// Selects whether a block also contains the extended counters, which only diagnostic tests need.
 enum Extent { WITHOUT_EXTENDED = 0, WITH_EXTENDED = 1 };
 
 class PortStatistics : public AttributeBlocksTest {
@@ -14,7 +15,7 @@ protected:
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics(arguments..., extended); }, port);
     }
-    static Block buildVersion2(const sim::Port& port, Extent extended = WITH_EXTENDED)
+    static Block buildStatisticsVersion2(const sim::Port& port, Extent extended = WITH_EXTENDED)
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics2(arguments..., extended); }, port);
     }
@@ -45,18 +46,22 @@ static const Tags FEC_REGISTERS = {FecWideCounter, FecRegister01, FecRegister02,
                                    FecRegister10,  FecRegister11, FecRegister12, FecRegister13, FecRegister14,
                                    FecRegister15,  FecRegister16};
 
-TEST_F(PortStatistics, EachKindOfPortHasItsCounters)
+TEST_F(PortStatistics, BlockOfEachKindOfPortIsComplete)
 {
+    // All kinds of ports have these counters.
     const Tags common = joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS, EXTENDED_COUNTERS});
     for (const uint16_t deviceId :
          {DRAXIL, PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE})
-        EXPECT_EQ(buildStatistics(port(deviceId)).tags(), common) << port(deviceId)->model;
+        EXPECT_EQ(toNames(buildStatistics(port(deviceId)).tags()), toNames(common)) << port(deviceId)->model;
 
-    // Only the newest adapters have registers for forward error correction (FEC).
+    // Only the newest adapters also have registers for forward error correction (FEC).
+    const Tags withFec = joinTags({common, FEC_REGISTERS});
     for (const uint16_t deviceId : {ZEVUDE, ZEVUDE_PLUS})
-        EXPECT_EQ(buildStatistics(port(deviceId)).tags(), joinTags({common, FEC_REGISTERS})) << port(deviceId)->model;
+        EXPECT_EQ(toNames(buildStatistics(port(deviceId)).tags()), toNames(withFec)) << port(deviceId)->model;
 
-    EXPECT_EQ(buildStatistics(port(PELLIX), WITHOUT_EXTENDED).tags(), joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS}));
+    // The caller does not need the extended counters.
+    EXPECT_EQ(toNames(buildStatistics(port(PELLIX), WITHOUT_EXTENDED).tags()),
+              toNames(joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS})));
 }
 
 TEST_F(PortStatistics, Version2HasTheValuesOfVersion1)
@@ -92,7 +97,7 @@ TEST_F(PortStatistics, Version2HasTheValuesOfVersion1)
                                                               {27, PrimitiveSeqTimeouts},
                                                               {28, ElasticBufOverruns},
                                                               {29, ArbitrationTimeouts}};
-    const Block version1 = buildStatistics(port(ZEVUDE)), version2 = buildVersion2(port(ZEVUDE));
+    const Block version1 = buildStatistics(port(ZEVUDE)), version2 = buildStatisticsVersion2(port(ZEVUDE));
     Tags tags;
     for (const auto& [tag2, tag1] : pairs) {
         tags.push_back(tag2);
@@ -102,12 +107,14 @@ TEST_F(PortStatistics, Version2HasTheValuesOfVersion1)
 
     // The extended counters are the last ones of the block.
     tags.resize(pairs.size() - EXTENDED_COUNTERS.size());
-    EXPECT_EQ(buildVersion2(port(ZEVUDE), WITHOUT_EXTENDED).tags(), tags);
+    EXPECT_EQ(buildStatisticsVersion2(port(ZEVUDE), WITHOUT_EXTENDED).tags(), tags);
 }
 
-TEST_F(PortStatistics, EachTagHasItsCounter)
+TEST_F(PortStatistics, BlockContainsEachCounterWithTheRightTag)
 {
-    // Each counter of a simulated port has a different value.
+    // Each counter of a simulated port has a different value. So the test finds two counters that are exchanged.
+
+    // The HBA API reports these counters.
     const sim::Port& port = this->port(DIREZOV_G5);
     const HBA_PORTSTATISTICS& counters = sim::portStatistics(port);
     const Block block = buildStatistics(port);
@@ -127,9 +134,11 @@ TEST_F(PortStatistics, EachTagHasItsCounter)
                                                             {InvalidTxWords, counters.InvalidTxWordCount},
                                                             {InvalidCRCs, counters.InvalidCRCCount}};
     for (const auto& [tag, value] : fromTheHbaApi)
-        EXPECT_EQ(block.number(tag), uint64_t(value)) << "tag " << tag;
+        EXPECT_EQ(block.number(tag), uint64_t(value)) << getAttributeName(tag);
 
-    // The other counters are at these offsets in two replies of the adapter. The driver counts the changes of the link.
+    // The adapter reports most of the other counters, in its replies to two commands. The table below contains the
+    // offset of each counter in the reply. Only LinkTransitions comes from the driver, which counts the changes of the
+    // link.
     constexpr int KEEP_COUNTERS = 0;
     uint8_t status[48], link[92];
     ASSERT_EQ(ReadStatus(port->board, status, KEEP_COUNTERS), 0);
@@ -149,7 +158,7 @@ TEST_F(PortStatistics, EachTagHasItsCounter)
         {LinkStatusCount88, loadLe<uint32_t>(link + 88)},    {LinkTransitions, events.transitions},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(block.number(row.tag), row.value) << "tag " << row.tag;
+        EXPECT_EQ(block.number(row.tag), row.value) << getAttributeName(row.tag);
 }
 
 TEST_F(PortStatistics, KilobytesAreCalculatedFromWords)
@@ -164,12 +173,13 @@ TEST_F(PortStatistics, KilobytesAreCalculatedFromWords)
         SCOPED_TRACE(std::to_string(row.words) + " words");
         sim::portStatistics(port(PELLIX)).TxWords = row.words;
         EXPECT_EQ(int64_t(buildStatistics(port(PELLIX)).number(TxKBCount)), row.kilobytes);
-        EXPECT_EQ(int64_t(buildVersion2(port(PELLIX)).number(TX_KILOBYTES)), row.kilobytes);
+        EXPECT_EQ(int64_t(buildStatisticsVersion2(port(PELLIX)).number(TX_KILOBYTES)), row.kilobytes);
     }
 }
 
-TEST_F(PortStatistics, ContainsTheRegistersOfForwardErrorCorrection)
+TEST_F(PortStatistics, BlockContainsTheRegistersOfForwardErrorCorrection)
 {
+    // Read the registers from the adapter, and compare them with the block.
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80, REGISTER_SIZE = 4;  // in the reply of the adapter
     constexpr int KEEP_REGISTERS = 0;
@@ -179,7 +189,8 @@ TEST_F(PortStatistics, ContainsTheRegistersOfForwardErrorCorrection)
     EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));
     for (size_t i = 0; i < FEC_REGISTERS.size() - 1; ++i) {
         const uint16_t tag = FEC_REGISTERS[i + 1];  // the first tag of this list belongs to the counter
-        EXPECT_EQ(block.number(tag), loadLe<uint32_t>(reply + REGISTERS_OFFSET + i * REGISTER_SIZE)) << "tag " << tag;
+        EXPECT_EQ(block.number(tag), loadLe<uint32_t>(reply + REGISTERS_OFFSET + i * REGISTER_SIZE))
+            << getAttributeName(tag);
     }
 }
 
@@ -197,14 +208,14 @@ TEST_F(PortStatistics, CanBeReadByTheHolderOfTheSemaphore)
     EXPECT_NE(record.sequencesSent, 0u);
 }
 
-TEST_F(PortStatistics, UsesStaleCountersIfThereAreNoOthers)
+TEST_F(PortStatistics, BlockContainsStaleCountersIfThereAreNoOthers)
 {
-    // Both attempts return stale counters.
+    // Both attempts to read the counters return stale values. The builder accepts them.
     sim::injectFault(
         {.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
     EXPECT_EQ(buildStatistics(port(DIREZOV_G5)).status, RM_STATUS_OK);
 
-    // The call fails for another reason.
+    // The HBA API reports another error. Then the builder fails with the same error.
     sim::injectFault({.call = "HBA_GetPortStatistics", .result = HBA_STATUS_ERROR_ARG});
     EXPECT_EQ(buildStatistics(port(DIREZOV_G5)).status, HBA_STATUS_ERROR_ARG);
 }

@@ -11,6 +11,8 @@ class ThreadedBlocks : public AttributeBlocksTest {};
 
 TEST_F(ThreadedBlocks, ThreadsCanBuildBlocksAtTheSameTime)
 {
+    // Several threads build the same blocks. All of them must succeed, and the thread sanitizer must not find a data
+    // race.
     static constexpr Builder BUILDERS[] = {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes};
     constexpr uint16_t ADAPTERS[] = {PELLIX, DIREZOV_G5, DIREZOV_FCOE, ZEVUDE_PLUS};
     constexpr int THREADS = 4;
@@ -42,9 +44,9 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     });
     command.waitUntilMade();
 
-    // Meanwhile another thread builds all blocks of the other adapter. The lock of the simulated adapter makes sure
-    // that no call to the slow adapter can finish. This thread cannot build the blocks itself, because it holds the
-    // lock.
+    // While this command is waiting, another thread builds all blocks of the quick adapter. The test holds the lock of
+    // the slow adapter, so that no call to the slow adapter can finish. A thread that holds this lock cannot build
+    // blocks. Therefore the test needs the other thread.
     {
         std::lock_guard adapterLock(slow);
         std::thread otherReader([&] {

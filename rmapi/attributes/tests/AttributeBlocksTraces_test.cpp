@@ -29,8 +29,8 @@ protected:
 
 TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
 {
-    // The number in the log shows at which read the builder has failed. The highest number means that it has not
-    // failed.
+    // When a builder releases the semaphore, it writes a line with a number in brackets to the log. The number shows
+    // which read has failed. The highest number of each builder means that all reads have succeeded.
     constexpr char ADAPTER[] = "HBA_GetAdapterAttributes", PORT[] = "HBA_GetAdapterPortAttributes",
                    STATISTICS[] = "HBA_GetPortStatistics";
     // The data that the HBA API returns can be stale, and are then read a second time.
@@ -59,11 +59,11 @@ TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
         SCOPED_TRACE(row.logText);
         sim::removeAllFaults();
 
-        // The first attempt finds stale data if the second attempt shall fail.
+        // There is a second attempt only if the first attempt finds stale data.
         if (row.failure == SECOND_ATTEMPT || row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
 
-        // The attempt that fails
+        // The last attempt fails, unless the row has no failure.
         if (row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
         else if (row.failure != NONE)
@@ -79,11 +79,11 @@ TEST_F(AttributeBlocksTraces, LogShowsThatTheSemaphoreIsNotAvailable)
     const sim::Port& port = this->port(ZEVUDE);
     const AdapterLock held(port->board);
 
-    // Builders also log the handle of the HBA API.
+    // Another operation holds the semaphore. The builder logs this, together with the handle of the HBA API.
     const std::string builderLog = readLogOf([&] { buildBlock(buildHbaAttributes, port); });
     EXPECT_THAT(builderLog, testing::HasSubstr("buildHbaAttributes: ERROR: could not acquire semaphore: handle="));
 
-    // This function has no handle.
+    // RizGetFECRegisters() does not use the HBA API, so its line contains no handle.
     uint8_t registers[144];
     const std::string readerLog = readLogOf([&] { RizGetFECRegisters(wwpnOf(port), registers); });
     EXPECT_THAT(readerLog, testing::HasSubstr("RizGetFECRegisters: ERROR: could not acquire semaphore: "));

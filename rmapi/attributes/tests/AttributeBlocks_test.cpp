@@ -1,5 +1,6 @@
 // CTest runs this file with: simhost
-// Tests for the blocks of all kinds, and for the blocks of the discovery, of the host and of version 2.
+// Tests for all kinds of attribute blocks, and for three special kinds: the block that discovery uses, the block of the
+// host, and version 2 of the blocks.
 //
 // A block consists of the count of its entries (4 bytes) and the entries. Each entry has a tag, a length and a value. A
 // function that fills a block is called a builder.
@@ -8,6 +9,7 @@
 
 #include "common/Settings.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/tests/AttributeNames.h"
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/testing/AttributeBlocksTest.h"
@@ -25,6 +27,7 @@ static RM_STATUS buildStatistics2(const HBA_NAME* port, void* entries, uint32_t*
 
 TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
 {
+    // Build each block in buffers of all sizes, up to the size that it needs.
     const struct {
         const char* name;
         Builder builder;
@@ -51,7 +54,8 @@ TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
             const Tags tags = block.tags();
             ASSERT_EQ(block.status, bufferSize < whole.usedSize ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK);
             ASSERT_LE(block.usedSize, std::max<int>(bufferSize, COUNT_SIZE));
-            ASSERT_EQ(tags, Tags(allTags.begin(), allTags.begin() + long(tags.size())));
+            const Tags firstTags(allTags.begin(), allTags.begin() + long(tags.size()));
+            ASSERT_EQ(toNames(tags), toNames(firstTags));
         }
     }
 }
@@ -60,7 +64,9 @@ TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
 
 TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
 {
-    // These attributes have a special value if they cannot be read.
+    // Build each block many times. Each time, a different call to the adapter fails. The block must then lack the
+    // values that this call reads, and must not contain wrong values. Only these three attributes remain in the block,
+    // with a value that means "unknown".
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         const char* name;
@@ -82,13 +88,13 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
                 block = buildBlock(row.builder, port);
                 return block.status;
             };
-            // One call has failed. If there is a block nevertheless, all of its values must be right.
+            // If the builder has succeeded nevertheless, all values in the block must be right.
             const auto checkValues = [&](const sim::Outcome& outcome) {
                 if (outcome.status != RM_STATUS_OK)
                     return;
                 for (const uint16_t tag : block.tags())
                     if (!std::ranges::count(HAVE_SPECIAL_VALUE, tag)) {
-                        EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << "tag " << tag;
+                        EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << getAttributeName(tag);
                     }
             };
             sim::testWithEachCallFailing(
@@ -111,10 +117,9 @@ static uint32_t countCommands(const sim::Port& port)
 
 TEST_F(AttributeBlocks, BuildersSendOnlyTheNecessaryCommands)
 {
-    // Each row contains the number of commands for each kind of block.
     const struct {
         uint16_t deviceId;
-        uint32_t adapter, port, statistics, discovery;
+        uint32_t adapter, port, statistics, discovery;  // the number of commands for each kind of block
     } rows[] = {
         // The adapter block needs temperature, revision, address, versions, boot images, boot state and reset state.
         // The port block needs error correction and speed. The statistics need two sets of counters, and for the second
@@ -161,7 +166,7 @@ TEST_F(AttributeBlocks, BuildersSendNoCommandsIfTheBufferIsFull)
 
 // ---- Discovery
 
-TEST_F(AttributeBlocks, DiscoveryBlockOfEachKindHasItsAttributes)
+TEST_F(AttributeBlocks, DiscoveryBlockOfEachKindOfPortIsComplete)
 {
     const Tags fc = {HostName,          NodeWWN,           Manufacturer, FabricName,    NumberofDiscoveredPorts,
                      SubsystemVendorId, SubsystemDeviceId, FunctionType, SerialNumber,  Model,
@@ -171,13 +176,17 @@ TEST_F(AttributeBlocks, DiscoveryBlockOfEachKindHasItsAttributes)
                        SubsystemVendorId, SubsystemDeviceId, FunctionType, FamilyCode,    PciFunctionNumber,
                        PciBusNumber,      TargetMode,        VpdModelName, VpdPortNumber, ExtendedAttrSupport};
     for (const uint16_t deviceId : {PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS})
-        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(deviceId)).tags(), fc) << port(deviceId)->model;
+        EXPECT_EQ(toNames(buildBlock(buildDiscoveryAttributes, port(deviceId)).tags()), toNames(fc))
+            << port(deviceId)->model;
     for (const uint16_t deviceId : {DIREZOV_FCOE, BRONDEL_FCOE})
-        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(deviceId)).tags(), fcoe) << port(deviceId)->model;
+        EXPECT_EQ(toNames(buildBlock(buildDiscoveryAttributes, port(deviceId)).tags()), toNames(fcoe))
+            << port(deviceId)->model;
 }
 
 TEST_F(AttributeBlocks, DiscoveryBlockOfAnOverheatedAdapterIsComplete)
 {
+    // The block of a hot adapter has the same attributes as before, but the builder reports that the adapter is too
+    // hot.
     sim::Port& hot = port(DIREZOV_G5);
     const Tags whole = buildBlock(buildDiscoveryAttributes, hot).tags();
     constexpr int HOT = 105;  // degrees Celsius
@@ -185,16 +194,18 @@ TEST_F(AttributeBlocks, DiscoveryBlockOfAnOverheatedAdapterIsComplete)
     sim::setTemperature(hot, HOT, IS_OVERHEATED);
     const Block block = buildBlock(buildDiscoveryAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
-    EXPECT_EQ(block.tags(), whole);
+    EXPECT_EQ(toNames(block.tags()), toNames(whole));
 }
 
 // ---- The block of the host
 
 TEST_F(AttributeBlocks, ServerBlockDescribesTheHost)
 {
+    // The block contains data of the host. The port has no effect.
     const Block block = buildBlock(buildServerAttributes, port(DIREZOV_G5));
-    EXPECT_EQ(block.tags(), (Tags{ServerHostName, ServerRepositoryDir, ServerRepositoryDirCopy, RemoteManagerVersion,
-                                  ServerOsType, OperatingSystem, ServerLocalPortCount}));
+    const Tags expected = {ServerHostName, ServerRepositoryDir, ServerRepositoryDirCopy, RemoteManagerVersion,
+                           ServerOsType,   OperatingSystem,     ServerLocalPortCount};
+    EXPECT_EQ(toNames(block.tags()), toNames(expected));
     char host[65] = "", repository[256] = "";
     gethostname(host, sizeof host - 1);
     getRepository(repository);
@@ -256,10 +267,10 @@ TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
     EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
     for (const auto& [tag2, tag1] : pairs)
         if (tag1 != NOT_IN_VERSION_1) {
-            EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << "tag " << tag2;
+            EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << getAttributeName(tag1);
         }
 
-    // This attribute has the value that the HBA API reports.
+    // Version 1 does not contain the attribute VENDOR_SPECIFIC_ID. It must have the value that the HBA API reports.
     HBA_ADAPTERATTRIBUTES attributes;
     sim::fillHbaAdapterAttributes(sli3, attributes);
     EXPECT_EQ(version2.number(VENDOR_SPECIFIC_ID), attributes.VendorSpecificID);
@@ -288,14 +299,14 @@ TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
     const Block version2 = buildBlock(buildPortAttributes2, sli3), version1 = buildBlock(buildPortAttributes, sli3);
     EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
     for (const auto& [tag2, tag1] : pairs)
-        EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << "tag " << tag2;
+        EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << getAttributeName(tag1);
 }
 
 // ---- Changes of attributes
 
 TEST_F(AttributeBlocks, OnlySupportedAttributesWithACorrectSizeCanBeSet)
 {
-    // Only SLI-4 adapters support forward error correction (FEC).
+    // The attribute FecEnabled switches forward error correction on. Only SLI-4 adapters support it.
     const HBA_NAME sli3 = wwpnOf(port(PELLIX)), sli4 = wwpnOf(port(DIREZOV_G5));
     const uint32_t one = 1;
     const struct {

@@ -74,7 +74,7 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
 {
     constexpr uint32_t ENTRIES_SIZE = 256;
 
-    // Two of these ports belong to one card. Its second chip has a firmware version of its own.
+    // Two of the four ports belong to a card with two chips. The second chip has a firmware version of its own.
     sim::Port *firstChip = &port(DIREZOV_G5, 2), *secondChip = &port(DIREZOV_G5, 3);
     if (RizGetAsicNumber(wwpnOf(*firstChip)) == 2)
         std::swap(firstChip, secondChip);
@@ -102,15 +102,15 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
                            {"FW", state.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
     }
 
-    // The data of the second port are read with PCI function 0, which is the first port. They begin with the entry PA,
-    // whose text is the list of the port names.
+    // Only the first port of an adapter can read these data. So for the second port, the library sends no commands to
+    // this port. The data begin with the entry PA, whose text is the list of all port names.
     constexpr size_t FIRST_TEXT = 3;  // after the key and the length
     sim::resetCallCounts();
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(ZEVUDE, 1)), VPD_KIND_FRU);
     EXPECT_EQ(sim::callCount(port(ZEVUDE, 1)->board), 0u);
     EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[FIRST_TEXT]), wwpnOf(port(ZEVUDE, 0)));
 
-    // An adapter without these data, and null pointers
+    // The call fails for an adapter without these data, and for null pointers.
     EXPECT_EQ(Vpd(LOCAL_HOST, wwpnOf(port(DRAXIL)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetVPDV2(LOCAL_HOST, wwpnOf(port(PELLIX)), VPD_KIND_FRU, nullptr, nullptr),
               RM_STATUS_ERROR_INVALID_ARG);
@@ -168,6 +168,7 @@ static std::string formatRejectOrder(const std::string& opcode, uint8_t explanat
 
 TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
 {
+    // The remote host has the same adapters as this host. So the product data must be the same.
     const sim::TestAgent agent(NETWORK);
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
         const sim::Port& port = this->port(deviceId);
@@ -177,12 +178,13 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
             ASSERT_EQ(remote.status, RM_STATUS_OK);
             EXPECT_EQ(remote.length, local.length);
 
-            // Serial number, unique id and port names differ between the hosts.
+            // Only the serial number, the unique id and the port names are different.
             Entries localEntries = local.entries(), remoteEntries = remote.entries();
             for (const char* key : {"SN", "UU", "PA"})
                 EXPECT_EQ(localEntries.erase(key), remoteEntries.erase(key));
             EXPECT_EQ(remoteEntries, localEntries);
 
+            // The buffer is too small by one byte. The caller receives the size that is needed.
             const Vpd small(agent.host(), remoteNameOf(port), kind, remote.length - 1);
             EXPECT_EQ(small.status, RM_STATUS_ERROR_MORE_DATA);
             EXPECT_EQ(small.length, remote.length);
@@ -213,7 +215,8 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
 
-    // The first reply contains no entries. The second reply contains more data than the API supports.
+    // The agent sends no entries, and then more data than the largest buffer can hold. The library refuses both
+    // replies.
     const Vpd empty = readAfterOrder(acceptWith(""), 8);
     EXPECT_EQ(empty.status, RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(empty.length, 0u);

@@ -64,6 +64,7 @@ protected:
 
 TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 {
+    // If the library is running, it can read the attributes of a port.
     const std::string block = readAttributes();
     ASSERT_NE(block, "");
 
@@ -85,13 +86,14 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 
 TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 {
-    // A thread of the driver library remains after an exit. So the test first counts the threads that remain after one
-    // start and one exit.
+    // The driver library has a thread that never ends. So the test first starts and stops the library once, and counts
+    // the threads that remain.
     startThreads();
     LRM_ExitLib();
     const size_t remaining = countLivingThreads();
 
-    // The next exit must leave no more threads behind. It also cancels the loopback test, so the port has a link again.
+    // After the next start and exit, there must not be more threads than that. The exit also cancels the loopback test,
+    // so the port has a link again.
     ASSERT_EQ(LRM_InitLib(), RM_STATUS_OK);
     startThreads();
     EXPECT_GT(countLivingThreads(), remaining);

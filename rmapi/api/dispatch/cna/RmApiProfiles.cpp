@@ -47,7 +47,7 @@ RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOC
 {
     trace(TRACE_ENTRY, "%s", __func__);
     return Call(host, port, mix, profileId)
-        .run(LRM_SetPortProtocols, RRM_SetPortProtocols, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_SetPortProtocols, RRM_SetPortProtocols, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info)

@@ -12,19 +12,19 @@
 
 RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board)
 {
-    return Call(host, port, board).run(LRM_GetBoardNumber, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, board).run(LRM_GetBoardNumber, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
-    return Call(host, port, id).run(LRM_GetFlashPart, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, id).run(LRM_GetFlashPart, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size)
 {
     return Call(host, port, block, size)
         .require(block, RM_STATUS_ERROR_INVALID_ARG)
-        .runByHost(LRM_GetPortState, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .runByHost(LRM_GetPortState, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // ---- Services
@@ -32,42 +32,42 @@ RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block
 RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused)
 {
     return Call(host, port, kind, unused)
-        .run(LRM_EraseAdapterConfig, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_EraseAdapterConfig, RM_STATUS_ERROR_LOCAL_ONLY, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
 {
-    return Call(host, port, command, kind, id, count).run(LRM_SecretCommand, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, command, kind, id, count).run(LRM_SecretCommand, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count)
 {
     return Call(host, port, buffer, size, offset, count)
-        .run(LRM_GetPCIConfigInfo, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetPCIConfigInfo, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetQFPAPriorityList(HBA_NAME host, HBA_NAME port, void* list)
 {
     return Call(host, port, list)
-        .run(LRM_GetQFPAPriorityList, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetQFPAPriorityList, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
 {
     return Call(host, port, mapping)
-        .run(LRM_GetVMIDMapping, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_UpdateVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
 {
     return Call(host, port, mapping)
-        .run(LRM_UpdateVMIDMapping, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_UpdateVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output)
 {
     return Call(host, port, command, output)
-        .run(LRM_RunFwCli, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_RunFwCli, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // ---- Tests
@@ -78,14 +78,14 @@ RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS
         return RM_STATUS_ERROR_INVALID_ARG;
     if (params->Infinite)
         params->NumCycles = RM_DIAG_UNTIL_CANCELED;
-    return Call(host, port, params).run(LRM_DiagLoopBackTestV4, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, params).run(LRM_DiagLoopBackTestV4, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
 {
     if (!block || !size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle, block, size).run(LRM_GetDiagLBPortStats, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, handle, block, size).run(LRM_GetDiagLBPortStats, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,

@@ -7,7 +7,7 @@
 RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
     return Call(host, port, capability)
-        .run(LRM_GetBindingCapability, RRM_GetBindingCapability, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_GetBindingCapability, RRM_GetBindingCapability, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
@@ -26,7 +26,7 @@ RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t
 
 RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 {
-    return Call(host, port, support).run(LRM_SetBindingSupport, RRM_SetBindingSupport, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, support).run(LRM_SetBindingSupport, RRM_SetBindingSupport, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
@@ -50,13 +50,13 @@ RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, R
 RM_STATUS RM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)
 {
     return Call(host, port, list)
-        .run(LRM_RemovePersistentBinding, RRM_RemovePersistentBinding, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_RemovePersistentBinding, RRM_RemovePersistentBinding, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)
-        .run(LRM_RemoveAllPersistentBindings, RRM_RemoveAllPersistentBindings, RM_STATUS_ERROR_NOT_SUPPORTED);
+        .run(LRM_RemoveAllPersistentBindings, RRM_RemoveAllPersistentBindings, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)

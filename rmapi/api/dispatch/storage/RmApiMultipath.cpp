@@ -6,49 +6,49 @@
 
 RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return Call(host, port, count).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetRouteListCount);
+    return Call(host, port, count).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetRouteListCount);
 }
 
 RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetRouteList);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetRouteList);
 }
 
 RM_STATUS RM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetFreeRouteList);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetFreeRouteList);
 }
 
 RM_STATUS RM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route)
 {
-    return Call(host, port, route).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplDeleteRoute);
+    return Call(host, port, route).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplDeleteRoute);
 }
 
 RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
-    return Call(host, port, types).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetRouteControlTypes);
+    return Call(host, port, types).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetRouteControlTypes);
 }
 
 RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                 _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
 {
-    return Call(host, port, route, control, size).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetRouteControl);
+    return Call(host, port, route, control, size).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetRouteControl);
 }
 
 RM_STATUS RM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                 const _RM_MPL_ROUTE_CONTROL* control)
 {
-    return Call(host, port, route, control).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplSetRouteControl);
+    return Call(host, port, route, control).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetRouteControl);
 }
 
 RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetPathList);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathList);
 }
 
 RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return Call(host, port, count).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetFreePathListCount);
+    return Call(host, port, count).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetFreePathListCount);
 }
 
 RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
@@ -56,92 +56,92 @@ RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST*
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     list->routeId = {};
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetFreePathList);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetFreePathList);
 }
 
 RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetExportedPaths);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetExportedPaths);
 }
 
 RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device, int32_t* count,
                                        int32_t selector)
 {
-    return Call(host, port, device, count, selector).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetDevicePathListCount);
+    return Call(host, port, device, count, selector).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetDevicePathListCount);
 }
 
 RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list, int32_t selector)
 {
-    return Call(host, port, list, selector).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetDevicePathList);
+    return Call(host, port, list, selector).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetDevicePathList);
 }
 
 RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list,
                             const _RM_MPL_ROUTE_CONTROL* control)
 {
-    return Call(host, port, list, control).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplCreateRoute);
+    return Call(host, port, list, control).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplCreateRoute);
 }
 
 RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplAddPathListToRoute);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplAddPathListToRoute);
 }
 
 RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplRemovePathListFromRoute);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplRemovePathListFromRoute);
 }
 
 RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplExportPaths);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplExportPaths);
 }
 
 RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplImportPaths);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplImportPaths);
 }
 
 RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                               const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
 {
-    return Call(host, port, first, second, status).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetPathStatus);
+    return Call(host, port, first, second, status).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathStatus);
 }
 
 RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                               const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
 {
-    return Call(host, port, first, second, status).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplSetPathStatus);
+    return Call(host, port, first, second, status).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetPathStatus);
 }
 
 RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                             const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
 {
-    return Call(host, port, first, second, info).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetPathInfo);
+    return Call(host, port, first, second, info).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathInfo);
 }
 
 RM_STATUS RM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
 {
-    return Call(host, port, enabled, version).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_IsHostRendlowEnabled);
+    return Call(host, port, enabled, version).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_IsHostRendlowEnabled);
 }
 
 RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list)
 {
-    return Call(host, port, list).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetPortList);
+    return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPortList);
 }
 
 RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count)
 {
-    return Call(host, port, params, count).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplGetCfgParam);
+    return Call(host, port, params, count).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetCfgParam);
 }
 
 RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
 {
-    return Call(host, port, first, second).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_mplSetCfgParam);
+    return Call(host, port, first, second).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetCfgParam);
 }
 
 RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
-    return Call(host, port, device, udevName).run(RM_STATUS_ERROR_NOT_SUPPORTED, RRM_getUdevDeviceName);
+    return Call(host, port, device, udevName).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_getUdevDeviceName);
 }
 
 RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)

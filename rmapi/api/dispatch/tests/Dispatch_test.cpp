@@ -57,7 +57,8 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
 
 TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanLostReply)
 {
-    // After a download, the upper 16 bits of a status can say when the new firmware becomes active.
+    // If a request ends with one of the codes in the first list, the agent may have carried it out nevertheless. After
+    // a download, the upper 16 bits of a status can also say when the new firmware becomes active.
     constexpr RM_STATUS WITH_ACTIVATION = 0xFFE90000 | RM_STATUS_ERROR_RESOURCES;
     for (const RM_STATUS status :
          {RM_STATUS_ERROR_RESOURCES, RM_STATUS_ERROR_RESPONSE_TIMEOUT, RM_STATUS_ERROR_OOB_TIMEOUT, WITH_ACTIVATION})

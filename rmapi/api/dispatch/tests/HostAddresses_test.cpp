@@ -73,7 +73,7 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("10.1.2.3", RESERVED, &info), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("nobody.invalid", DEFAULT, &info), RM_STATUS_ERROR_INVALID_ARG);
 
-    // This function converts only the address.
+    // RM_Str2Net6() converts only the IP address, and does not fill the TCP port.
     EXPECT_EQ(RM_Str2Net6("nobody.invalid", &info), OOB_UNRESOLVED);
     EXPECT_EQ(RM_Str2Net6("10.1.2.3", &info), RM_STATUS_OK);
     EXPECT_EQ(info.port, 0);
@@ -92,9 +92,11 @@ TEST_F(HostAddressesTest, ListsAddressesOfThisHost)
     ASSERT_EQ(RizGetLocalHostAddrs(UNUSED, addresses), 2);
 
     // The addresses are 10.1.2.3 and 2001:db8::5, in any order.
-    const int ipv4 = addresses[0].flags & RM_IP_V6 ? 1 : 0, ipv6 = 1 - ipv4;
-    EXPECT_EQ(addresses[ipv4].address[0], 10);
-    EXPECT_EQ(addresses[ipv6].address[15], 5);
+    const bool isIpv6First = addresses[0].flags & RM_IP_V6;
+    const RM_IP_INFO& ipv4 = isIpv6First ? addresses[1] : addresses[0];
+    const RM_IP_INFO& ipv6 = isIpv6First ? addresses[0] : addresses[1];
+    EXPECT_EQ(ipv4.address[0], 10) << "the first byte of 10.1.2.3";
+    EXPECT_EQ(ipv6.address[15], 5) << "the last byte of 2001:db8::5";
 }
 
 TEST_F(HostAddressesTest, FormatsIpAddresses)
@@ -134,7 +136,8 @@ TEST_F(HostAddressesTest, ChangesSettingsOfConnections)
     constexpr int32_t TIMEOUT = 60;  // seconds
     EXPECT_EQ(RM_SetOOBTimeout(TIMEOUT), RM_STATUS_OK);
 
-    // The function receives the new setting, and replaces it by the previous one. By default, connections stay open.
+    // RM_OOBHandleCacheControl() replaces its argument, the new setting, by the previous setting. By default, the
+    // library keeps its connections open. The first call changes this, and the second call restores the default.
     int32_t setting = 0;
     EXPECT_EQ(RM_OOBHandleCacheControl(&setting), RM_STATUS_OK);
     EXPECT_EQ(setting, OOB_CACHE_KEEP_OPEN);

@@ -59,9 +59,11 @@ TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
                 EXPECT_THAT(status, testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR, RM_STATUS_ERROR_HOST_UNREACHABLE,
                                                    RM_STATUS_ERROR_OOB_TIMEOUT, RM_STATUS_ERROR_HOST_NOT_RESPONDING,
                                                    RM_STATUS_ERROR_SERVICE_NOT_RESPONDING));
-                replies += status == RM_STATUS_OK;
+                if (status == RM_STATUS_OK)
+                    ++replies;
             }
         });
+    // Waits until the threads have received 40 more replies.
     const auto waitForMoreReplies = [&] {
         const int repliesBefore = replies;
         while (replies < repliesBefore + 40)
@@ -85,6 +87,7 @@ TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
         waitForMoreReplies();
     }
 
+    // The agent restarts, and all connections are lost.
     agent.restart();
     waitForMoreReplies();
 

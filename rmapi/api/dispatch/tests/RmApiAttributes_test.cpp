@@ -54,8 +54,10 @@ protected:
 
 }  // namespace
 
-TEST_F(Attributes, OfRemotePortEqualThoseThatItsHostReadsItself)
+TEST_F(Attributes, OfRemotePortAreTheSameAsOnItsHost)
 {
+    // Read the attributes of each remote port twice: with the library, and on the remote host itself. One adapter of
+    // the remote host is too hot.
     constexpr int SECOND_PORT = 1;
     const sim::Port& hotPort = port(ZEVUDE, SECOND_PORT);
     const sim::TestAgent agent("api-attributes=10.43.0.2",
@@ -80,6 +82,7 @@ TEST_F(Attributes, OfRemotePortEqualThoseThatItsHostReadsItself)
 
 TEST_F(Attributes, ContainSameFecRegistersForLocalAndRemotePort)
 {
+    // The simulated adapters of both hosts have the same values in these registers.
     const sim::TestAgent agent("api-attributes=10.43.0.2");
     const HBA_NAME name = wwpnOf(port(ZEVUDE));
     const Block local({}, name, RM_GetPortStatistics);

@@ -40,7 +40,7 @@ protected:
 
 TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
 {
-    // The reply to the request for a dump is lost.
+    // Each of these ports creates its dump, but the reply of the agent is lost. The library then finds the new file.
     for (const uint8_t board : {OLDER, FIRST_FCOE, NEWER, SECOND_FCOE, WITHOUT_SERIAL}) {
         agent.replyNormally();
         agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
@@ -94,7 +94,8 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitListOrder({.normalBefore = 0, .changed = 1});
 
-    // Meanwhile, two other ports create dumps. The library must not mistake them for the missing dump.
+    // While the library waits for the dump, two other ports create dumps. The library must not mistake their files for
+    // the missing dump.
     std::jthread otherDumps([&] {
         while (countDumpRequests() == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));

@@ -87,7 +87,8 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
     EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(SILVAR), silvarFile.c_str()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         << "firmware of this adapter cannot be changed";
 
-    // Each port accepts exactly one file. The result for the remote port is the same.
+    // Verify each file for each kind of port. A port accepts only the file for its own family. The result for the
+    // remote port must be the same as for the local port.
     for (const auto& fittingFile : files) {
         for (const uint16_t kind : fittingFile.fittingKinds) {
             for (const auto& file : files) {
@@ -105,7 +106,8 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 
 TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 {
-    // None of these files fits its port. A failed request must not lead to the result that the file fits.
+    // None of these files fits its port. The test verifies each file many times, and each time, a different request to
+    // the remote host fails. The library must never accept the file because a request has failed.
     const std::string wrongFamily = folder.write("a.grp", image::createGrpImage(DIREZOV_G5, "15.0")),
                       olderFamily = folder.write("b.grp", image::createGrpImage(ZEVUDE, "15.0")),
                       wrongSli3Family = folder.write("c.all", image::createAllFile(CASKEL, NEW_RELEASE));
@@ -224,7 +226,7 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(request.substr(FILE_NAME), std::string("third.grp\0\0\0", 12));
     EXPECT_EQ(readVersion(DIREZOV_G6), "14.2.1.7");
 
-    // The agent refuses this request.
+    // The agent refuses the request of RM_UpgradeFirmwareA(). The function converts only some of the status codes.
     const struct {
         const char* title;
         std::string refusal;  // the reason, an explanation and a status code, in hexadecimal digits
@@ -245,6 +247,8 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 
 TEST_F(RemoteFirmware, DownloadReportsNecessaryRebootEvenIfReplyIsLost)
 {
+    // The agent carries out each download, but its reply is always lost. So the library must find out from the firmware
+    // versions of the adapter whether the host must be restarted.
     const std::string runningVersion = readVersion(ZEVUDE_PLUS);
     const struct {
         const char* title;

@@ -89,14 +89,15 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 
 TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 {
+    // The product data list the programs that the adapter accepts. If the adapter refuses to report them, the library
+    // accepts the file. In the rows, the command that reads the product data fails in different ways.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
-    // The command that reads the product data fails with this result and this mailbox status.
     constexpr int STATUS_NOT_WRITTEN = -9, GENERAL_ERROR = 1, OTHER_ERROR = 0xE0, MAILBOX_BUSY = 0xFD;
     constexpr struct {
         const char* title;
-        int result, mailboxStatus;
-        RM_STATUS verification, download;
+        int result, mailboxStatus;         // of the command
+        RM_STATUS verification, download;  // the expected results for the file
     } ROWS[] = {
         {"refused without a status", KDL_MAILBOX_FAILED, STATUS_NOT_WRITTEN, RM_STATUS_OK, RM_STATUS_OK},
         {"refused with a general error", KDL_MAILBOX_FAILED, GENERAL_ERROR, RM_STATUS_OK, RM_STATUS_OK},
@@ -160,7 +161,8 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
 
 TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)
 {
-    // The path of the file in the repository would have one character too many.
+    // With the first name, the path of the file in the repository would have one character too many. The second name is
+    // shorter by one character.
     constexpr size_t MAX_PATH_SIZE = 256;  // with the terminating NUL
     const std::string tooLong(MAX_PATH_SIZE - strlen(clientRepository), 'a'), longest = tooLong.substr(1);
     const HBA_NAME port = wwpnOf(sli4Port);
@@ -171,7 +173,7 @@ TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)
     EXPECT_EQ(RM_ZozoviDownloadUNIX(LOCAL_HOST, port, tooLong.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
     EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, UNKNOWN_PORT, "a.grp", tooLong.c_str()), RM_STATUS_ERROR_PATH_LENGTH);
 
-    // The file exists, but not in the repository.
+    // This path leads from the repository to an existing file in another directory.
     const std::string pathOutOfRepository = "../../../.." + folder.write("a.grp", newFirmware);
     EXPECT_EQ(LRM_DownloadFirmware(port, pathOutOfRepository.c_str(), NO_FLAGS), RM_STATUS_ERROR_INVALID_ARG);
 }

@@ -187,7 +187,8 @@ TEST_F(Library, StartsForOtherPortsIfSemaphoreIsMissing)
 
 TEST_F(Library, HoldsNamedLockUntilItIsReleased)
 {
-    // Both handles belong to the same lock. A handle is the descriptor of the lock file.
+    // Open the same lock twice. While the first handle holds the lock, the second handle cannot lock it. A handle is
+    // the descriptor of the lock file.
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     int32_t firstHandle = -1, secondHandle = -1;
     ASSERT_EQ(RM_OpenGlobalLock(HOST_LIST_LOCK, &firstHandle), RM_STATUS_OK);

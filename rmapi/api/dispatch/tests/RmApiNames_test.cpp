@@ -43,7 +43,7 @@ TEST_F(Names, ReadsFeaturesOfPort)
 
 TEST_F(Names, RecognizesPortNamesOfMaker)
 {
-    // Bytes 2 to 4 of a name identify the maker: 02 D0 F0.
+    // Bytes 2 to 4 of a name identify the maker: 02 D0 F0. The second name contains these bytes at the wrong place.
     constexpr uint8_t NAME[8] = {0x10, 0, 0x02, 0xD0, 0xF0, 1, 2, 3};
     constexpr uint8_t SHIFTED_NAME[8] = {0x10, 0x02, 0xD0, 0xF0, 1, 2, 3, 4};
     EXPECT_EQ(RM_IsDovovePort(NAME), RM_STATUS_OK);
@@ -53,6 +53,7 @@ TEST_F(Names, RecognizesPortNamesOfMaker)
 
 TEST_F(Names, ReadsNodeNameFromFabric)
 {
+    // The simulated fabric has two storage ports. The name of the second one is "Storage port 1".
     sim::Port& port = this->port(DIREZOV_G6);
     constexpr size_t SECOND_STORAGE_PORT = 1;
     const HBA_NAME storage = loadLe<HBA_NAME>(sim::targets(port)[SECOND_STORAGE_PORT].wwnn);

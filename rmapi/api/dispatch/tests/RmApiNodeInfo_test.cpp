@@ -67,6 +67,8 @@ TEST_F(NodeInfo, ListsTargetsOfRequestedProtocol)
 
 TEST_F(NodeInfo, FailsForPortWithoutListOfTargets)
 {
+    // Each of these calls fails for one of these reasons: there is no buffer, the port is unknown, or the host does not
+    // support the call.
     constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind is used
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
     EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, port, nullptr), RM_STATUS_ERROR_NULL_BUFFER);

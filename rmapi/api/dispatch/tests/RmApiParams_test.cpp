@@ -101,6 +101,7 @@ TEST_F(Params, ReadsChangedDriverParams)
 
 TEST_F(Params, ReportsConfiguredQueueDepthOnlyForNewerDriver)
 {
+    // The queue depth has not been configured. So the library reports the current depth.
     constexpr int CURRENT_DEPTH = 30, CONFIGURED_DEPTH = 12;
     adapter.changeSetting("port-parameter", "lun-queue-depth");
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CURRENT_DEPTH);
@@ -139,9 +140,12 @@ TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
 
 TEST_F(Params, FailsForUnknownPortAndForPortWithoutParams)
 {
+    // The port is unknown.
     uint32_t count = 0;
     EXPECT_EQ(LRM_GetDriverParams(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(LRM_GetDriverParamsGlobal(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
+
+    // The port is known, but now it has no driver parameters.
     getInventory().GetHbaPortObject(name)->m_Features[FEATURE_DRVPARAMS] = 0;
     EXPECT_EQ(RM_GetDriverParams(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetDriverParamsGlobal(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -149,6 +153,7 @@ TEST_F(Params, FailsForUnknownPortAndForPortWithoutParams)
 
 TEST_F(Params, ReadsCongestionStatistics)
 {
+    // The simulated adapter gets a known value for one of its twelve counters.
     adapter.changeSetting("congestion.pn", "12");
     constexpr size_t PN_COUNTER = 3;  // the index of the counter congestion.pn
     constexpr uint8_t READ = 0;
@@ -175,11 +180,11 @@ TEST_F(Params, AreNotSupportedOnCimHosts)
     EXPECT_EQ(RM_GetDriverParamsGlobal(CIM_HOST, name, &driverParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, READ), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The port belongs to this host. It must not be changed if the host is a CIM host.
+    // This port belongs to the local host. A call with the address of a CIM host must not change it.
     EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 30u);
 
-    // This function succeeds, but reports that the support of bindings is unknown.
+    // Only this function succeeds for a CIM host. It reports that the support of bindings is unknown.
     constexpr int32_t SUPPORT_IS_UNKNOWN = -1;
     int32_t support = 0;
     EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, BINDINGS_CONFIGURED, &support), RM_STATUS_OK);

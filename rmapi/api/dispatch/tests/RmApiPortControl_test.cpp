@@ -121,8 +121,9 @@ TEST_F(PortControl, EnablesPortThatIsResetAtTheSameTime)
     sim::Port& port = dataPort(DIREZOV_G5);
     port->persistLinkDown = 1;
     const auto repeatWhileBusy = [](auto call) {
-        while (call() == RM_STATUS_ERROR_HBA_BUSY)
-            ;
+        RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
+        while (status == RM_STATUS_ERROR_HBA_BUSY)
+            status = call();
     };
 
     // Another operation holds the port. First a call that enables the port begins to wait for it, then a reset.
@@ -133,7 +134,8 @@ TEST_F(PortControl, EnablesPortThatIsResetAtTheSameTime)
     std::jthread reset([&] { repeatWhileBusy([&] { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); }); });
     std::this_thread::sleep_for(TIME_TO_START_WAITING);
 
-    // The other operation releases the port. Now both calls use the port, one after the other.
+    // The other operation releases the port. Now both calls use the port, one after the other. The reset must not
+    // disable the port again.
     otherOperation.reset();
     enabling.join();
     reset.join();
@@ -165,6 +167,8 @@ TEST_F(PortControl, EnablesPortWithNextResetIfFirstResetFails)
 
 TEST_F(PortControl, DisablesPortWithoutLink)
 {
+    // Nothing is plugged into the port. So its link is down, whether the port is enabled or not. The state of the port
+    // shows the difference.
     sim::Port& port = dataPort(DIREZOV_G6);
     sim::setLink(port, sim::LinkState::Unplugged);
     uint8_t activation;
@@ -178,6 +182,7 @@ TEST_F(PortControl, DisablesPortWithoutLink)
 
 TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 {
+    // The host can boot from the port. Such a port cannot be disabled.
     sim::Port& port = this->port(DIREZOV_G6);
     uint8_t activation;
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), CAN_BOOT), RM_STATUS_OK);
@@ -225,7 +230,10 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 
 TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 {
-    constexpr int GET_BOOT_CONFIG = 0x142;  // a configuration command, which reads whether the host boots from the port
+    // The host can boot from the port, so the port cannot be disabled. The test tries this many times. Each time, a
+    // different call to the adapter fails. The library must never disable the port because it could not read the boot
+    // setting.
+    constexpr int GET_BOOT_CONFIG = 0x142;  // the configuration command that reads the boot setting
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
         sim::Port& port = this->port(kind);
@@ -255,6 +263,7 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
+    // The test disables and enables each port many times. Each time, a different call to the adapter fails.
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
         for (const int enable : {DISABLE, ENABLE}) {
@@ -264,9 +273,10 @@ TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
                 return setEnabled(port, enable, activation);
             };
             const auto check = [&](const sim::Outcome& outcome) {
-                const bool isEnabled = port->persistLinkDown == 0, hasChanged = isEnabled == (enable == ENABLE);
-                EXPECT_EQ(hasChanged, outcome.status == RM_STATUS_OK) << "status " << outcome.status;
-                // To enable a port, the library must know its present setting.
+                const int newSetting = port->persistLinkDown ? DISABLE : ENABLE;
+                EXPECT_EQ(newSetting == enable, outcome.status == RM_STATUS_OK) << "status " << outcome.status;
+                // Before the library enables a port, it reads the present setting. If this fails, it reports the
+                // failure.
                 if (enable && outcome.failedCall.name == "KDL_GetPersistLinkDown") {
                     EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
                 }
@@ -318,6 +328,7 @@ TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
 
 TEST_F(PortControl, ReportsFailedReset)
 {
+    // A first reset succeeds. For the second reset, the driver reports a failure.
     sim::Port &port = this->port(DIREZOV_G6), &sli3Port = this->port(PELLIX);
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
     sim::injectFault({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});

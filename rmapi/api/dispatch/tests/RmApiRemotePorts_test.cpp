@@ -38,7 +38,7 @@ protected:
         constexpr uint32_t CAPACITY = 12;
         RM_FwParam params[CAPACITY] = {};
         uint32_t count = CAPACITY;
-        EXPECT_EQ(RM_GetFwParams(host, name, params, &count), RM_STATUS_OK);
+        EXPECT_EQ(RM_GetFwParams(host, bootPort, params, &count), RM_STATUS_OK);
         EXPECT_EQ(count, 9u);
         for (const RM_FwParam& each : params)
             if (!strcmp(each.name, param))
@@ -52,22 +52,32 @@ protected:
     {
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         uint32_t count = MAX_DRIVER_PARAMS;
-        EXPECT_EQ(list(host, name, params, &count), RM_STATUS_OK);
+        EXPECT_EQ(list(host, bootPort, params, &count), RM_STATUS_OK);
         for (uint32_t i = 0; i < count; ++i)
             if (!strcmp(params[i].name, param))
                 return params[i].current;
         return NOT_LISTED;
     }
 
-    // Limits the order that changes the replies to this opcode: after `count` requests, the agent replies normally.
+    // Call this after an order that changes the replies to requests with this opcode. The order then applies only to
+    // the next `count` requests. After that, the agent replies normally.
     void limitOrder(const char* opcode, int count) const
     {
         agent.sendOrder(std::string("times ") + opcode + " " + std::to_string(count));
     }
 
+    // Lets the agent refuse the next `count` requests for the state of a port. Agents refuse such requests with one of
+    // two codes.
+    static constexpr char GENERAL_ERROR[] = "ff 1 1", ADAPTER_BUSY[] = "ff 40 40";
+    void refuseToReadState(const std::string& code, int count) const
+    {
+        agent.sendOrder(std::string("refuse ") + opcodes::PORT_ATTRIBUTES + " " + code);
+        limitOrder(opcodes::PORT_ATTRIBUTES, count);
+    }
+
     sim::TestAgent agent{"rm-remote-ports=10.45.0.2", disableBootCommand(DIREZOV_G6)};
-    // The remote host can boot from the port `name`, but not from the data port. Only the data port can be disabled.
-    const HBA_NAME host = agent.host(), name = remoteWwpnOf(DIREZOV_G5), dataPort = remoteWwpnOf(DIREZOV_G6);
+    // The remote host can boot from bootPort, but not from dataPort. Therefore only dataPort can be disabled.
+    const HBA_NAME host = agent.host(), bootPort = remoteWwpnOf(DIREZOV_G5), dataPort = remoteWwpnOf(DIREZOV_G6);
 };
 
 }  // namespace
@@ -85,24 +95,25 @@ TEST_F(RemotePorts, KeepChangedParameters)
         RM_FwParam param{.value = row.value};
         copyText(param.name, row.param);
         EXPECT_NE(readFirmwareParam(row.param), row.value) << "the new value must differ from the old one";
-        EXPECT_EQ(RM_SetFwParam(host, name, &param), RM_STATUS_OK);
+        EXPECT_EQ(RM_SetFwParam(host, bootPort, &param), RM_STATUS_OK);
         EXPECT_TRUE(param.activation == PARAM_AT_ONCE || param.activation == PARAM_AFTER_RESET) << param.activation;
         EXPECT_EQ(readFirmwareParam(row.param), row.value);
     }
     RM_FwParam unknown{"LUNS"};
-    EXPECT_EQ(RM_SetFwParam(host, name, &unknown), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetFwParam(host, bootPort, &unknown), RM_STATUS_ERROR_INVALID_ARG);
 
     // A parameter of the driver is changed for one port. The global value does not change.
     constexpr uint32_t ONLY_THIS_PORT = 0;
-    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetDriverParam(host, bootPort, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "nodev-tmo"), 17u);
     EXPECT_EQ(readDriverParam(RM_GetDriverParamsGlobal, "nodev-tmo"), 30u);
-    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=999", ONLY_THIS_PORT), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(RM_SetDriverParam(host, bootPort, "nodev-tmo=999", ONLY_THIS_PORT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "enable-auth"), NOT_LISTED);
 }
 
-TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
+TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
 {
+    // The port is disabled, and then enabled again. The activation says when each change takes effect.
     uint8_t activation = UNTOUCHED;
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AFTER_RESET);
@@ -110,23 +121,24 @@ TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
     EXPECT_EQ(activation, HAS_THIS_SETTING);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AT_ONCE);
-    EXPECT_EQ(RM_SetPortEnabled(host, name, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED);
+    EXPECT_EQ(RM_SetPortEnabled(host, bootPort, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED)
+        << "the remote host can boot from this port";
 
-    // The agent refuses the request, because its adapter does not reply in time. So the port keeps its setting.
+    // The agent refuses to change the setting, because its adapter does not reply in time. So the port remains enabled.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_OK) << "the port is already enabled";
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
 
-    // The agent carries out the request, but its reply is lost. The library then reads the state of the port. The first
-    // attempt to read it fails.
+    // The agent disables the port, but its reply is lost. To find out the result, the library reads the state of the
+    // port. The first attempt fails, and the second attempt shows that the port is disabled.
     agent.replyNormallyTo(opcodes::SET_PORT_ENABLED);
     agent.carryOutWithoutReply(opcodes::SET_PORT_ENABLED);
-    agent.sendOrder(std::string("refuse ") + opcodes::PORT_ATTRIBUTES + " ff 1 1");
-    limitOrder(opcodes::PORT_ATTRIBUTES, 1);
+    refuseToReadState(GENERAL_ERROR, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // The agent refuses the request, and its refusal is lost. When the remote host then reads the setting of the port,
-    // the first attempt fails, and the host reports the port as enabled. This must not count as a success.
+    // The agent refuses to enable the port, and its refusal is lost. Again, the library reads the state of the port.
+    // The remote host cannot read the setting at first, and reports the port as enabled. This must not count as a
+    // success.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -134,7 +146,8 @@ TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
 
 TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
 {
-    // The agent never replies to this request. So the activation must follow from the state of the port.
+    // The agent never replies to requests that enable or disable a port. So the library must find out the activation
+    // from the state of the port.
     const auto setEnabledAndGetActivation = [&](int enable) {
         uint8_t activation = UNTOUCHED;
         EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), RM_STATUS_OK);
@@ -164,7 +177,7 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
     // library also reads the state of the port.
     const auto resetAndCountFurtherRequests = [&] {
         constexpr size_t RESET_REQUEST = 1;
-        EXPECT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
+        EXPECT_EQ(RM_ResetHBA(host, bootPort), RM_STATUS_OK);
         const size_t count = agent.receivedRequests().size() - RESET_REQUEST;
         agent.replyNormally();  // also forgets the requests
         return count;
@@ -183,20 +196,18 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
     limitOrder(opcodes::QUERY_PORT, 2);
     EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "the replies to the first two queries are lost, too";
 
-    // The reset is still using the port when the state of the port is read. Agents report this in two ways.
-    const std::string generalError = " ff 1 1", adapterBusy = " ff 40 40";
-    for (const std::string& refusal : {generalError, adapterBusy}) {
+    // The first two attempts to read the state of the port fail, because the reset is still using the port.
+    for (const char* code : {GENERAL_ERROR, ADAPTER_BUSY}) {
         agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
-        agent.sendOrder(std::string("refuse ") + opcodes::PORT_ATTRIBUTES + refusal);
-        limitOrder(opcodes::PORT_ATTRIBUTES, 2);
-        EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "refusal" << refusal;
+        refuseToReadState(code, 2);
+        EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "refusal with the code " << code;
     }
 
     agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl link " + std::to_string(port(DIREZOV_G5)->board) + " unplugged");
     EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "a port without a link is ready, too";
 
-    // An unknown port does not restart, so there are no queries.
+    // An unknown port does not restart. So the library sends no queries.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};
     EXPECT_EQ(RM_ResetHBA(host, UNKNOWN_PORT), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
@@ -211,18 +222,20 @@ TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
                     std::to_string(port(PELLIX)->board));
     EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_ERROR_OOB_TIMEOUT);
 
+    // The adapter works again.
     agent.sendOrder("adapterctl heal");
     EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_OK);
 }
 
 TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
 {
-    // The library sends queries until the port has restarted. It gives up after this time.
+    // After a reset, the library sends queries until the port replies. This port never replies. So the library gives up
+    // after this time.
     constexpr std::chrono::seconds MAX_RESTART_TIME(90);
     agent.carryOutWithoutReply(opcodes::RESET);
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);
     const auto begin = Clock::now();
-    EXPECT_EQ(RM_ResetHBA(host, name), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_EQ(RM_ResetHBA(host, bootPort), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_GE(Clock::now() - begin, MAX_RESTART_TIME);
     EXPECT_LE(agent.receivedRequests().size(), 20u) << "each query must wait 30 s for its reply";
 }

@@ -147,9 +147,11 @@ static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool 
         return RM_STATUS_ERROR_WWN_FORMAT;
     if (Riz_SetPersistentBindingV2(adapter.handle(), port, apiList.get()) != RM_STATUS_OK)
         return RM_STATUS_ERROR_SET_PBIND;
-    for (uint32_t i = 0; i < list.NumberOfEntries; ++i)
-        if (const RM_STATUS status = getEntry(apiList, i).status; status != RM_STATUS_OK || !keepOldFailures)
+    for (uint32_t i = 0; i < list.NumberOfEntries; ++i) {
+        const RM_STATUS status = getEntry(apiList, i).status;
+        if (status != RM_STATUS_OK || !keepOldFailures)
             list.entries[i].nodeState = status;
+    }
     return RM_STATUS_OK;
 }
 

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "MakerIds.h"
 #include "RmAdapterInfo.h"
@@ -14,33 +15,23 @@
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// ---- Comparing descriptions. A description of version N begins with the fields of version N - 1.
-
+// Converts the description of a port to text, with one line for each field. If a test compares two such texts, and they
+// differ, the output shows only the fields that are different. The last line contains all bytes, so that the texts of
+// different descriptions are never equal.
 template <typename Info>
-concept PortDescription = requires(Info info)
+static std::string toText(const Info& info)
 {
-    info.modelDescription;
-};
-
-// Descriptions are compared byte by byte, because other data formats contain them.
-template <PortDescription Info>
-static bool operator==(const Info& a, const Info& b)
-{
-    return memcmp(&a, &b, sizeof a) == 0;
-}
-
-template <PortDescription Info>
-static void PrintTo(const Info& info, std::ostream* out)
-{
-    *out << "WWPN " << formatWwn(info.wwpn) << ", WWNN " << formatWwn(info.wwnn) << ", fabric "
-         << formatWwn(info.fabricName) << ", type " << std::hex << info.adapterType << ", host " << info.hostName
-         << ", manufacturer " << info.manufacturer << ", model " << info.modelDescription;
+    std::ostringstream text;
+    text << "WWPN " << formatWwn(info.wwpn) << "\nWWNN " << formatWwn(info.wwnn) << "\nfabric "
+         << formatWwn(info.fabricName) << "\ntype 0x" << std::hex << info.adapterType << "\nhost " << info.hostName
+         << "\nmanufacturer " << info.manufacturer << "\nmodel " << info.modelDescription;
     if constexpr (requires { info.serialNumber; })
-        *out << ", serial number " << fieldText(info.serialNumber) << ", port " << info.vpdPortNumber;
+        text << "\nserial number " << fieldText(info.serialNumber) << "\nport number " << info.vpdPortNumber;
     if constexpr (requires { info.pciBus; })
-        *out << ", PCI function " << info.pciFunction << ", PCI bus " << info.pciBus << ", flags " << info.functionFlags
-             << ", adapter id " << info.adapterId;
-    *out << std::dec << "; all bytes: " << hexText(&info, sizeof info);
+        text << "\nPCI function 0x" << info.pciFunction << "\nPCI bus 0x" << info.pciBus << "\nflags 0x"
+             << info.functionFlags << "\nadapter id " << info.adapterId;
+    text << "\nall bytes " << hexText(&info, sizeof info);
+    return text.str();
 }
 
 namespace {
@@ -51,7 +42,8 @@ constexpr uint32_t MISSING_PORT = 200;              // no port of this host has 
 constexpr uint32_t REQUIRED_VALUE = 1;              // of the field word2 in each request
 constexpr bool OVERHEATED = true, RUNNING = false;  // arguments of sim::setTemperature()
 
-// Converts a description to an earlier version, which contains only the first fields.
+// There are four versions of the description. Each version begins with the fields of the previous version. This
+// function converts the newest version to an earlier one.
 template <typename EarlierInfo>
 EarlierInfo shorten(const HBA_info_v4& info)
 {
@@ -191,6 +183,9 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.model << ", board " << row.board);
+
+        // The table contains the fields that depend on the kind of adapter. The other fields come from the simulated
+        // port.
         sim::Port& port = *store().findPortByBoard(row.board);
         HBA_info_v4 expected{.wwpn = wwpnOf(port),
                              .wwnn = loadLe<HBA_NAME>(port->wwnn),
@@ -207,7 +202,7 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
         copyText(expected.adapterId, row.adapterId);
 
         RM_LocalPort state{};
-        EXPECT_EQ(readInfo(port, state), expected);
+        EXPECT_EQ(toText(readInfo(port, state)), toText(expected));
         EXPECT_EQ(state.discoveredPorts, 2u) << "each port finds two storage ports in its fabric";
         const bool isConverged = row.flags & FUNCTION_CNA;
         EXPECT_EQ(state.portState, isConverged ? 0 : HBA_PORTSTATE_ONLINE)
@@ -215,7 +210,7 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
     }
 }
 
-TEST_F(AdapterInfo, EachVersionOfTheRecordBeginsWithThePreviousVersion)
+TEST_F(AdapterInfo, EarlierVersionsContainTheFirstFieldsOfTheNewestVersion)
 {
     const sim::Port& port = *store().findPortByBoard(CARD_WITH_TWO_ASICS);
     const HBA_info_v4 newest = readInfo(port);
@@ -229,13 +224,13 @@ TEST_F(AdapterInfo, EachVersionOfTheRecordBeginsWithThePreviousVersion)
     ASSERT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
     ASSERT_EQ(RM_GetLocalHBAInfoV2(&byIndex, &second), RM_STATUS_OK);
     ASSERT_EQ(RM_GetLocalHBAInfoV3(&byBoard, &third), RM_STATUS_OK);
-    EXPECT_EQ(first, shorten<HBA_info>(newest));
-    EXPECT_EQ(second, shorten<HBA_info_v2>(newest));
+    EXPECT_EQ(toText(first), toText(shorten<HBA_info>(newest)));
+    EXPECT_EQ(toText(second), toText(shorten<HBA_info_v2>(newest)));
 
     // Version 3 has no adapter id, and therefore not the flag FUNCTION_HAS_ADAPTER_ID. All its other fields are equal.
     HBA_info_v3 expected = shorten<HBA_info_v3>(newest);
     expected.functionFlags = FUNCTION_FC_SLI4;
-    EXPECT_EQ(third, expected);
+    EXPECT_EQ(toText(third), toText(expected));
 }
 
 TEST_F(AdapterInfo, ReportsAPortThatDoesNotExist)
@@ -255,13 +250,14 @@ TEST_F(AdapterInfo, DescribesAnOverheatedPort)
     const HBA_info_v4 before = readInfo(port);
     RM_LocalPort state{};
 
-    // An overheated adapter has stopped. Its description is unchanged, and its state says that it is too hot.
+    // An overheated adapter has stopped. Its description is unchanged, and the field `overheated` is set.
     sim::setTemperature(port, HOT, OVERHEATED);
-    EXPECT_EQ(readInfo(port, state), before);
+    EXPECT_EQ(toText(readInfo(port, state)), toText(before));
     EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(state.overheated, PORT_OVERHEATED);
 
-    // The adapter has cooled down. The four bytes from portState to overheated contain only the state again.
+    // The adapter has cooled down, and the next call clears `overheated`. The check reads the four bytes from portState
+    // to `overheated` as one number. This number is equal to the state if the other three bytes are 0.
     sim::setTemperature(port, NORMAL, RUNNING);
     readInfo(port, state);
     EXPECT_EQ(loadLe<uint32_t>(&state.portState), uint32_t(HBA_PORTSTATE_ONLINE));
@@ -272,6 +268,8 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
     constexpr char DRIVER_OPTIONS[] = "/etc/modprobe.d/riz-frfc.conf";
     constexpr char FCP_AND_NVME[] = "options frfc frfc_enable_fc4_type=3\n";
     constexpr char NVME_ONLY[] = "options frfc frfc_enable_fc4_type=2\n";
+
+    // Loads the driver again with these options, and returns the flags in the description of a port.
     const auto readFlagsWithOptions = [&](uint16_t kind, const char* options) {
         std::ofstream(DRIVER_OPTIONS) << options;
         sim::reloadDriver();
@@ -293,11 +291,13 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
     EXPECT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
 }
 
-// ---- Descriptions from attributes that the test writes itself, because the simulated host does not have all these
-// adapters
+// ---- Descriptions from attribute blocks. The simulated host does not have all these adapters. Therefore the tests
+// write the blocks themselves.
 
 TEST(AdapterInfoFlags, DependOnTheProtocol)
 {
+    // Each row is a port with another protocol. The test writes the attributes of this port, and creates two
+    // descriptions from them: as a port of this host, and as a port in the fabric.
     constexpr uint32_t UNKNOWN_TYPE = 5;
     const struct {
         const char* protocol;
@@ -335,7 +335,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         writer.addNumber32(CnaHbaAttr559, IGNORED_BITS | PHYSICAL_PORT);
         const AttributeValues attributes(bytes, writer.listLength());
 
-        // As a port of this host
+        // The port belongs to this host.
         constexpr int NEWEST_VERSION = 4;
         HBA_info_v4 info;
         RM_LocalPort port{};
@@ -347,12 +347,13 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         EXPECT_EQ(port.physicalState, isConverged ? PHYSICAL_STATE : 0);
         EXPECT_EQ(info.adapterType, ADAPTER_TYPE_LOCAL | ADAPTER_TYPE_TARGET_MODE | FAMILY);
         EXPECT_EQ(info.physicalPort, PHYSICAL_PORT);
-        // These attributes are missing.
+
+        // The block does not contain these attributes, so the description contains the values for "unknown".
         EXPECT_STREQ(info.hostName, "UNKNOWN HOST");
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
-        // As a port that was found in the fabric
+        // The port was found in the fabric.
         fillDiscoveredPortInfo(attributes, info);
         EXPECT_EQ(info.functionFlags, row.flagsInFabric);
         EXPECT_EQ(info.adapterType, ADAPTER_TYPE_TARGET_MODE | FAMILY);
@@ -361,6 +362,8 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
 
 TEST(AdapterInfoFlags, DependOnTheModel)
 {
+    // Each row changes one attribute of a port of this host. Some values of this attribute set a flag in the
+    // description.
     constexpr uint32_t TAMREL_TWO_PORTS = 0xFED5;
     constexpr uint32_t FIRST_OEM_MODEL = 0xFB05, SECOND_OEM_MODEL = 0xFB06, OTHER_MODEL = 0xFB07;
     constexpr uint32_t USUAL_COUNTERS = 1, MORE_COUNTERS = 2;
@@ -397,14 +400,17 @@ TEST(AdapterInfoFlags, DependOnTheModel)
 
 TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 {
+    // The product data and the HBA API can both contain the model. If both are empty, the adapter gets the usual name
+    // for its family.
     const struct {
         const char *inProductData, *inHbaApi, *expected;
     } rows[] = {
         {.inProductData = "KZ8000-VPD", .inHbaApi = "KZ8000-API", .expected = "KZ8000-VPD"},
         {.inProductData = "", .inHbaApi = "KZ8000-API", .expected = "KZ8000-API"},
-        {.inProductData = "", .inHbaApi = "", .expected = "KZ8000"},  // the usual name for this family
+        {.inProductData = "", .inHbaApi = "", .expected = "KZ8000"},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "expected model " << row.expected);
         alignas(4) uint8_t bytes[128];
         AttributeWriter writer(bytes, sizeof bytes);
         writer.addNumber32(FamilyCode, PELLIX);
@@ -436,13 +442,13 @@ TEST_F(AdapterInfo, DescribesAPortWithTheHbaApi)
     port.changeSetting("vpd.V2", "KZ8100-X");
     copyText(expected.modelDescription, "KZ8100-X");
     ASSERT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(info, expected);
+    EXPECT_EQ(toText(info), toText(expected));
 
     // The adapter has no product data. The model is then the usual name for the type of the adapter.
     port.changeSetting("vpd", "none");
     copyText(expected.modelDescription, "KZ8100");
     ASSERT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(info, expected);
+    EXPECT_EQ(toText(info), toText(expected));
     EXPECT_EQ(request.word3, 0u) << "the call clears this field";
     EXPECT_EQ(request.discoveredPorts, 2u) << "the two storage ports in the fabric";
 
@@ -474,24 +480,26 @@ TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
     expected.functionFlags = 0;
     HBA_info_v4 info;
     ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(info, expected);
+    EXPECT_EQ(toText(info), toText(expected));
 
-    // Version 1 selects the first port by its index in the HBA API, and returns only the first fields.
+    // Version 1 of the function selects the first port by its index in the HBA API. It returns only the first fields of
+    // the description.
     RM_DiscoveredPort requestByIndex = request;
     requestByIndex.adapterIndex = uint32_t(firstPort->hbaIndex);
     HBA_info firstFields;
     ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&requestByIndex, &firstFields), RM_STATUS_OK);
-    EXPECT_EQ(firstFields, shorten<HBA_info>(info));
+    EXPECT_EQ(toText(firstFields), toText(shorten<HBA_info>(info)));
 
     // If the second port is overheated, its description is still the same.
     constexpr int HOT = 110;  // degrees Celsius
     sim::setTemperature(secondPort, HOT, OVERHEATED);
     ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(info, expected);
+    EXPECT_EQ(toText(info), toText(expected));
 }
 
 TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
 {
+    // Each of these requests selects a port that has no description, or no port at all.
     const sim::Target portOfOtherHost{.wwpn = {0x10, 0, 0x02, 0xD0, 0xF0, 9, 9, 9},
                                       .wwnn = {0x20, 0, 0x02, 0xD0, 0xF0, 9, 9, 9}};
     constexpr uint32_t STORAGE_PORT = 0, MISSING_INDEX = 5;  // indexes of ports in the fabric
@@ -509,10 +517,11 @@ TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
 
 TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
 {
-    // A virtual port is recognised by "vport" in its symbolic name.
+    // A port counts as a virtual port if its symbolic name contains "vport". The name comes from the HBA API, or from
+    // the name server of the fabric.
     sim::Port& port = this->port(ZEVUDE);
 
-    // The HBA API reports the symbolic name.
+    // The HBA API reports a symbolic name with "VPort".
     const RM_DiscoveredPort named =
         addToFabricOf(this->port(DIREZOV_G6), describeForFabric(port, "Dovove KZ35002 VPort-1"));
     EXPECT_EQ(tryToDescribe(named), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
@@ -522,7 +531,7 @@ TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
     const RM_DiscoveredPort nameless = addToFabricOf(this->port(DIREZOV_G5), describeForFabric(port, ""));
     EXPECT_EQ(tryToDescribe(nameless), RM_STATUS_OK);
 
-    // The HBA API does not report a symbolic name, but the name server does.
+    // The HBA API does not report a symbolic name, but the name server returns a name with "vport".
     constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x118;
     const sim::CtHandler nameServer(sim::CT_NAME_SERVER, GET_SYMBOLIC_PORT_NAME,
                                     [&](sim::Port&, ByteReader& request, ByteWriter& reply) {

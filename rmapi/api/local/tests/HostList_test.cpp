@@ -58,7 +58,7 @@ protected:
 
 TEST(HostListLine, IsSplitIntoAddressPortAndName)
 {
-    constexpr uint32_t UNCHANGED = 7;  // the value before the call, which stays if the line has no port
+    constexpr uint32_t UNCHANGED = 7;  // the value before the call, which remains if the line contains no TCP port
     const struct {
         const char* line;
         const char* address;
@@ -75,7 +75,8 @@ TEST(HostListLine, IsSplitIntoAddressPortAndName)
         {.line = "[storage.example.com]", .address = "storage.example.com"},
         {.line = "fe80::1\t# b", .address = "fe80::1", .name = "b"},
         {.line = "::1#b", .address = "::1", .name = "b"},
-        // If a line has only a comment or an incomplete address, the whole line is returned as the address.
+        // If a line contains only a comment or an incomplete address, the function returns the whole line as the
+        // address.
         {.line = "# a comment alone: 1:2:3", .address = "# a comment alone: 1:2:3"},
         {.line = "10.0.5 # a", .address = "10.0.5 # a"},
     };
@@ -90,6 +91,7 @@ TEST(HostListLine, IsSplitIntoAddressPortAndName)
         EXPECT_STREQ(name, row.name);
     }
 
+    // These lines begin with something that is not an address. The function returns no address and no name.
     for (const char* invalidLine : {"hostA # a", "10.0.0.x # a", "1.2.3.", "[fe80::1 # b", "[] # b", " \t\n", ""}) {
         SCOPED_TRACE(invalidLine);
         std::string line = invalidLine;
@@ -107,7 +109,7 @@ TEST(HostListLine, IsSplitIntoAddressPortAndName)
 
 TEST_F(HostListFile, KeepsTheLinesOfOtherHosts)
 {
-    // The list has two lines of hostA. Only the first of them has a port.
+    // The list contains two lines of hostA, and the lines of other hosts. Only the first line of hostA has a TCP port.
     const std::string comment = "# hosts of the laboratory\n", nameless = "10.0.0.9\n";
     const std::string hostA = "10.0.0.5:24000 # hostA\n", hostAWithIpv6 = "fe80::2 # hostA\n";
     const std::string others = "\n#\nx\nhostB # no address\n[fe80::3]:5000 # hostC\n" + std::string(3000, 'l') + "\n";
@@ -116,8 +118,8 @@ TEST_F(HostListFile, KeepsTheLinesOfOtherHosts)
     constexpr mode_t UNUSUAL_RIGHTS = 0604, RIGHTS_MASK = 0777;
     chmod(m_path.c_str(), UNUSUAL_RIGHTS);
 
-    // hostA is added again. Its two lines are replaced by one line at the end, which keeps the port. The file keeps its
-    // access rights.
+    // hostA is added again. One line at the end replaces its two lines, and keeps the TCP port. The access rights of
+    // the file do not change.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
     const std::string otherLines = comment + nameless + others + last;
     EXPECT_EQ(readContent(), otherLines + formatLine("10.0.0.5:24000", "hostA"));
@@ -125,28 +127,29 @@ TEST_F(HostListFile, KeepsTheLinesOfOtherHosts)
     ASSERT_EQ(stat(m_path.c_str(), &fileStatus), 0);
     EXPECT_EQ(fileStatus.st_mode & RIGHTS_MASK, UNUSUAL_RIGHTS);
 
-    // The host gets another address.
+    // hostA gets another address.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("fe80::9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines + formatLine("[fe80::9]:24000", "hostA"));
 
-    // The host gets another name.
+    // hostA gets the name "renamed".
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("renamed", toAddress("fe80::9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines + formatLine("[fe80::9]:24000", "renamed"));
 
-    // The host is removed. Its name is enough to find it: the address is another one.
+    // This host is removed. The library finds its line by the name, although the address in the call is another one.
     EXPECT_EQ(CRM_RemoveHostInHostFile("renamed", toAddress("10.9.9.9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines);
 
-    // A host without a name is removed. Only its address counts, so another line without a name stays.
+    // The list contains a host without a name, 10.0.0.9. A call without a name removes this host only if the address is
+    // also correct.
     EXPECT_EQ(CRM_RemoveHostInHostFile("", toAddress("10.0.0.8")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines);
     EXPECT_EQ(CRM_RemoveHostInHostFile("", toAddress("10.0.0.9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), comment + others + last);
 }
 
-TEST_F(HostListFile, IsCreatedWhenTheFirstHostIsAdded)
+TEST_F(HostListFile, HasOneLineForEachAddedHost)
 {
-    // If the list does not exist, the removal of a host succeeds, and does not create the list.
+    // The list does not exist yet. The removal of a host succeeds, and does not create the list.
     EXPECT_EQ(CRM_RemoveHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), NO_FILE);
 
@@ -156,31 +159,40 @@ TEST_F(HostListFile, IsCreatedWhenTheFirstHostIsAdded)
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB\n10.6.6.6 # evil", toAddress("fe80::1")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), formatLine("10.0.0.5", "hostA") + formatLine("fe80::1", "hostB"));
 
-    // The list already contains the host, in another format. The line stays. But two such lines become one.
-    const std::string existingLine = "\t10.0.0.5:24000 # hostA, twice";  // the name is "hostA,": it ends at the blank
-    write(existingLine);
-    EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA,", toAddress("10.0.0.5")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), existingLine);
-    write(existingLine + "\n" + existingLine);
-    EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA,", toAddress("10.0.0.5")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), formatLine("10.0.0.5:24000", "hostA,"));
+    // The list already contains the host in a line that a user has written. The library does not change this line. The
+    // name of the host ends at the first blank, so it contains the comma.
+    const std::string userLine = "\t10.0.0.5:24000 # hostA, with a comment";
+    const char* const name = "hostA,";
+    write(userLine);
+    EXPECT_EQ(CRM_AddOrReplaceHostInHostFile(name, toAddress("10.0.0.5")), RM_STATUS_OK);
+    EXPECT_EQ(readContent(), userLine);
+
+    // The list contains this line twice. The library replaces both lines by one line in its own format.
+    write(userLine + "\n" + userLine);
+    EXPECT_EQ(CRM_AddOrReplaceHostInHostFile(name, toAddress("10.0.0.5")), RM_STATUS_OK);
+    EXPECT_EQ(readContent(), formatLine("10.0.0.5:24000", name));
 }
 
 TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
 {
+    // Each process adds its own hosts. The number of the process and the number of the host are the end of the address
+    // and of the name: 10.0.2.7 is "host2.7".
     constexpr int PROCESSES = 4, HOSTS_PER_PROCESS = 25;
-    const auto numberOf = [](int process, int host) { return std::to_string(process) + "." + std::to_string(host); };
+    const auto formatNumber = [](int process, int host) {
+        return std::to_string(process) + "." + std::to_string(host);
+    };
     for (int process = 0; process < PROCESSES; ++process) {
         const bool isChild = fork() == 0;
         if (!isChild)
             continue;
         for (int i = 0; i < HOSTS_PER_PROCESS; ++i) {
-            const std::string number = numberOf(process, i);
+            const std::string number = formatNumber(process, i);
             CRM_AddOrReplaceHostInHostFile(("host" + number).c_str(), toAddress("10.0." + number));
         }
         _exit(0);
     }
     while (wait(nullptr) > 0) {
+        // Wait for the next process.
     }
 
     // The list has a line for each host, and nothing else. The order of the lines depends on the processes.
@@ -188,7 +200,7 @@ TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
     size_t expectedSize = 0;
     for (int process = 0; process < PROCESSES; ++process) {
         for (int i = 0; i < HOSTS_PER_PROCESS; ++i) {
-            const std::string number = numberOf(process, i), line = formatLine("10.0." + number, "host" + number);
+            const std::string number = formatNumber(process, i), line = formatLine("10.0." + number, "host" + number);
             EXPECT_NE(content.find(line), std::string::npos) << "the line of host " << number << " is missing";
             expectedSize += line.size();
         }
@@ -198,8 +210,7 @@ TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
 
 TEST_F(HostListFile, IsUnchangedIfItCannotBeWritten)
 {
-    // The list is on a disk that is too small for a second copy of the list. The library needs a second copy while it
-    // changes the list.
+    // To change the list, the library first writes a second copy of the file. The disk is too small for this copy.
     std::filesystem::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
     const std::string before = formatLine("10.0.0.5", "hostA") + formatLine("10.0.0.7", "hostC");
@@ -211,7 +222,8 @@ TEST_F(HostListFile, IsUnchangedIfItCannotBeWritten)
     EXPECT_EQ(listDirectory("/etc/full").size(), 1u) << "no temporary file may be left beside the list";
     umount("/etc/full");
 
-    // The list cannot be read, because a directory has its name. It must not be treated as an empty list.
+    // The list cannot be read, because a directory has the name of the file. The library must not treat this as an
+    // empty list, and must not write a new one.
     std::filesystem::remove(m_path);
     std::filesystem::create_directory(m_path);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB", toAddress("10.0.0.6")), RM_STATUS_ERROR);

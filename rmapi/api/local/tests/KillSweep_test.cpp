@@ -25,8 +25,8 @@ TEST_F(KillSweep, KillsTheProcessBeforeAndAfterEachCall)
         KDL_SetDumpEnv(adapter->board, KDL_ENV_OFFLINE);
         return KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE) == KDL_ENV_ONLINE ? RM_STATUS_OK : RM_STATUS_ERROR;
     };
-    // The adapter is online if the process was killed before the first call took effect, or after the second call took
-    // effect.
+    // Between these two calls, the adapter is offline. So it is online only if the process was killed before the first
+    // call took effect, or after the second call took effect.
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         const bool wasFirstCall = outcome.callsBefore == 0;
@@ -39,6 +39,8 @@ TEST_F(KillSweep, KillsTheProcessBeforeAndAfterEachCall)
 
 TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
 {
+    // During a dump, the port is out of service. The process that creates the dump is killed at each call that changes
+    // the adapter. After each kill, the port must come back into service, and the next dump must succeed.
     const auto dump = [&] { return RM_GenerateDump({}, wwpnOf(adapter)); };
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);

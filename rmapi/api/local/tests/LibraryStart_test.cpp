@@ -173,8 +173,9 @@ protected:
         return results;
     }
 
-    // Returns an empty text if the results are the same as after a start without failures.
-    std::string findDifferences(const Results& results)
+    // Compares the results with those after a start without failures. Returns a text that describes the differences.
+    // The text is empty if there are none.
+    std::string findDifferencesFromNormalStart(const Results& results)
     {
         constexpr size_t DIGITS_BEFORE = 8, SHOWN_DIGITS = 40;
         std::string differences;
@@ -209,7 +210,7 @@ protected:
             .check =
                 [this](const sim::Outcome& outcome) {
                     EXPECT_EQ(outcome.status, RM_STATUS_OK);
-                    EXPECT_EQ(findDifferences(collectResults()), "");
+                    EXPECT_EQ(findDifferencesFromNormalStart(collectResults()), "");
                 },
             .sources = {&calls},
             .filter =
@@ -270,7 +271,8 @@ private:
 
 TEST_P(LibraryStart, SucceedsWhileTheAdapterIsOverheated)
 {
-    // An overheated adapter refuses all mailbox commands. These functions send them.
+    // The library starts while the adapter is too hot. In this state, the adapter refuses all mailbox commands.
+    // Therefore all functions of the driver library that send mailbox commands fail.
     constexpr const char* MAILBOX_CALLS[] = {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
                                              "KDL_IssueMboxWithRetryEx", "KDL_IssueDumpMBox"};
     constexpr int MAILBOX_OVERHEATED = 0xFA;
@@ -283,14 +285,14 @@ TEST_P(LibraryStart, SucceedsWhileTheAdapterIsOverheated)
                           .status = MAILBOX_OVERHEATED});
     startLocalAdapters();
 
-    // The adapter has cooled down.
+    // The adapter has cooled down. Now the library must work as after a normal start.
     sim::removeAllFaults();
-    EXPECT_EQ(findDifferences(collectResults()), "");
+    EXPECT_EQ(findDifferencesFromNormalStart(collectResults()), "");
 }
 
 TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 {
-    // The adapter refuses the two commands that read its product data, without a specific reason.
+    // The library starts while the adapter refuses the two commands that read its product data.
     constexpr int DUMP_MEMORY = 0x17, READ_OBJECT = 0x1AB;
     constexpr int UNSPECIFIED_FAILURE = 1;
     resetHost();
@@ -303,12 +305,14 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
     startLocalAdapters();
 
     // The adapter now returns its product data. After a refusal, the library waits 5 seconds until it reads them again.
+    // Then it must work as after a normal start.
     sim::removeAllFaults();
     std::this_thread::sleep_for(std::chrono::seconds(6));
-    EXPECT_EQ(findDifferences(collectResults()), "");
+    EXPECT_EQ(findDifferencesFromNormalStart(collectResults()), "");
 }
 
-// The next tests start the library many times. In each start, a different call to the adapter fails.
+// The next tests start the library many times. In each start, a different call to the adapter fails. After each start,
+// the library must work as after a normal start.
 
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
@@ -327,7 +331,8 @@ TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
-    // This call must return its data: without a name, the HBA API confuses the adapter with the previous one.
+    // This function of the HBA API must always return its data. Without a name, the HBA API takes the adapter for the
+    // previous one.
     constexpr char EXCLUDED[] = "HBA_GetAdapterName";
     testStartWithFailures(replyWithoutData, EACH_CALL, EXCLUDED);
 }

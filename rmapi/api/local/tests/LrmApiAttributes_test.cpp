@@ -54,6 +54,8 @@ protected:
 TEST(AttributeValue, IsTakenFromTheFirstEntryWithTheTag)
 {
     constexpr uint16_t TAG = 0x0201, TAG_WITHOUT_VALUE = 0x0202, MISSING_TAG = 0x0203;
+
+    // The block has three entries. The first and the last entry have the same tag. The entry between them has no value.
     struct Entry {
         uint16_t tag, length;
         uint32_t value;
@@ -66,36 +68,39 @@ TEST(AttributeValue, IsTakenFromTheFirstEntryWithTheTag)
         } withoutValue;
         Entry second = {.tag = TAG, .length = 4, .value = 0x02020202};
     } const block;
-    uint16_t length = 99;
+    constexpr uint16_t OLD_LENGTH = 99;
+    uint16_t length = OLD_LENGTH;
     uint32_t status = 99;
 
-    // Only the lower 16 bits of a tag are used.
+    // The function finds the first entry with the tag. It uses only the lower 16 bits of the tag.
     constexpr uint32_t IGNORED_BITS = 0xABCD0000;
     EXPECT_EQ(RM_GetAttributeValue(&block, IGNORED_BITS | TAG, &length, &status), &block.first.value);
     EXPECT_EQ(length, 4);
     EXPECT_EQ(status, RM_STATUS_OK);
 
-    // An attribute without a value is found too. The returned address is the end of its entry.
+    // The function also finds the entry without a value. It then returns the address of the end of this entry.
     EXPECT_EQ(RM_GetAttributeValue(&block, TAG_WITHOUT_VALUE, &length, nullptr), &block.withoutValue + 1);
     EXPECT_EQ(length, 0);
 
-    // The function finds nothing if the block does not contain the tag, if the block is empty, or if there is no block.
-    // The length is then unchanged.
+    // None of these blocks contains the tag. The function returns null, and does not change the length.
     constexpr uint32_t EMPTY_BLOCK = 0;
-    length = 99;
-    for (const void* blockWithoutTag : std::initializer_list<const void*>{&block, &EMPTY_BLOCK, nullptr}) {
-        status = 0;
+    const std::pair<const char*, const void*> BLOCKS_WITHOUT_TAG[] = {
+        {"block with other tags", &block}, {"empty block", &EMPTY_BLOCK}, {"null pointer", nullptr}};
+    length = OLD_LENGTH;
+    for (const auto& [title, blockWithoutTag] : BLOCKS_WITHOUT_TAG) {
+        SCOPED_TRACE(title);
+        status = RM_STATUS_OK;
         EXPECT_EQ(RM_GetAttributeValue(blockWithoutTag, MISSING_TAG, &length, &status), nullptr);
         EXPECT_EQ(status, RM_STATUS_ERROR_INVALID_ARG);
     }
-    EXPECT_EQ(length, 99);
+    EXPECT_EQ(length, OLD_LENGTH);
 
-    EXPECT_EQ(RM_GetAttributeValue(&block, TAG, nullptr, &status), nullptr) << "the caller must ask for the length";
+    EXPECT_EQ(RM_GetAttributeValue(&block, TAG, nullptr, &status), nullptr) << "the pointer to the length is required";
 }
 
 TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
 {
-    // Each function returns other attributes. One of them is checked for each function.
+    // Each of these functions returns a different block. For each block, the test checks one of its attributes.
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
     ASSERT_EQ(read(RM_GetHBAAttributes, port), RM_STATUS_OK);
     EXPECT_EQ(getText(Model), "KZ32000");
@@ -148,6 +153,7 @@ TEST_F(LocalAttributes, CanBeReadFromAnOverheatedAdapter)
 
 TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
 {
+    // ExCountOrig is one of the counters. The simulated adapters have already counted something.
     for (const uint16_t kind : {DIREZOV_G6, ZEVUDE}) {
         SCOPED_TRACE(kind == ZEVUDE ? "ZEVUDE" : "DIREZOV_G6");
         const HBA_NAME port = wwpnOf(this->port(kind));
@@ -162,21 +168,24 @@ TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
 
 TEST_F(LocalAttributes, ReportAFailedResetOfTheStatistics)
 {
-    // The reset has two steps. Each step fails if its command is refused.
+    // To reset the statistics, the library sends two commands. Each fault lets one of the commands fail.
     constexpr int READ_LINK_STATUS = 0x0E, READ_FEC_COUNTERS = 0x0B3F;
     constexpr sim::Fault FIRST_STEP_FAILS{.command = READ_LINK_STATUS, .times = sim::ALL_CALLS, .result = 1};
     constexpr sim::Fault SECOND_STEP_FAILS{.command = READ_FEC_COUNTERS, .times = sim::ALL_CALLS, .result = 1};
     const HBA_NAME port = wwpnOf(this->port(ZEVUDE));
 
+    // Only the second step fails.
     sim::injectFault(SECOND_STEP_FAILS);
     const RM_STATUS statusOfSecondStep = RM_ResetPortStatistics(LOCAL_HOST, port);
     EXPECT_NE(statusOfSecondStep, RM_STATUS_OK);
 
+    // Now both steps fail. The status is a different one.
     sim::injectFault(FIRST_STEP_FAILS);
     const RM_STATUS statusOfBothSteps = RM_ResetPortStatistics(LOCAL_HOST, port);
     EXPECT_NE(statusOfBothSteps, RM_STATUS_OK);
     EXPECT_NE(statusOfBothSteps, statusOfSecondStep);
 
+    // Only the first step fails.
     sim::removeAllFaults();
     sim::injectFault(FIRST_STEP_FAILS);
     EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, port), statusOfBothSteps)
@@ -185,6 +194,7 @@ TEST_F(LocalAttributes, ReportAFailedResetOfTheStatistics)
 
 TEST_F(LocalAttributes, IncludeTheTypeOfTheDriver)
 {
+    // The simulated host has a Linux driver of version 8 or later.
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
     uint32_t type = 0;
     EXPECT_EQ(RM_GetDriverType(LOCAL_HOST, port, &type), RM_STATUS_OK);
@@ -201,12 +211,17 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
     EXPECT_EQ(read(RM_GetHBAAttributes, port, sizeof m_bytes, REMOTE_HOST), RM_STATUS_OK)
         << "a local port is found by its name, whatever the host is";
 
-    constexpr Read READING_FUNCTIONS[] = {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics,
-                                          RM_GetDiscoveryAttributes, RM_GetServerAttributes};
-    for (const Read function : READING_FUNCTIONS)
-        EXPECT_EQ(read(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED);
+    constexpr std::pair<const char*, Read> READING_FUNCTIONS[] = {
+        {"RM_GetHBAAttributes", RM_GetHBAAttributes},
+        {"RM_GetPortAttributes", RM_GetPortAttributes},
+        {"RM_GetPortStatistics", RM_GetPortStatistics},
+        {"RM_GetDiscoveryAttributes", RM_GetDiscoveryAttributes},
+        {"RM_GetServerAttributes", RM_GetServerAttributes}};
+    for (const auto& [name, function] : READING_FUNCTIONS)
+        EXPECT_EQ(read(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED) << name;
 
-    // Attributes cannot be set. For remote ports, the functions do nothing, and nevertheless return RM_STATUS_OK.
+    // These functions cannot set attributes. For local ports, they fail. For remote ports, they do nothing, and return
+    // RM_STATUS_OK.
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
     auto* block = reinterpret_cast<RM_AttributeBlock*>(m_bytes);
     for (const auto set : {RM_SetHBAAttributes, RM_SetPortAttributes, RM_SetServerAttributes}) {
@@ -220,6 +235,6 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
         EXPECT_EQ(getWithoutHost(PORT_OF_ANOTHER_HOST, block, &m_size), RM_STATUS_ERROR_NOT_SUPPORTED);
     }
 
-    // The statistics of a remote port can be reset only with the help of its host.
+    // Only the host of a port can reset its statistics. A request for this does not exist.
     EXPECT_EQ(RM_ResetPortStatistics(REMOTE_HOST, PORT_OF_ANOTHER_HOST), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -58,6 +58,7 @@ TEST_F(KilledChange, OfAResetLeavesThePortInService)
 
 TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
 {
+    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables it.
     const auto disablePermanently = [](sim::Port& port) {
         constexpr int KEEP_LINK_DOWN = 1;
         EXPECT_EQ(KDL_SetPersistLinkDown(port->board, KEEP_LINK_DOWN), KDL_OK);
@@ -74,8 +75,9 @@ TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
 
 TEST_F(KilledChange, OfVolatileNamesLeavesThePortInService)
 {
-    // If the adapter received the new names before the process was killed, the names are pending until the next
-    // restart. Then the adapter refuses further changes, which is the expected result.
+    // The process can be killed after the adapter has received the new names. Then the names are pending: the adapter
+    // uses them after its next restart, and refuses to change them again until then. So this refusal counts as a
+    // success.
     const auto changeNamesUnlessPending = [](const sim::Port& port) {
         const RM_STATUS status = changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first;
         const bool isPending =

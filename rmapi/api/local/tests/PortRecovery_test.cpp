@@ -1,8 +1,8 @@
 // CTest runs this file with: simhost --scenario out_of_service.scn --speed 10
 //
 // Tests that a port comes back into service after a process was killed while the port was out of service. The next
-// process that acquires the port ("the next holder") brings it back. It finds marks on the port (see
-// SemaphoresMarks.h), which say what the killed process was doing.
+// process that acquires the semaphore of the port ("the next holder") brings the port back. This process reads the
+// marks of the port (see SemaphoresMarks.h), which say what the killed process was doing.
 #include <chrono>
 
 #include "RmAttributes.h"
@@ -119,6 +119,8 @@ protected:
 
 TEST_F(KilledHolder, LeavesAPortThatTheNextHolderBringsBack)
 {
+    // Each row is an operation that takes the port out of service. The process is killed during the given call. At this
+    // point, the port is out of service.
     const struct {
         const char* title;
         uint16_t kind;
@@ -138,10 +140,12 @@ TEST_F(KilledHolder, LeavesAPortThatTheNextHolderBringsBack)
         killDuring(port, row.work, row.killedCall);
         EXPECT_FALSE(isInService(port));
 
+        // The next process that acquires the port brings it back.
         runNextHolder(port);
         EXPECT_GT(sim::callCount(port->board), 0u);
         EXPECT_TRUE(isInService(port));
 
+        // For further processes, there is nothing to do.
         runNextHolder(port);
         EXPECT_EQ(sim::callCount(port->board), 0u) << "the port is already back in service";
     }
@@ -160,21 +164,24 @@ TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
 
 TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
 {
+    // A process is killed during a loopback test.
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
 
-    // Another program ends the loopback test, without our library.
+    // Another program ends the loopback test without this library, so the mark of the port remains.
     EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(port->board); }).waitForSuccess());
     ASSERT_TRUE(isInService(port));
 
+    // The next holder finds the mark, but it must not end the loopback test again.
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "KDL_EndLoopback"), 0u);
 }
 
 TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
 {
-    // Two ports remain out of service: an SLI-3 adapter stays in its dump environment, and an SLI-4 adapter in loopback
-    // mode. They must not be reset.
+    // Two ports are out of service after a test: a port of an SLI-3 adapter in its dump environment, and a port of an
+    // SLI-4 adapter in loopback mode. The faults let each attempt to end these states fail. The next holder must not
+    // reset the ports.
     killDuring(port(PELLIX), runSelfTest, {.command = RUN_SELF_TEST});
     killDuring(port(DIREZOV_G6), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
     sim::injectFault({.call = "KDL_SetDumpEnv", .times = sim::ALL_CALLS, .result = KDL_ENV_WARM_START});
@@ -187,7 +194,8 @@ TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
         EXPECT_EQ(sim::callCount(port(kind)->board, "KDL_ResetAdapter"), 0u);
     }
 
-    // An adapter does not leave exclusive access. Only one attempt is made, because it can take a long time.
+    // A third adapter cannot leave exclusive access. The next holder makes only one attempt, because each attempt can
+    // take a long time.
     sim::Port& port = this->port(TAMREL);
     sim::requestAdapterState(port, sim::AdapterState::Offline);
     setMarks(port, IN_EXCLUSIVE_ACCESS);
@@ -195,8 +203,8 @@ TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 1u);
 
-    // A pending reset fails. Again, only one attempt is made. A reset consists of two calls: one takes the adapter
-    // offline, the other brings it back.
+    // Another process should have reset this adapter. The next holder tries this, but the reset fails. It makes only
+    // one attempt, which consists of two calls: one takes the adapter offline, and the other brings it online.
     sim::removeAllFaults();
     sim::requestAdapterState(port, sim::AdapterState::Online);
     setMarks(port, RESET_DUE);
@@ -208,14 +216,14 @@ TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
 
 TEST_F(KilledHolder, CausesNoCallsIfThePortWasInService)
 {
-    // The killed process may have been writing to the flash. Then the adapter must not be reset.
-
-    // The first process leaves the port in a test. The second process brings the port back when it acquires the port,
-    // and is killed later, while it reads counters.
+    // The first process is killed during a test, so the port is out of service. The second process brings the port back
+    // when it acquires the port. After that, it is killed while it reads counters.
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
     killDuring(port, readCounters, {.call = "HBA_GetPortStatistics"});
 
+    // The third process must not touch the adapter: a killed process can also have been writing to the flash, and then
+    // a reset would do damage.
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board), 0u);
 }
@@ -300,8 +308,8 @@ TEST_F(KilledHolder, LeavesAPortThatIsTriedAgainAfterTenSeconds)
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
 
-    // The first attempt to end the loopback mode fails. A process acquires the port again and again, until the library
-    // makes a second attempt.
+    // The first attempt to end the loopback mode fails. The next process acquires the port again and again, until the
+    // library makes a second attempt. This must take at least 10 seconds.
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     const Clock::time_point start = Clock::now();
     ChildProcess next([&] {

@@ -4,9 +4,10 @@
 
 #include "RmLibrary.h"
 
-TEST(StatusText, IsEmptyForAnUnknownCode)
+TEST(StatusText, DescribesEachKnownCode)
 {
-    // The codes are written as numbers, because other programs use these numbers.
+    // These are some of the codes with a text. The codes are numbers here, and not constants, because other programs
+    // also use these numbers.
     const struct {
         RM_STATUS code;
         const char* text;
@@ -29,6 +30,7 @@ TEST(StatusText, IsEmptyForAnUnknownCode)
         EXPECT_STREQ(text, row.text);
     }
 
+    // There is no text for these codes. The function clears the buffer.
     constexpr RM_STATUS END_OF_CODES = 9999, MINUS_ONE = RM_STATUS(-1);
     for (const RM_STATUS unknownCode : {END_OF_CODES, RM_STATUS(8), RM_STATUS(65), MINUS_ONE}) {
         SCOPED_TRACE(unknownCode);

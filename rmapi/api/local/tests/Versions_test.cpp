@@ -11,7 +11,8 @@
 
 static constexpr char CURRENT_VERSION[] = "14.0.326.24";
 
-// Returns the version of a component, or a text such as "status 2" after a failure. Then the buffer must be unchanged.
+// Returns the version of a component. If the call fails, returns a text with its status, such as "status 2". The test
+// fails if a call that fails has changed the buffer.
 static std::string readVersion(uint32_t component)
 {
     char text[64] = "unchanged";
@@ -101,7 +102,7 @@ TEST(Versions, AreNotCopiedIfTheBufferIsTooSmall)
 
 TEST(Versions, AreAlsoReportedAsNumbers)
 {
-    // The third number of the version is not reported. The letter F stands in its place.
+    // The version is 14.0.326.24. The function returns the letter F in place of the third number.
     uint32_t major = 99, minor = 99, build = 99;
     char letter = 0;
     EXPECT_EQ(RM_Revision(&major, &minor, &letter, &build), RM_STATUS_OK);
@@ -110,6 +111,7 @@ TEST(Versions, AreAlsoReportedAsNumbers)
 
 TEST(AdapterTypes, HaveAModelIfTheyAreKnown)
 {
+    // The flag ADAPTER_TYPE_LOCAL does not matter for the model.
     char model[16] = "?";
     EXPECT_EQ(RM_GetAdapterType(ADAPTER_TYPE_LOCAL | PELLIX, model), RM_STATUS_OK);
     EXPECT_STREQ(model, "KZ8000");

@@ -3,6 +3,7 @@
 
 #include "MakerIds.h"
 #include "common/HexText.h"
+#include "rmapi/attributes/tests/AttributeNames.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/config/driver/DriverParams.h"
@@ -46,6 +47,35 @@ RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
     return RM_STATUS_OK;
 }
 
+// ---- Groups of attributes. Several blocks contain them, always in this order.
+
+// In the block of the adapter
+static const Tags MODEL_AND_FIRMWARE = {SerialNumber,    Model,           ModelDescription,
+                                        OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
+                                        BootCodeVersion, BootBiosVersion};
+static const Tags DRIVER_AND_HARDWARE = {DriverName, DriverVersion, HardwareVersion};
+static const Tags BOOT_IMAGES = {IPLFilename,      NCSIVersion,      FCoEUniversalVersion, FCoEx86BIOSVersion,
+                                 FCoEEFIVersion,   FCoEFCODEVersion, UEFIBIOSVersion,      UEFINICVersion,
+                                 UEFIFCODEVersion, UEFIiSCSIVersion};
+static const Tags CARD = {OemIndicator,       CnaHbaAttr596,  PCIExpressLinkSpeed,
+                          PCIExpressBusWidth, HBATemperature, AdapterIdString};
+static const Tags PCI_FUNCTION = {VendorId,          NumberOfPorts, DeviceId,       MacAddress,
+                                  FamilyCode,        FunctionType,  CnaHbaAttr558,  PciBusNumber,
+                                  PciFunctionNumber, CnaHbaAttr559, CnaHbaAttr595,  SubsystemDeviceId,
+                                  SubsystemVendorId, RevisionId,    FirmwareStatus, AttributeLevel};
+
+// In the block of the port
+static const Tags VNIC = {CnaPortAttr818, CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822};
+static const Tags LINK = {PortState,      PhysicalPortState, CnaPortText842, CnaPortAttr852,
+                          CnaPortAttr866, ForcedLinkSpeed,   CnaPortAttr850, CnaPortAttr851,
+                          CnaPortText847, CnaPortText848,    PortSpeedText};
+
+// In the block for discovery
+static const Tags IDENTITY = {HostName,     Manufacturer,     SerialNumber,      Model,
+                              MacAddress,   FamilyCode,       SubsystemVendorId, SubsystemDeviceId,
+                              FunctionType, PciBusNumber,     PciFunctionNumber, CnaHbaAttr559,
+                              PortState,    PhysicalPortState};
+
 // ---- The blocks
 
 class ConvergedBlocks : public ModelTest {
@@ -86,210 +116,123 @@ protected:
     const HBA_NAME fcoe = wwpnOf(port(DIREZOV_FCOE));
 };
 
-TEST_F(ConvergedBlocks, NicFunctionsHaveTheirAttributes)
+TEST_F(ConvergedBlocks, BlocksOfNicFunctionAreComplete)
 {
-    // The block of the adapter
     const Block adapter = buildBlock(THIRD_NIC, buildHbaAttributes);
-    EXPECT_EQ(adapter.tags(), (Tags{HostName,
-                                    Manufacturer,
-                                    SerialNumber,
-                                    Model,
-                                    ModelDescription,
-                                    OperationalName,
-                                    FirmwareVersion,
-                                    FirmwareVersionOnFlash,
-                                    BootCodeVersion,
-                                    BootBiosVersion,
-                                    DriverName,
-                                    DriverVersion,
-                                    HardwareVersion,
-                                    NicHbaAttr592,
-                                    NicHbaAttr593,
-                                    BootBiosState,
-                                    IPLFilename,
-                                    NCSIVersion,
-                                    FCoEUniversalVersion,
-                                    FCoEx86BIOSVersion,
-                                    FCoEEFIVersion,
-                                    FCoEFCODEVersion,
-                                    UEFIBIOSVersion,
-                                    UEFINICVersion,
-                                    UEFIFCODEVersion,
-                                    UEFIiSCSIVersion,
-                                    OemIndicator,
-                                    CnaHbaAttr596,
-                                    PCIExpressLinkSpeed,
-                                    PCIExpressBusWidth,
-                                    HBATemperature,
-                                    AdapterIdString,
-                                    VendorId,
-                                    NumberOfPorts,
-                                    DeviceId,
-                                    MacAddress,
-                                    FamilyCode,
-                                    FunctionType,
-                                    CnaHbaAttr558,
-                                    PciBusNumber,
-                                    PciFunctionNumber,
-                                    CnaHbaAttr559,
-                                    CnaHbaAttr595,
-                                    SubsystemDeviceId,
-                                    SubsystemVendorId,
-                                    RevisionId,
-                                    FirmwareStatus,
-                                    AttributeLevel,
-                                    NicHbaAttr567,
-                                    NicHbaAttr568,
-                                    NicHbaAttr569,
-                                    NicHbaAttr570,
-                                    ExtendedAttrSupport}));
+    const Tags adapterTags = joinTags({{HostName, Manufacturer},
+                                       MODEL_AND_FIRMWARE,
+                                       DRIVER_AND_HARDWARE,
+                                       {NicHbaAttr592, NicHbaAttr593, BootBiosState},
+                                       BOOT_IMAGES,
+                                       CARD,
+                                       PCI_FUNCTION,
+                                       {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570},
+                                       {ExtendedAttrSupport}});
+    EXPECT_EQ(toNames(adapter.tags()), toNames(adapterTags));
     EXPECT_EQ(adapter.bytes(MacAddress), std::vector(THIRD_NIC.wwn, std::end(THIRD_NIC.wwn)));
     EXPECT_EQ(adapter.text(SerialNumber), "KZ50217001");
     EXPECT_EQ(adapter.number(VendorId), CNA_PCI_VENDOR_ID);
 
-    // The blocks of the port, of the discovery and of the statistics
-    EXPECT_EQ(
-        buildBlock(THIRD_NIC, buildPortAttributes).tags(),
-        (Tags{PortWWN,        CnaPortAttr784,   CNAType,          PortSupportedSpeed, CnaPortText804, MacAddressText,
-              CnaPortAttr818, CnaPortText819,   CnaPortAttr820,   CnaPortText821,     CnaPortText822, NicPortText803,
-              NicPortAttr805, NicPortText806,   NicPortText807,   NicPortText808,     NicPortText809, SriovState,
-              NicPortText810, NicPortText811,   NicPortText812,   NicPortText813,     NicPortText814, NicPortText844,
-              NicPortText857, NicPortText843,   PortState,        PhysicalPortState,  CnaPortText842, CnaPortAttr852,
-              CnaPortAttr866, ForcedLinkSpeed,  CnaPortAttr850,   CnaPortAttr851,     CnaPortText847, CnaPortText848,
-              PortSpeedText,  MinBandwidthText, MaxBandwidthText, VepaState}));
-    EXPECT_EQ(buildBlock(THIRD_NIC, buildDiscoveryAttributes).tags(),
-              (Tags{HostName, Manufacturer, SerialNumber, Model, MacAddress, FamilyCode, SubsystemVendorId,
-                    SubsystemDeviceId, FunctionType, PciBusNumber, PciFunctionNumber, CnaHbaAttr559, PortState,
-                    PhysicalPortState, SriovState, ExtendedAttrSupport, AdapterIdString}));
-    EXPECT_EQ(buildBlock(SRIOV_NIC, buildStatistics).tags(),
-              (Tags{CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}));
+    const Tags nicSettings = {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
+                              NicPortText809, SriovState,     NicPortText810, NicPortText811, NicPortText812,
+                              NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843};
+    const Tags portTags =
+        joinTags({{PortWWN, CnaPortAttr784, CNAType, PortSupportedSpeed, CnaPortText804, MacAddressText},
+                  VNIC,
+                  nicSettings,
+                  LINK,
+                  {MinBandwidthText, MaxBandwidthText, VepaState}});
+    EXPECT_EQ(toNames(buildBlock(THIRD_NIC, buildPortAttributes).tags()), toNames(portTags));
+
+    const Tags discoveryTags = joinTags({IDENTITY, {SriovState, ExtendedAttrSupport, AdapterIdString}});
+    EXPECT_EQ(toNames(buildBlock(THIRD_NIC, buildDiscoveryAttributes).tags()), toNames(discoveryTags));
+
+    const Tags statisticsTags = {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064};
+    EXPECT_EQ(toNames(buildBlock(SRIOV_NIC, buildStatistics).tags()), toNames(statisticsTags));
 }
 
-TEST_F(ConvergedBlocks, RoceFunctionsHaveTheAttributesOfNicFunctions)
+TEST_F(ConvergedBlocks, BlocksOfRoceFunctionContainTheAttributesOfNicFunctions)
 {
     const Block adapter = buildBlock(ROCE_NIC, buildHbaAttributes);
-    EXPECT_EQ(adapter.tags(), buildBlock(THIRD_NIC, buildHbaAttributes).tags());
+    EXPECT_EQ(toNames(adapter.tags()), toNames(buildBlock(THIRD_NIC, buildHbaAttributes).tags()));
     EXPECT_EQ(adapter.number(FunctionType), FUNCTION_TYPE_ROCE);
     EXPECT_EQ(adapter.text(HardwareVersion), "E4 B2");
     const Block port = buildBlock(ROCE_NIC, buildPortAttributes);
     EXPECT_EQ(port.text(NicPortText803), "enp66s0f0");
-    EXPECT_FALSE(port.hasTag(CnaPortText819));  // the function is not a vNIC
+    EXPECT_FALSE(port.hasTag(CnaPortText819)) << "only a vNIC has this attribute, and this function is not a vNIC";
 }
 
-TEST_F(ConvergedBlocks, IscsiFunctionsHaveTheirAttributes)
+TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 {
-    EXPECT_EQ(buildBlock(ISCSI_FUNCTION, buildHbaAttributes).tags(), (Tags{HostName,           Manufacturer,
-                                                                           SerialNumber,       Model,
-                                                                           ModelDescription,   OperationalName,
-                                                                           FirmwareVersion,    FirmwareVersionOnFlash,
-                                                                           BootCodeVersion,    BootBiosVersion,
-                                                                           DriverName,         DriverVersion,
-                                                                           HardwareVersion,    IPLFilename,
-                                                                           NCSIVersion,        FCoEUniversalVersion,
-                                                                           FCoEx86BIOSVersion, FCoEEFIVersion,
-                                                                           FCoEFCODEVersion,   UEFIBIOSVersion,
-                                                                           UEFINICVersion,     UEFIFCODEVersion,
-                                                                           UEFIiSCSIVersion,   OemIndicator,
-                                                                           CnaHbaAttr596,      PCIExpressLinkSpeed,
-                                                                           PCIExpressBusWidth, HBATemperature,
-                                                                           AdapterIdString,    VendorId,
-                                                                           NumberOfPorts,      DeviceId,
-                                                                           MacAddress,         FamilyCode,
-                                                                           FunctionType,       CnaHbaAttr558,
-                                                                           PciBusNumber,       PciFunctionNumber,
-                                                                           CnaHbaAttr559,      CnaHbaAttr595,
-                                                                           SubsystemDeviceId,  SubsystemVendorId,
-                                                                           RevisionId,         FirmwareStatus,
-                                                                           AttributeLevel,     ExtendedAttrSupport}));
-    EXPECT_EQ(
-        buildBlock(ISCSI_FUNCTION, buildPortAttributes).tags(),
-        (Tags{
-            PortWWN,        CnaPortAttr784, CnaPortAttr785,     CnaPortAttr786,  CNAType,           PortSupportedSpeed,
-            CnaPortAttr801, CnaPortText804, MacAddressText,     CnaPortAttr818,  CnaPortText819,    CnaPortAttr820,
-            CnaPortText821, CnaPortText822, IscsiBootBiosState, PortState,       PhysicalPortState, CnaPortText842,
-            CnaPortAttr852, CnaPortAttr866, ForcedLinkSpeed,    CnaPortAttr850,  CnaPortAttr851,    CnaPortText847,
-            CnaPortText848, PortSpeedText,  MinBandwidthText,   MaxBandwidthText}));
-    EXPECT_EQ(buildBlock(ISCSI_FUNCTION, buildDiscoveryAttributes).tags(),
-              (Tags{HostName, Manufacturer, SerialNumber, Model, MacAddress, FamilyCode, SubsystemVendorId,
-                    SubsystemDeviceId, FunctionType, PciBusNumber, PciFunctionNumber, CnaHbaAttr559, PortState,
-                    PhysicalPortState, ExtendedAttrSupport, AdapterIdString}));
+    const Tags adapterTags = joinTags({{HostName, Manufacturer},
+                                       MODEL_AND_FIRMWARE,
+                                       DRIVER_AND_HARDWARE,
+                                       BOOT_IMAGES,
+                                       CARD,
+                                       PCI_FUNCTION,
+                                       {ExtendedAttrSupport}});
+    EXPECT_EQ(toNames(buildBlock(ISCSI_FUNCTION, buildHbaAttributes).tags()), toNames(adapterTags));
+
+    const Tags portTags = joinTags({{PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType},
+                                    {PortSupportedSpeed, CnaPortAttr801, CnaPortText804, MacAddressText},
+                                    VNIC,
+                                    {IscsiBootBiosState},
+                                    LINK,
+                                    {MinBandwidthText, MaxBandwidthText}});
+    EXPECT_EQ(toNames(buildBlock(ISCSI_FUNCTION, buildPortAttributes).tags()), toNames(portTags));
+
+    const Tags discoveryTags = joinTags({IDENTITY, {ExtendedAttrSupport, AdapterIdString}});
+    EXPECT_EQ(toNames(buildBlock(ISCSI_FUNCTION, buildDiscoveryAttributes).tags()), toNames(discoveryTags));
 }
 
-TEST_F(ConvergedBlocks, FcoeFunctionsHaveTheirAttributes)
+TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
 {
-    // Some attributes are in the block twice, because two sources have them. Readers use the first one.
-    const Block adapter = buildBlock(fcoe, buildHbaAttributes);
-    EXPECT_EQ(adapter.tags(), (Tags{HostName,           NodeWWN,
-                                    Manufacturer,       NodeSymbolicName,
-                                    DriverVersion,      DriverName,
-                                    SerialNumber,       Model,
-                                    ModelDescription,   OperationalName,
-                                    FirmwareVersion,    FirmwareVersionOnFlash,
-                                    BootCodeVersion,    BootBiosVersion,
-                                    IeeeAddress,        FirmwareStatus,
-                                    CnaHbaAttr559,      CnaHbaAttr595,
-                                    HardwareVersion,    IPLFilename,
-                                    NCSIVersion,        FCoEUniversalVersion,
-                                    FCoEx86BIOSVersion, FCoEEFIVersion,
-                                    FCoEFCODEVersion,   UEFIBIOSVersion,
-                                    UEFINICVersion,     UEFIFCODEVersion,
-                                    UEFIiSCSIVersion,   OemIndicator,
-                                    CnaHbaAttr596,      PCIExpressLinkSpeed,
-                                    PCIExpressBusWidth, HBATemperature,
-                                    AdapterIdString,    FunctionType,
-                                    OemIndicator,       NumberOfPorts,
-                                    FabricName,         SubsystemDeviceId,
-                                    SubsystemVendorId,  VendorId,
-                                    DeviceId,           SliMode,
-                                    SpFwVersion,        SpFwName,
-                                    UlpFwVersion,       UlpFwName,
-                                    BootBiosState,      SecureFwState,
-                                    VpdModelName,       VpdPortNumber,
-                                    DiagVersion,        FamilyCode,
-                                    DriverFeatureList,  PciFunctionNumber,
-                                    PciBusNumber,       RevisionId,
-                                    HBATemperature,     AttributeLevel,
-                                    TargetMode,         ExtendedAttrSupport}));
+    // The attributes come from two sources: from the management service, and from the Fibre Channel driver.
+    // OemIndicator and HBATemperature come from both sources, so the block contains them twice.
+    const Tags fromService = joinTags({MODEL_AND_FIRMWARE,
+                                       {IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion},
+                                       BOOT_IMAGES,
+                                       CARD});
+    const Tags fromDriver = {FunctionType,      OemIndicator,       NumberOfPorts, FabricName,     SubsystemDeviceId,
+                             SubsystemVendorId, VendorId,           DeviceId,      SliMode,        SpFwVersion,
+                             SpFwName,          UlpFwVersion,       UlpFwName,     BootBiosState,  SecureFwState,
+                             VpdModelName,      VpdPortNumber,      DiagVersion,   FamilyCode,     DriverFeatureList,
+                             PciFunctionNumber, PciBusNumber,       RevisionId,    HBATemperature, AttributeLevel,
+                             TargetMode,        ExtendedAttrSupport};
+    const Tags adapterTags = joinTags(
+        {{HostName, NodeWWN, Manufacturer, NodeSymbolicName, DriverVersion, DriverName}, fromService, fromDriver});
+    EXPECT_EQ(toNames(buildBlock(fcoe, buildHbaAttributes).tags()), toNames(adapterTags));
 
-    // The attribute OemIndicator is in the block twice. The first value must be that of the converged adapter.
+    // Programs use the first value of an attribute. For OemIndicator, this must be the value of the management service.
     constexpr int32_t ANY_VALUE = 597;
     findConvergedAdapter(fcoe)->m_OemIndicator = ANY_VALUE;
     EXPECT_EQ(buildBlock(fcoe, buildHbaAttributes).number(OemIndicator), uint64_t(ANY_VALUE));
 
-    // The blocks of the port and of the discovery
-    EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).tags(), (Tags{FunctionType,
-                                                                  PortNodeWWN,
-                                                                  PortWWN,
-                                                                  PortFabricName,
-                                                                  PortSupportedFc4Types,
-                                                                  PortActiveFc4Types,
-                                                                  PortSymbolicName,
-                                                                  OSDeviceName,
-                                                                  CNAType,
-                                                                  PortFcId,
-                                                                  PortType,
-                                                                  PortSupportedClassofService,
-                                                                  PortSupportedSpeed,
-                                                                  PortMaxFrameSize,
-                                                                  NumberofDiscoveredPorts,
-                                                                  PortState,
-                                                                  PhysicalPortState,
-                                                                  CnaPortText842,
-                                                                  CnaPortAttr852,
-                                                                  CnaPortAttr866,
-                                                                  ForcedLinkSpeed,
-                                                                  CnaPortAttr850,
-                                                                  CnaPortAttr851,
-                                                                  CnaPortText847,
-                                                                  CnaPortText848,
-                                                                  PortSpeedText,
-                                                                  MaxBandwidthText}));
-    EXPECT_EQ(buildBlock(fcoe, buildDiscoveryAttributes).tags(),
-              (Tags{HostName,          NodeWWN,           Manufacturer,      FabricName,    NumberofDiscoveredPorts,
-                    SubsystemVendorId, SubsystemDeviceId, FunctionType,      SerialNumber,  Model,
-                    CnaHbaAttr559,     PortState,         PhysicalPortState, FamilyCode,    PciFunctionNumber,
-                    PciBusNumber,      TargetMode,        VpdModelName,      VpdPortNumber, ExtendedAttrSupport,
-                    AdapterIdString}));
+    const Tags fcPort = {FunctionType,
+                         PortNodeWWN,
+                         PortWWN,
+                         PortFabricName,
+                         PortSupportedFc4Types,
+                         PortActiveFc4Types,
+                         PortSymbolicName,
+                         OSDeviceName,
+                         CNAType,
+                         PortFcId,
+                         PortType,
+                         PortSupportedClassofService,
+                         PortSupportedSpeed,
+                         PortMaxFrameSize,
+                         NumberofDiscoveredPorts};
+    EXPECT_EQ(toNames(buildBlock(fcoe, buildPortAttributes).tags()),
+              toNames(joinTags({fcPort, LINK, {MaxBandwidthText}})));
+
+    const Tags discoveryTags = {
+        HostName,          NodeWWN,           Manufacturer,      FabricName,    NumberofDiscoveredPorts,
+        SubsystemVendorId, SubsystemDeviceId, FunctionType,      SerialNumber,  Model,
+        CnaHbaAttr559,     PortState,         PhysicalPortState, FamilyCode,    PciFunctionNumber,
+        PciBusNumber,      TargetMode,        VpdModelName,      VpdPortNumber, ExtendedAttrSupport,
+        AdapterIdString};
+    EXPECT_EQ(toNames(buildBlock(fcoe, buildDiscoveryAttributes).tags()), toNames(discoveryTags));
 
     // Adapters of the second generation have a throttle. If its state is unknown, the value is RM_STATUS_ERROR.
     changeToSecondGeneration();
@@ -298,7 +241,8 @@ TEST_F(ConvergedBlocks, FcoeFunctionsHaveTheirAttributes)
 
 TEST_F(ConvergedBlocks, FcoeFunctionHasItsFamilyEvenIfThePciConfigurationCannotBeRead)
 {
-    // The library has read the family before, for its list of boards.
+    // The PCI configuration contains the family. The library already read it when it created the board map, and uses
+    // this value when the configuration can no longer be read.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     rebuildModel();
     for (const Builder builder : {buildHbaAttributes, buildDiscoveryAttributes}) {
@@ -313,16 +257,18 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
     makeTwistedPair(PORT);
     makeTwistedPair(SECOND_PORT);
 
-    // The additional counters are at the end of the port's block.
+    // The block of the port ends with the additional counters.
     const Tags counters = {
         CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826, CnaPortStat827,
         CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833, CnaPortStat834, CnaPortStat835,
         CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837, CnaPortStat838, CnaPortText845, CnaPortText846};
     const Tags port = buildBlock(ISCSI_FUNCTION, buildPortAttributes).tags();
     ASSERT_GT(port.size(), counters.size());
-    EXPECT_EQ(Tags(port.end() - long(counters.size()), port.end()), counters);
+    const Tags lastTags(port.end() - long(counters.size()), port.end());
+    EXPECT_EQ(toNames(lastTags), toNames(counters));
 
-    // The statistics contain the counters with the prefix CnaStat, but not ErrorFrames.
+    // The statistics contain the counters with the prefix CnaStat in place of ErrorFrames. The values are those of the
+    // simulated port.
     const Block statistics = buildBlock(fcoe, buildStatistics);
     EXPECT_FALSE(statistics.hasTag(ErrorFrames));
     EXPECT_EQ(statistics.number(CnaStat1062), 9u);
@@ -351,8 +297,8 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
             EXPECT_TRUE(hasRead("ActiveFirmwareVersion"));
             EXPECT_TRUE(hasRead("PhysicalLinkStatus"));
 
-            // The discovery always reads the state of the link again. The other builders use the last known state for
-            // some time.
+            // The second call for the same function follows at once. Only the builder of the block for discovery reads
+            // the state of the link again. The other builders use the last known state for some time.
             service.clearCalls();
             buildBlock(name, builder);
             EXPECT_EQ(hasRead("PhysicalLinkStatus"), builder == buildDiscoveryAttributes);
@@ -361,8 +307,8 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
 
 TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 {
-    // If the kind of a port cannot be read, its statistics cannot be built. The other builders treat a feature that
-    // cannot be read as missing.
+    // These features show the kind of a port. If one of them cannot be read, the statistics cannot be built, because
+    // they depend on the kind. The other builders treat such a feature as missing.
     for (const uint32_t feature : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
         SCOPED_TRACE("unreadable feature " + std::to_string(feature));
         host.unreadableFeature = feature;
@@ -377,12 +323,13 @@ TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 
 TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 {
-    // A port only reports that its link is kept down if the port can be disabled and is not a converged function.
+    // A setting keeps the link of this port down after the next restart. The port can be disabled, so its state shows
+    // this setting.
     sim::Port& port = this->port(PELLIX);
     port->persistLinkDown = true;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
 
-    // Now the inventory says that the port cannot be disabled.
+    // Now the inventory says that the port cannot be disabled. Its state no longer shows the setting.
     getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), HBA_PORTSTATE_ONLINE);
 
@@ -395,6 +342,7 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 
 TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 {
+    // The host is a real machine at first, and then a virtual machine. Only then the block has this attribute.
     EXPECT_FALSE(buildBlock(fcoe, buildDiscoveryAttributes).hasTag(DiscoveryInVirtualMachine));
     host.isVirtual = true;
     const Block block = buildBlock(fcoe, buildDiscoveryAttributes);
@@ -402,7 +350,7 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
     EXPECT_EQ(block.number(DiscoveryInVirtualMachine), 1u);
 }
 
-TEST_F(ConvergedBlocks, SettingsAreWrittenToTheFunction)
+TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
 {
     // Any number except for 0 enables a setting. With this one, the test also finds code that reads only the low byte.
     constexpr uint32_t ENABLE = 0x100, DISABLE = 0;
@@ -455,7 +403,8 @@ TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)
 
 TEST_F(ConvergedBlocks, StateOfTheLinkCanBeReadAlone)
 {
-    // The two entries are the states of the logical and of the physical link.
+    // The logical link of the NIC is down. The block has two entries: the state of the logical and of the physical
+    // link.
     service.at(converged::NIC).set("LogicalLinkStatus", "Down");
     for (const HBA_NAME& name : {THIRD_NIC, fcoe}) {
         SCOPED_TRACE("function " + hexText(name.wwn, sizeof name.wwn, ":"));
@@ -463,7 +412,8 @@ TEST_F(ConvergedBlocks, StateOfTheLinkCanBeReadAlone)
         uint8_t entries[2 * ENTRY_SIZE];
         uint32_t count = 0;
         EXPECT_EQ(RizCNAGetPortState(name, entries, &count, sizeof entries), RM_STATUS_OK);
-        EXPECT_THAT(service.calls(), testing::Not(testing::Contains(sim::Call{"get PortState"})));
+        EXPECT_THAT(service.calls(), testing::Not(testing::Contains(sim::Call{"get PortState"})))
+            << "only the state of the link must be read";
         EXPECT_EQ(count, 2u);
 
         // The buffer is too small for the second entry.
@@ -503,10 +453,10 @@ TEST_F(ConvergedBlocks, BlockHasNoMacAddressIfItsTextIsWrong)
     service.injectFault({});  // the service fails, so that the wrong text stays
     for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
         findConvergedFunction(THIRD_NIC)->m_MACAddress = text;
-        EXPECT_FALSE(buildBlock(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << "with the text '" << text << "'";
+        EXPECT_FALSE(buildBlock(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << "MAC address '" << text << "'";
     }
 
-    // A valid text. The attribute has two zeros after the 6 bytes of the address.
+    // This text is valid. The attribute has two zeros after the 6 bytes of the address.
     findConvergedFunction(THIRD_NIC)->m_MACAddress = "00-11-22-AA-bb-0F";
     EXPECT_EQ(buildBlock(THIRD_NIC, buildHbaAttributes).bytes(MacAddress),
               (std::vector<uint8_t>{0, 0x11, 0x22, 0xAA, 0xBB, 0x0F, 0, 0}));

@@ -165,11 +165,12 @@ protected:
 
 TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 {
-    const Record null{.isNull = true};
+    // Call each function for a port that does not exist, first with valid arguments, and then with null pointers.
+    const Record valid, null{.isNull = true};
     for (const Row& row : ROWS) {
         SCOPED_TRACE(row.name);
-        EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, {}), row.statuses.localHost);
-        EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, {}), row.statuses.cimHost);
+        EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, valid), row.statuses.localHost);
+        EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, valid), row.statuses.cimHost);
         EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, null), row.statuses.localHostWithNull);
         EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, null), row.statuses.cimHostWithNull);
     }
@@ -188,17 +189,17 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
                 EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";
             }
 
-            // With the address of a remote host, most functions still use the local port. These functions do not: they
-            // would send a request to the remote host, which does not exist in this test.
+            // With the address of a remote host, most functions still use the local port. There are two exceptions.
             RM_STATUS statusWithRemoteHost = localStatus;
-            if (row.name.starts_with("RM_GetVirtualFunction"))
+            if (row.name.starts_with("RM_GetVirtualFunction"))  // sends a request to the host, which does not exist
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
-            if (row.name == "RM_GetPortState")
+            if (row.name == "RM_GetPortState")  // never supports remote hosts
                 statusWithRemoteHost = NOT_SUPPORTED;
             EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, {}), statusWithRemoteHost);
         }
 
-        // These functions check the kind of the port first. It is neither an iSCSI port, nor a port in target mode.
+        // The next two functions first check the kind of the port. The local port is neither an iSCSI port, nor a port
+        // in target mode.
         EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), 1), RM_STATUS_ERROR_ILLEGAL_MAC);
         EXPECT_EQ(RM_GetComstarPortStatistics(LOCAL_HOST, localPort, Record()), RM_STATUS_ERROR_TARGET_MODE);
     }
@@ -226,7 +227,7 @@ TEST_F(CnaCalls, CheckValuesBeforePointers)
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_INVALID_ARG);
 
-    // One of the two records can be null, but not both.
+    // One of the last two pointers can be null, but not both.
     EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(LOCAL_HOST, UNKNOWN_PORT, "target", nullptr, nullptr),
               RM_STATUS_ERROR_NULL_BUFFER);
 

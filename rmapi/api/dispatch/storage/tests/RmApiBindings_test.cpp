@@ -66,9 +66,12 @@ using BindingFailures = TwoHostsTest;
 
 TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
 {
+    // Each row creates three bindings: for the SCSI target numbers 1, 9, and again 9. The last one is refused, because
+    // its number is already bound. The mode decides whether the first two bindings become active at once, or are stored
+    // for the next start of the driver, or both.
     constexpr uint32_t NO_MODE = 0, UNKNOWN_FLAG = 4;
-    const Numbers none = {}, both = {1, 9};  // the numbers that can be bound
-    // The status codes of the three bindings. Only the last binding is refused, because its number is already bound.
+    const Numbers none = {}, both = {1, 9};
+    // The expected status codes of the three bindings
     const Numbers unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
                   refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
                   refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
@@ -88,6 +91,8 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
     choosePort(DIREZOV_G5);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
+
+        // Create the bindings. After that, the driver is loaded again, and uses only the stored bindings.
         const List list = createThreeBindings(targetWwpn(port(DIREZOV_G5), 1));
         EXPECT_EQ(RM_SetPersistentBinding(host, name, row.mode, list.get()), RM_STATUS_OK);
         EXPECT_EQ(valuesOf(list, &RM_NodeInfoEntry::nodeState), row.statuses);
@@ -96,6 +101,7 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
         reloadDriver();
         EXPECT_EQ(readRunning(), row.activeAfterReload);
 
+        // Remove all bindings before the next row.
         EXPECT_EQ(RM_RemoveAllPersistentBindings(host, name), RM_STATUS_OK);
         EXPECT_EQ(readRunning(), row.activeAfterReload) << "only the stored bindings must be removed";
         reloadDriver();
@@ -122,7 +128,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     EXPECT_EQ(binding.nodeState, RM_STATUS_ERROR_SCSI_ID_BOUND);
     EXPECT_STREQ(binding.LUID, "mine");
 
-    // The numbers change when the driver is loaded again.
+    // When the driver is loaded again, the third target gets the number 0. The other two targets get the next numbers.
     EXPECT_THAT(readTargetNumbers(), ElementsAre(0, 1, 2));
     reloadDriver();
     EXPECT_THAT(readTargetNumbers(), ElementsAre(1, 2, 0));
@@ -233,7 +239,10 @@ TEST_P(Bindings, ReportSupportedMethods)
 
 TEST_F(BindingFailures, ReportsSuccessOnlyForExistingBinding)
 {
+    // Create three bindings many times. Each time, a different call to the adapter fails. If the library reports that
+    // it has created a binding, this binding must exist.
     sim::Port& port = this->port(DIREZOV_G5);
+
     // Each of the three bindings identifies its target by another method. So a binding can be found by its method.
     const auto isBoundIn = [&](sim::BindingSet bindings, const RM_NodeInfoEntry& entry) {
         sim::BindBy method = sim::BindBy::FcId;
@@ -276,6 +285,8 @@ TEST_F(BindingFailures, ReportsSuccessOnlyForExistingBinding)
 
 TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
 {
+    // Create three bindings on the remote host many times. Each time, the agent refuses a different request. Then the
+    // function must fail, the statuses in the list must not change, and no binding may exist.
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     List list;
     const auto createBindings = [&] {
@@ -303,14 +314,16 @@ TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
 
 TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
 {
-    const sim::Port& port = this->port(DIREZOV_G5);
     // Returns the two settings of the port as they appear in the configuration file of the driver.
+    const sim::Port& port = this->port(DIREZOV_G5);
     const std::string portKey = "int frfc" + std::to_string(adapters[port->board].driverInstance);
     const auto formatSettings = [&](const char* automap, const char* method) {
         return portKey + "_automap = " + automap + ";\n" + portKey + "_fcp_bind_method = " + method + ";\n";
     };
     constexpr char OFF[] = "0", ON[] = "1";
     constexpr char BY_WWNN[] = "1", BY_WWPN[] = "2";
+
+    // The configuration file is in the directory of the driver. FRFC_CONF_FILE is only a link to this file.
     initDirPaths();
     std::filesystem::create_directories("/etc/frfc");
     std::filesystem::remove(FRFC_CONF_FILE);
@@ -335,7 +348,7 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
     EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
     // The port has two stored bindings, but the list has a capacity of 1. The fault makes the HBA API return the number
-    // 2 and HBA_STATUS_OK in place of an error. Without a status that is not 0, the fault would not change the result.
+    // 2 and HBA_STATUS_OK in place of an error. The library must notice that the list is not complete.
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
     sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = 1, .takesEffect = true});

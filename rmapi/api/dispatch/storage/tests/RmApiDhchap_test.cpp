@@ -224,7 +224,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         return &secrets;
     };
     constexpr int DRIVER_STORE_FAILED = 0x800D;  // the driver could not store the change
-    // Each function, the driver call that it makes, and its status in each situation
+
+    // Each row is a public function, the driver call that it makes, and its status in five situations.
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
@@ -304,11 +305,12 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     };
     ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, RIGHT_SECRET), RM_STATUS_OK);
+    const HBA_NAME portOfOtherHost = entity(1);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.driverCall);
         EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(PELLIX))), row.olderAdapter);
         EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(SILVAR))), row.adapterWithoutDhchap);
-        EXPECT_EQ(row.call(LOCAL_HOST, entity(1)), row.remotePort);
+        EXPECT_EQ(row.call(LOCAL_HOST, portOfOtherHost), row.remotePort);
         sim::injectFault({.call = row.driverCall, .result = DRIVER_STORE_FAILED});
         EXPECT_EQ(row.call(LOCAL_HOST, first), row.storeFailed);
         const AdapterLock operationOnOtherPort(port(DIREZOV_G5, 1)->board);
@@ -329,6 +331,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
 
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
+    // Make each of these changes many times. Each time, a different call to the adapter fails. If the function reports
+    // success, the change must be complete and saved. If it reports a failure, nothing must have changed.
     const List firstEntry = createList({createEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
         {"new entry", [&] { return setEntries({createEntry(first, 2)}); }},

@@ -124,8 +124,10 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
     EXPECT_EQ(smallList->count, PRIORITY_COUNT);
 }
 
-TEST_F(RemoteLuns, FailIfPrioritiesAreMissing)
+TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
 {
+    // The complete list of priorities needs three requests. In each row, the agent refuses some of these requests, or
+    // sends wrong replies. The orders below define this.
     const std::string opcode = opcodes::LUN_PRIORITIES;
     // The numbers of a refusal are its reason, its explanation and its status, in hexadecimal digits.
     const std::string refuse = "refuse " + opcode + " ff 0 17";  // 0x17 is RM_STATUS_ERROR_FEATURE_DISABLED
@@ -137,7 +139,7 @@ TEST_F(RemoteLuns, FailIfPrioritiesAreMissing)
     const auto replyWithEntries = [&](size_t digits) {
         return formatAcceptOrder(opcode, unusedWords + count + std::string(digits, '0'));
     };
-    // The complete list needs three requests. The library repeats a refused request up to this number of requests.
+    // The library repeats a refused request, until it has sent this number of requests.
     constexpr size_t MAX_REQUESTS = 101;
     const struct {
         const char* title;
@@ -182,7 +184,8 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(readMasks(STORED), "--m");
 
     // In the stored list, the target counts as masked, but the port does not.
-    int32_t isPortUnmasked = 7, isTargetUnmasked = 7;
+    constexpr int32_t UNTOUCHED = 7;
+    int32_t isPortUnmasked = UNTOUCHED, isTargetUnmasked = UNTOUCHED;
     EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &isPortUnmasked), RM_STATUS_OK);
     EXPECT_EQ(RM_GetLunUnMaskByTarget(host, name, m_target, STORED, &isTargetUnmasked), RM_STATUS_OK);
     EXPECT_EQ(isPortUnmasked, 1);

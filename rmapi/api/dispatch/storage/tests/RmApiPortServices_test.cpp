@@ -49,7 +49,8 @@ using PortServices = TwoHostsTest;
 
 TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 {
-    // The second port of the adapter has no link. Another adapter is in a fabric without priority levels.
+    // Read the priority levels of four ports. The second port has no link. The third port is in a fabric without
+    // priority levels. The fourth port belongs to an adapter that does not support them.
     choosePort(DIREZOV_G5, {"link 1 down", "set 4 fabric.priority-levels 0"});
     const HBA_NAME portWithoutLink = nameOnTestedHost(port(DIREZOV_G5, 1)),
                    portWithoutLevels = nameOnTestedHost(port(DIREZOV_G6)),
@@ -76,6 +77,7 @@ TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 
 TEST_P(PriorityLevels, AreMissingIfSwitchDoesNotSupportThem)
 {
+    // The switch does not support the request for the priority levels. The setting of the driver can still be read.
     choosePort(DIREZOV_G5, {"set 0 fabric.objects 0"});
     ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readLevels(name), (Levels{.status = RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH, .setting = 5}));
@@ -126,6 +128,7 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
 
 TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
 {
+    // The agent keeps a list of the hosts that have registered. At the end of the test, the list is empty again.
     const HBA_NAME host = startRemoteHost();
     constexpr char MANAGEMENT_HOST[] = "10.60.0.2";
     constexpr uint16_t RESERVED_TCP_PORT = 80, DEFAULT_TCP_PORT = 0;
@@ -148,6 +151,7 @@ TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
 
 TEST_F(PortServices, ReportsHotAdapterToCallback)
 {
+    // Register a callback for the temperature of a port. When the adapter becomes hot, the library calls it.
     static std::promise<PortEventRecord> reported;
     const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
     const PortEventCallback callback = [](HBA_NAME, CNA_PortEventType_s, void* data, uint32_t) {
@@ -196,7 +200,8 @@ TEST_F(PortServices, ReadsOnlyAccessiblePartOfPciConfiguration)
             << row.title;
     EXPECT_EQ(registers[1], DIREZOV_G5) << "the second register contains the device id";
 
-    // The port does not support this function, or belongs to another host.
+    // The first call fails because the port does not support this function, and the second call because the port
+    // belongs to another host.
     inventory.GetHbaPortObject(wwpnOf(port(DIREZOV_G5)))->m_Features[FEATURE_PCIREGS] = 0;
     EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), registers, sizeof registers, 0, 4),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -236,11 +241,12 @@ TEST_F(PortServices, ListsNvmeSubsystemsAndNamespaces)
 
     const auto map = makeEntryList(&RM_NvmeSubsystemNsMap::count, 2);
     strcpy(map->nqn, list->entries[0].nqn);
-    ASSERT_EQ(RM_GetNvmeSubsystemNsMapping(LOCAL_HOST, name, 0, nvmeTarget, map.get()), RM_STATUS_OK);
+    constexpr uint64_t UNUSED = 0;
+    ASSERT_EQ(RM_GetNvmeSubsystemNsMapping(LOCAL_HOST, name, UNUSED, nvmeTarget, map.get()), RM_STATUS_OK);
     EXPECT_THAT((std::array{map->entries[0].namespaceId, map->entries[1].namespaceId}),
                 testing::UnorderedElementsAre(1, 2));
 
-    // The adapter does not support NVMe, or the port belongs to another host.
+    // The list cannot be read for an adapter without NVMe, for a port of another host, or for a CIM host.
     EXPECT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, wwpnOf(this->port(PELLIX)), anyTarget, list.get()),
               RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, remoteWwpnOf(port), anyTarget, list.get()),

@@ -180,14 +180,17 @@ TEST_P(Scsi, ReturnsSenseDataThroughVirtualPort)
 
 TEST_P(Scsi, RefusesIncompleteReplies)
 {
-    // Each reply is cut after each byte. The library must refuse a reply that lacks some of its LUNs or numbers.
+    // Send each command many times. Each time, the reply is longer by one byte, until it is complete. The library must
+    // refuse a reply that lacks some of its LUNs or numbers.
     start();
+
     // Returns a function that sends this command, and that only needs the size of the buffer for the reply.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
         return [=, this](size_t capacity) {
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
+
     // What the buffer contains after the end of the reply. For a virtual port of this host, the driver library writes
     // the list of LUNs, and can also change the bytes after the list.
     enum Rest { ZEROS, UNCHANGED, UNDEFINED };

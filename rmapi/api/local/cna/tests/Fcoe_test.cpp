@@ -15,7 +15,8 @@ using testing::Not;
 
 namespace {
 
-constexpr HBA_NAME LOCAL_HOST = {}, ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
+constexpr HBA_NAME LOCAL_HOST = {};
+constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};  // means any fabric, or any switch
 constexpr HBA_NAME SWITCH_NAME = {{0x20, 0, 0x02, 0xFA, 0xB0, 0, 1, 1}}, UNKNOWN_PORT = {{0x40, 1}};
 
 // The flags of an entry with the name of a switch, as the library writes them: FCF_CONNECT_SWITCH_NAME, and two bits
@@ -51,11 +52,13 @@ protected:
 
 TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
 {
+    // This process writes the settings of a port, and another process reads them. Some fields are wrong, and the
+    // library corrects them.
     for (const uint16_t kind : {BRONDEL_FCOE, DIREZOV_FCOE}) {
         SCOPED_TRACE(kind == BRONDEL_FCOE ? "BRONDEL_FCOE" : "DIREZOV_FCOE");
         const HBA_NAME port = wwpnOf(this->port(kind));
         const uint16_t vlan = kind == BRONDEL_FCOE ? 113 : 114;
-        constexpr uint8_t WRONG_VERSION = 9, WRONG_COUNT = 3;  // are corrected when the settings are written
+        constexpr uint8_t WRONG_VERSION = 9, WRONG_COUNT = 3;
         const RM_FCOE_FIP_PARAMS fip{
             .version = WRONG_VERSION, .FCMap = {0x0E, 0xFC, 7}, .VLanValid = 1, .VLanId = vlan};
         ConnectList list{.count = WRONG_COUNT,
@@ -66,6 +69,7 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
         EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(LOCAL_HOST, port, &fip), RM_STATUS_OK);
         EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(LOCAL_HOST, port, list), RM_STATUS_OK);
 
+        // The other process must read the corrected values.
         RM_FCOE_FIP_PARAMS expectedFip = fip;
         expectedFip.version = 1;
         list.count = 1;
@@ -80,7 +84,7 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
     }
 }
 
-TEST_F(LocalFcoe, ReturnsTheBroadestNameForAMissingName)
+TEST_F(LocalFcoe, ReturnsAnyNameInPlaceOfAMissingName)
 {
     // The port has no connect list. So it may log in at any switch of any fabric.
     EXPECT_EQ(bytesOf(readConnectList(fcoe)),
@@ -102,8 +106,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
 {
     port(BRONDEL_FCOE).changeSetting("forwarders", "5");
 
-    // The list has space for two forwarders. It receives only the number of forwarders, but the trace contains the two
-    // entries that were read.
+    // The port has five forwarders, but the list has space for only two. So the call fails, and returns only the number
+    // of forwarders. The trace contains the two entries that were read.
     const auto smallList = makeForwarderList(2);
     const std::string log = captureLog(TRACE_DETAIL | TRACE_BOOT, [&] {
         EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, smallList), RM_STATUS_ERROR_LIBKDL);
@@ -113,7 +117,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
     EXPECT_THAT(log, Not(HasSubstr("#Entry No 2")));
     EXPECT_THAT(log, HasSubstr("KDL_FCoEGetFCFList completed in"));
 
-    // The list is large enough. The driver uses 16 bits for the capacity, and the lower 16 bits of this capacity are 0.
+    // The list is large enough. The driver has only 16 bits for the capacity. The lower 16 bits of 0x10000 are 0, but
+    // the driver must not get the capacity 0.
     const auto list = makeForwarderList(5);
     list->count = 0x10000;
     ASSERT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, list), RM_STATUS_OK);
@@ -133,6 +138,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
 
 TEST_F(LocalFcoe, ReportsEachFailureOfTheDriver)
 {
+    // Write the settings many times. Each time, a different call to the driver fails. The function must report success
+    // only if the connect list was written.
     const RM_FCOE_FIP_PARAMS fip{.VLanValid = 1, .VLanId = 5};
     ConnectList list{.entry = {.switch_name = SWITCH_NAME}};
     const auto writeSettings = [&] {
@@ -244,12 +251,14 @@ TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
 
 TEST_F(LocalFcoe, FunctionsWithoutARecordFailWithoutTheManagementService)
 {
-    // The arguments are valid, so the status does not depend on them.
+    // These functions fail for each port, although their arguments are valid.
     constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
     constexpr uint8_t USE_ID = 0;
     constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;
-    for (const HBA_NAME& port : {fc, fcoe, UNKNOWN_PORT}) {
-        SCOPED_TRACE(port == fc ? "FC port" : port == fcoe ? "FCoE port" : "unknown port");
+    const std::pair<const char*, HBA_NAME> PORTS[] = {
+        {"FC port", fc}, {"FCoE port", fcoe}, {"unknown port", UNKNOWN_PORT}};
+    for (const auto& [title, port] : PORTS) {
+        SCOPED_TRACE(title);
         EXPECT_EQ(LRM_SetAdapterPortConfigDefaults(port), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(LRM_SetAriFuncs(port, FUNCTION_COUNT), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(LRM_SetPortLinkReConfigInfo(port, LINK_CONFIGURATION, USE_ID), RM_STATUS_ERROR_NOT_SUPPORTED);

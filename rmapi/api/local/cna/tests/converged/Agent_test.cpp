@@ -40,12 +40,15 @@ protected:
 
 TEST_F(LocalAndAgent, ReturnTheSameSettings)
 {
+    // All PCI functions have these settings.
     for (const HBA_NAME port : {FIRST_NIC, FCOE_FUNCTION, ISCSI_FUNCTION, ROCE_NIC, SRIOV_NIC}) {
         SCOPED_TRACE(testing::PrintToString(port.wwn));
         readAndCompare(port, LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params);
         readAndCompare(port, LRM_GetChannelMgmtCNAInfo, RRM_GetChannelMgmtCNAInfo);
         readAndCompare(port, LRM_GetChannelMgmtPortInfo, RRM_GetChannelMgmtPortInfo);
     }
+
+    // Only the newest adapter has these settings.
     readAndCompare(ROCE_NIC, LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
     readAndCompare(ROCE_NIC, LRM_GetAdapterPortConfig, RRM_GetAdapterPortConfig);
     readAndCompare(ROCE_NIC, LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo);
@@ -53,13 +56,15 @@ TEST_F(LocalAndAgent, ReturnTheSameSettings)
 
 TEST_F(LocalAndAgent, ProposeTheSameDefaults)
 {
+    // The library proposes settings for a port, which depend on the applications of this port. The agent must propose
+    // the same.
     constexpr RM_CEE_APP_ENTRY FCOE = {.ProtocolID = 0x8906, .PriorityBitMap = 0x01},
                                ISCSI = {.ProtocolSelector = 1, .ProtocolID = 3260, .PriorityBitMap = 0x02},
                                ROCE = {.ProtocolID = 0x8915, .PriorityBitMap = 0x04},
                                UNKNOWN = {.ProtocolID = 0x0800, .PriorityBitMap = 0x40};
     const struct {
         const char* title;
-        RM_CEE_APP_TLV applications;  // the defaults depend on the applications of the port
+        RM_CEE_APP_TLV applications;
     } CASES[] = {
         {"FCoE, an unknown application, and iSCSI", {.entries = {FCOE, UNKNOWN, ISCSI}}},
         {"iSCSI and RoCE", {.entries = {ISCSI, ROCE}}},

@@ -89,6 +89,7 @@ protected:
 
 TEST_F(LocalChannels, ReportTheirModes)
 {
+    // The older adapter uses the mode QEV, and supports four modes.
     EXPECT_EQ(
         readModes(FCOE_FUNCTION),
         (Modes{.current = CHANNEL_MODE_QEV, .configured = CHANNEL_MODE_QEV, .supported = ALL_MODES_OF_OLDER_ADAPTER}));
@@ -119,7 +120,7 @@ TEST_F(LocalChannels, ReportTheirModes)
 
 TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
 {
-    // Another mode is configured. The adapter uses it after the reboot.
+    // The adapter uses the mode QEV. Now the mode vNIC1 is configured, which the adapter uses after the next reboot.
     EXPECT_EQ(setMode(CHANNEL_MODE_VNIC1), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Enabled,vNIC1)");
     EXPECT_EQ(readModes(FIRST_NIC), (Modes{.current = CHANNEL_MODE_QEV,
@@ -182,8 +183,8 @@ TEST_F(LocalChannels, AreNotPossibleOnSlowPorts)
 
 TEST_F(LocalChannels, HaveVlanIdsThatDependOnTheMode)
 {
-    // The management service reports two VLAN ids of the second channel. The mode decides which of them is reported,
-    // and what can be changed.
+    // The management service reports two VLAN ids of the second channel: LPVID and OUTER_VLAN. The mode decides which
+    // of them the library returns, and which values can be changed (parameterMask).
     constexpr uint32_t LPVID = 102, OUTER_VLAN = 202, NONE = 0;
     const struct {
         const char* mode;
@@ -225,7 +226,8 @@ TEST_F(LocalChannels, HaveAProtocolThatDependsOnTheirType)
 
 TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 {
-    // The channels use 100 % of the bandwidth before and after this. So some channels must release bandwidth first.
+    // The four channels share 100 % of the bandwidth, before and after this change. The management service refuses each
+    // step after which they would have more. So the library must first reduce the bandwidth of some channels.
     EXPECT_EQ(write(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
 
@@ -239,18 +241,20 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 
 TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
 {
-    // The bandwidth can be changed only while the link of the channel is enabled. So the link is enabled for a moment.
+    // The link of the first channel is disabled. The bandwidth can be changed only while the link is enabled. So the
+    // library enables the link for a moment.
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
     EXPECT_EQ(write(makeBandwidths({{0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
-    // In mode NPAR, the link of a channel without bandwidth stays as it is. Brackets mean that the link is disabled.
+    // In mode NPAR, the library does not change the link of a channel without bandwidth. So the link of the first
+    // channel remains disabled, which the brackets show, and the link of the second channel remains enabled.
     management().set("ConfiguredManagementType", "NPAR");
     EXPECT_EQ(write(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "(0-0) 0-0 20-40 (0-0) ");
 
-    // The newest adapter stores its mode in a profile.
+    // The newest adapter stores the mode NPAR in a profile. The link of its first channel remains enabled.
     service.at("Bandcore3/ProfileManagement/ActiveProfile/Port0").set("MCType", "NPAR");
     EXPECT_EQ(write(makeBandwidths({{0, 0}}), ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(ROCE_NIC), "0-0 (0-0) (0-0) (0-0) ");
@@ -317,7 +321,10 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 
 TEST_F(LocalChannels, ReportEachFailure)
 {
-    // The first channel is switched off, and the second channel gets its bandwidth, another protocol and another VLAN.
+    // Make two changes many times. Each time, a different call to the management service fails.
+
+    // The first change removes the bandwidth of the first channel, and gives it to the second channel. The second
+    // channel also gets another protocol and another VLAN.
     RM_CHANNEL_PORT_INFO info = makeBandwidths({{0, 0}, {90, 95}});
     info.parameterMask |= CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_NIC;
@@ -332,6 +339,7 @@ TEST_F(LocalChannels, ReportEachFailure)
         converged::PORT,
         {{.title = "channels", .operation = [&] { return write(info); }, .prepare = keepOnlyTwoChannels}});
 
+    // The second change configures another mode.
     testWithEachCallFailing(converged::OLDER_ADAPTER,
                             {{.title = "mode", .operation = [] { return setMode(CHANNEL_MODE_NPAR); }}});
 }

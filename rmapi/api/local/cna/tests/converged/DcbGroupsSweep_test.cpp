@@ -3,11 +3,13 @@
 
 using LocalDcbGroupsSweep = LocalConverged;
 
-// Priority groups 0 to 7 have priorities and a share of the bandwidth. Priorities are bitmaps. Ports with RoCE also
-// have the unlimited group.
+// Priority groups 0 to 7 have priorities and a share of the bandwidth. Ports with RoCE also have group 15, the
+// unlimited group, which has only priorities. The priorities of a group are a bitmap.
 
 TEST_F(LocalDcbGroupsSweep, ReportsEachFailure)
 {
+    // Each of these functions writes several groups. Make each change many times. Each time, a different call to the
+    // management service fails.
     const uint32_t priorities[] = {0x10, 0x47, 0x88, 0, 0, 0, 0, 0, /* unlimited group: */ 0x20};
     const uint32_t bandwidths[8] = {70, 10, 20};
     const RM_CEE_PG_SETTINGS allSettings{
@@ -21,8 +23,9 @@ TEST_F(LocalDcbGroupsSweep, ReportsEachFailure)
 
 TEST_F(LocalDcbGroupsSweep, KeepsTheUnlimitedGroupIfItCannotBeRead)
 {
-    // While the priorities of the first eight groups are written, the library cannot read those of the unlimited group.
-    // These must not change.
+    // Write the priorities of groups 0 to 7. During this call, the management service does not find the property with
+    // the priorities of group 15, the unlimited group. So the library cannot read these priorities. It must not change
+    // them.
     constexpr uint32_t OLD_PRIORITIES = 0x80;  // of the unlimited group
     const uint32_t newPriorities[8] = {0x10, 0x47, 0x28};
     service.injectFault({.verb = "find", .name = "PG15PriorityMembership", .times = 2});

@@ -5,8 +5,8 @@ using LocalDcbParamsSweep = LocalConverged;
 
 TEST_F(LocalDcbParamsSweep, ReportsAFailureOfEachPart)
 {
-    // RM_CNA_SetCEE_Params() writes several parts. If one part fails, and the later parts succeed, the call must still
-    // report the failure. Other tests check each part on its own.
+    // RM_CNA_SetCEE_Params() writes the settings for LLDP, flow control, priority groups and applications. If one of
+    // these parts fails, and the later parts succeed, the call must still report the failure.
     constexpr RM_CEE_APP_ENTRY ISCSI = {.ProtocolSelector = 1, .ProtocolID = 3260, .PriorityBitMap = 0x10};
     const RM_CEE_PARAMS allSettings{.lldp = {.RxState = 1, .SystemNameTLV = 1, .SystemCapabilitiesTLV = 1},
                                     .pfcAdministered = {.PriorityBitMap = 0x28},

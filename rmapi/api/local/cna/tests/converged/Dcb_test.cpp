@@ -74,6 +74,7 @@ protected:
 
 TEST_F(LocalDcb, ReadsAllSettings)
 {
+    // One call reads all settings. The expected values are those of the simulated port.
     constexpr uint32_t OLD_VALUE = 77;  // in a part of the record that the call does not fill
     RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = OLD_VALUE}};
     ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), RM_STATUS_OK);
@@ -121,8 +122,8 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(values, priorities);
 
-    // They also refuse the selector CEE_THIRD, which exists only for congestion notification. Some of them then clear
-    // the caller's values.
+    // The selector CEE_THIRD exists only for congestion notification. So these functions refuse it. The first two
+    // functions also clear the caller's values.
     EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(values, GroupValues{});
     EXPECT_EQ(RM_CNA_GetPFC(LOCAL_HOST, FIRST_NIC, &all.pfcThird, CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
@@ -263,7 +264,7 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
     application.set("PriorityBitMap", "0x20");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0, 0xDF, 0x20}, .bandwidths = {OLD, 75, 25, OLD}}));
 
-    // The application has the priorities of the first group. Again, the second group receives all others.
+    // The application has the priorities of the first group. The second group receives all other priorities.
     application.set("PriorityBitMap", "0xd7");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0xD7, 0x28}, .bandwidths = {15, 85, OLD, OLD}}));
 
@@ -273,7 +274,7 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
         EXPECT_EQ(readGroups(), negotiated) << priorities;
     }
 
-    // The same holds if DCBX is disabled, or if only two groups have priorities.
+    // The groups are also reported as they were negotiated if DCBX is disabled, or if only two groups have priorities.
     port.set("DCBX/DCBXPortVars/DCBXState", "disabled");
     EXPECT_EQ(readGroups().bandwidths, negotiated.bandwidths);
     port.set("DCBX/DCBXPortVars/DCBXState", "enabled");
@@ -296,7 +297,8 @@ TEST_F(LocalDcb, ReplacesTheApplications)
     EXPECT_EQ(setApplications(std::vector(MAX_APPLICATIONS, ISCSI)), RM_STATUS_OK);
     EXPECT_EQ(setApplications({FIP}), RM_STATUS_OK);
 
-    // If a step fails, the old application remains.
+    // A failure must not remove the old application. First the new application cannot be completed, and then the old
+    // one cannot be deleted.
     service.injectFault({.verb = "set", .name = "Willing", .times = 1});
     EXPECT_EQ(setApplications({FCOE}), RM_STATUS_ERROR_MAL);
     service.injectFault({.verb = "do", .name = "DeleteApplicationTLV"});
@@ -306,6 +308,7 @@ TEST_F(LocalDcb, ReplacesTheApplications)
 
 TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 {
+    // The library can propose settings for a port. The proposal depends on the applications of the port.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()

@@ -64,7 +64,8 @@ TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
 
 TEST_F(LocalPorts, HaveTags)
 {
-    // The tags of a port identify its nodes in the management service.
+    // The management service describes each adapter and each port by a node. RIZ_CNA_GetTags() returns the numbers
+    // ("tags") of the nodes to which a port belongs.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x40, 1}};
     uint32_t adapter = 0, physical = 0, logical = 0, index = 0;
     EXPECT_EQ(RIZ_CNA_GetTags(FC_PORT, &adapter, &physical, &logical, &index), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -96,8 +97,8 @@ TEST_F(LocalPorts, HaveAttributesOnlyForFcoe)
     EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), RM_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.PortWWN), FCOE_FUNCTION);
 
-    // The HBA API reports stale data. They are read a second time. If they are still stale, they are accepted if they
-    // contain a WWPN. After other failures, there is no second attempt.
+    // If the HBA API reports that its data are stale, the library reads them a second time. If they are still stale,
+    // the library accepts them only if they contain a WWPN. After other failures, there is no second attempt.
     const struct {
         const char* title;
         uint32_t failures;  // the number of calls to the HBA API that fail
@@ -210,6 +211,7 @@ TEST_F(LocalPorts, OfDeadControllersAreListed)
 
 TEST_F(LocalPorts, PassCallsOnToTheManagementService)
 {
+    // Each of these calls becomes one or two actions of the management service.
     constexpr int32_t CABLE_LENGTH = 5;
     constexpr uint32_t UNUSED = 0;
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(LOCAL_HOST, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, CABLE_LENGTH), RM_STATUS_OK);

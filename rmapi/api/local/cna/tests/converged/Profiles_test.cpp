@@ -202,6 +202,7 @@ TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
 
 TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 {
+    // A port can have 8 or 16 functions. The value -1 leaves this number unchanged. All other numbers are refused.
     constexpr int32_t UNCHANGED = -1;
     for (const int32_t invalidCount : {0, 12, 17, -2, INT32_MIN})
         EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, invalidCount), RM_STATUS_ERROR_INVALID_ARG) << invalidCount;
@@ -232,7 +233,7 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 
 TEST_F(LocalProfiles, AreListed)
 {
-    // The first list is too small, and receives the number of profiles. The second list has exactly this size.
+    // The first list is too small, and receives only the number of profiles. The second list has exactly this size.
     const SizedList<RM_PROFILE_LIST> smallList(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
     EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
     const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, smallList->count, &RM_PROFILE_LIST::entries);
@@ -345,6 +346,8 @@ TEST_F(LocalProfiles, AreIndependentOfThePersonality)
 
 TEST_F(LocalProfiles, ReportEachFailure)
 {
+    // The list at the end of this test contains seven changes. Make each change many times. Each time, a different call
+    // to the management service fails.
     RM_ADAPTER_CONFIG_INFO unchanged = read(), newProfile = unchanged;
     newProfile.Configured.profileId = NIC_AND_ISCSI;
     newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
