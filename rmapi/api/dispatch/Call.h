@@ -48,7 +48,7 @@ public:
     RM_STATUS run(auto local, auto remote, auto cim) const
     {
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
-        return runsOnCimHost ? runLayer(bindArguments(cim, m_host, m_port)) : run(local, remote);
+        return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
     // Chooses the implementation by the host address, in the same way as dispatchByHost(). But if the address is that
     // of this host, and this host does not have the port, calls `remote` and not `local`.
@@ -62,16 +62,17 @@ public:
     }
 
 private:
-    // Returns a function without parameters, which calls the implementation with all arguments. If `layer` is a status
-    // code and not an implementation, returns this code.
-    template <typename Layer>
-    auto bindArguments(Layer layer, auto... hostAndPort) const
+    // Returns a function without parameters, which calls the implementation with all arguments. If `implementation` is
+    // a status code and not an implementation, returns this code.
+    template <typename Implementation>
+    auto bindArguments(Implementation implementation, auto... hostAndPort) const
     {
-        if constexpr (std::is_convertible_v<Layer, RM_STATUS> && !std::is_class_v<Layer>)
-            return RM_STATUS(layer);
+        if constexpr (std::is_convertible_v<Implementation, RM_STATUS> && !std::is_class_v<Implementation>)
+            return RM_STATUS(implementation);
         else
             return [=, this] {
-                return std::apply([&](auto... arguments) { return layer(hostAndPort..., arguments...); }, m_arguments);
+                return std::apply([&](auto... arguments) { return implementation(hostAndPort..., arguments...); },
+                                  m_arguments);
             };
     }
 

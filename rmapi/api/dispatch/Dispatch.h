@@ -34,14 +34,15 @@ inline bool isValidBuffer(const void* buffer, const uint32_t* capacity)
     return capacity && (buffer || !*capacity);
 }
 
-// Calls an implementation and returns its status. If `layer` is a status code and not a function, returns this code.
-template <typename Layer>
-RM_STATUS runLayer(const Layer& layer)
+// Calls an implementation and returns its status. If `implementation` is a status code and not a
+// function, returns this code.
+template <typename Implementation>
+RM_STATUS runImplementation(const Implementation& implementation)
 {
-    if constexpr (std::is_invocable_v<const Layer&>)
-        return layer();
+    if constexpr (std::is_invocable_v<const Implementation&>)
+        return implementation();
     else
-        return layer;
+        return implementation;
 }
 
 // Calls `local` if this host has the port, and otherwise `remote`. Only the port name decides, not the host address.
@@ -50,14 +51,14 @@ RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remot
 {
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    return isLocalPort(port) ? runLayer(local) : runLayer(remote);
+    return isLocalPort(port) ? runImplementation(local) : runImplementation(remote);
 }
 
 // Calls `cim` if the host is a CIM host. Otherwise calls `local` or `remote`, like the function above.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
 {
-    return isCimHost(host) ? runLayer(cim) : dispatch(port, local, remote);
+    return isCimHost(host) ? runImplementation(cim) : dispatch(port, local, remote);
 }
 
 // Like dispatch(), but uses only the address of the host. For functions that concern a whole host, not one port.
@@ -65,8 +66,8 @@ template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {
     if (isCimHost(host))
-        return runLayer(cim);
-    return host.wwn[0] == HOST_LOCAL ? runLayer(local) : runLayer(remote);
+        return runImplementation(cim);
+    return host.wwn[0] == HOST_LOCAL ? runImplementation(local) : runImplementation(remote);
 }
 
 // Returns true if a status can mean that the agent has received the request, but its reply was lost. Such a request may

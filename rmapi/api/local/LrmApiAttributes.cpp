@@ -37,14 +37,15 @@ static uint8_t getLowestByte(RM_STATUS status)
 }
 
 // Converts the status of a function that writes attributes. Replaces the reason of a failure by RM_STATUS_ERROR.
-static RM_STATUS removeReason(RM_STATUS status)
+static RM_STATUS removeFailureReason(RM_STATUS status)
 {
     return getLowestByte(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
 }
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock(block, size, [&](auto... out) { return removeReason(buildServerAttributes(&port, out...)); });
+    return fillBlock(block, size,
+                     [&](auto... out) { return removeFailureReason(buildServerAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -59,7 +60,7 @@ RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     HBA_NAME permanentAddress;
     if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
         port = permanentAddress;
-    return fillBlock(block, size, [&](auto... out) { return removeReason(buildPortAttributes(&port, out...)); });
+    return fillBlock(block, size, [&](auto... out) { return removeFailureReason(buildPortAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -80,8 +81,9 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 {
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return fillBlock(block, size,
-                     [&](auto... out) { return removeReason(buildLunAttributes(port, target, fcpLun, out...)); });
+    return fillBlock(block, size, [&](auto... out) {
+        return removeFailureReason(buildLunAttributes(port, target, fcpLun, out...));
+    });
 }
 
 RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)

@@ -78,7 +78,7 @@ TEST_F(HbaAttributes, BlockOfEachKindOfPortIsComplete)
 }
 
 // Returns the first tags of a list, up to and including `last`.
-static Tags upTo(const Tags& tags, uint16_t last)
+static Tags getTagsUpTo(const Tags& tags, uint16_t last)
 {
     return {tags.begin(), std::find(tags.begin(), tags.end(), last) + 1};
 }
@@ -282,7 +282,7 @@ TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
     sim::setTemperature(hot, HOT, OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
-    const Tags expected = joinTags({upTo(SLI4_FC, FabricName), {HBATemperature}});
+    const Tags expected = joinTags({getTagsUpTo(SLI4_FC, FabricName), {HBATemperature}});
     EXPECT_EQ(toNames(block.tags()), toNames(expected));
     EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
 }
@@ -295,7 +295,7 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
     // The table does not contain the family of the first adapter. So the block ends before the model.
     const Block unknown = buildBlock(buildHbaAttributes, port(DRAXIL));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
-    EXPECT_EQ(toNames(unknown.tags()), toNames(upTo(SLI3_FC, DriverName)));
+    EXPECT_EQ(toNames(unknown.tags()), toNames(getTagsUpTo(SLI3_FC, DriverName)));
 
     // The table contains the family of the second adapter. The block contains the model from the table, and not the
     // model that the HBA API reports.
@@ -352,12 +352,12 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
     // The block of an SLI-3 adapter ends before the versions.
     const Block sli3 = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(sli3.status, RM_STATUS_OK);
-    EXPECT_EQ(toNames(sli3.tags()), toNames(upTo(SLI3_FC, FirmwareVersion)));
+    EXPECT_EQ(toNames(sli3.tags()), toNames(getTagsUpTo(SLI3_FC, FirmwareVersion)));
 
     // The block of an SLI-4 adapter contains the attributes before and after the versions.
     const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(sli4.status, RM_STATUS_OK);
-    const Tags beforeVersions = upTo(SLI4_FC, SliMode),
+    const Tags beforeVersions = getTagsUpTo(SLI4_FC, SliMode),
                afterVersions(std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName), SLI4_FC.end());
     EXPECT_EQ(toNames(sli4.tags()), toNames(joinTags({beforeVersions, afterVersions})));
 }

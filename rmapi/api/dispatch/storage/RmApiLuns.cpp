@@ -18,7 +18,7 @@ RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
 
 // Checks the arguments of RM_SetLunMask(). `count` can be 0 if the operation masks a whole target or a whole adapter.
 // All other operations need at least one LUN.
-static bool isValidMask(uint32_t firstLun, uint32_t count, uint32_t operation)
+static bool areMaskArgumentsValid(uint32_t firstLun, uint32_t count, uint32_t operation)
 {
     constexpr uint64_t LUN_LIMIT = 255;
     if (uint64_t(firstLun) + count > LUN_LIMIT)
@@ -40,7 +40,7 @@ static bool isValidMask(uint32_t firstLun, uint32_t count, uint32_t operation)
 RM_STATUS RM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun,
                         uint32_t count, uint32_t operation)
 {
-    if (!isValidMask(firstLun, count, operation))
+    if (!areMaskArgumentsValid(firstLun, count, operation))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return Call(host, port, target, scope, firstLun, count, operation).run(LRM_SetLunMask, RRM_SetLunMask);
 }

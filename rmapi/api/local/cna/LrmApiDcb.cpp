@@ -7,7 +7,7 @@
 // RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, `call` is called nevertheless, and the caller receives
 // its status.
 template <typename Call, typename... Arguments>
-static RM_STATUS callIfDcb(Call call, HBA_NAME port, Arguments... arguments)
+static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arguments)
 {
     RM_CEE_DCBX dcbx{};
     if (RIZ_CNA_GetDcbxPortVars(port, &dcbx) == RM_STATUS_ERROR_NO_DCB)
@@ -15,25 +15,25 @@ static RM_STATUS callIfDcb(Call call, HBA_NAME port, Arguments... arguments)
     return call(port, arguments...);
 }
 
-// Like callIfDcb(), for functions that modify the record that they receive. The caller's record is constant, so the
-// function receives a copy.
+// Like callIfDcbIsSupported(), for functions that modify the record that they receive. The caller's record is constant,
+// so the function receives a copy.
 template <typename Record>
-static RM_STATUS callWithCopyIfDcb(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port, const Record* record)
+static RM_STATUS callWithCopyIfDcbIsSupported(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port, const Record* record)
 {
     Record copy = record ? *record : Record{};
-    return callIfDcb(call, port, record ? &copy : nullptr);
+    return callIfDcbIsSupported(call, port, record ? &copy : nullptr);
 }
 
 RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetLldp, port, lldp);
+    return callIfDcbIsSupported(RIZ_CNA_GetLldp, port, lldp);
 }
 
 RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetLldp, port, lldp);
+    return callIfDcbIsSupported(RIZ_CNA_SetLldp, port, lldp);
 }
 
 RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx)
@@ -45,95 +45,95 @@ RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx)
 RM_STATUS LRM_CNA_SetDcbxPortVars(HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetDcbxPortVars, port, dcbx);
+    return callIfDcbIsSupported(RIZ_CNA_SetDcbxPortVars, port, dcbx);
 }
 
 RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetPFC, port, pfc, selector);
+    return callIfDcbIsSupported(RIZ_CNA_GetPFC, port, pfc, selector);
 }
 
 RM_STATUS LRM_CNA_SetPFC(HBA_NAME port, const RM_CEE_PFC* pfc)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetPFC, port, pfc);
+    return callIfDcbIsSupported(RIZ_CNA_SetPFC, port, pfc);
 }
 
 RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetPGPriorityBitmaps, port, bitmaps, selector);
+    return callIfDcbIsSupported(RIZ_CNA_GetPGPriorityBitmaps, port, bitmaps, selector);
 }
 
 RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetPGPriorityBitmaps, port, bitmaps);
+    return callIfDcbIsSupported(RIZ_CNA_SetPGPriorityBitmaps, port, bitmaps);
 }
 
 RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetPGPriorityBitmapsExt, port, bitmaps);
+    return callIfDcbIsSupported(RIZ_CNA_SetPGPriorityBitmapsExt, port, bitmaps);
 }
 
 RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetPGBandwidth, port, shares, selector);
+    return callIfDcbIsSupported(RIZ_CNA_GetPGBandwidth, port, shares, selector);
 }
 
 RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetPGBandwidth, port, shares);
+    return callIfDcbIsSupported(RIZ_CNA_SetPGBandwidth, port, shares);
 }
 
 RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetPGSetting, port, groups, selector);
+    return callIfDcbIsSupported(RIZ_CNA_GetPGSetting, port, groups, selector);
 }
 
 RM_STATUS LRM_CNA_SetPGSetting(HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetPGSetting, port, groups);
+    return callIfDcbIsSupported(RIZ_CNA_SetPGSetting, port, groups);
 }
 
 RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetTLV, port, tlv, selector);
+    return callIfDcbIsSupported(RIZ_CNA_GetTLV, port, tlv, selector);
 }
 
 RM_STATUS LRM_CNA_SetTLV(HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callWithCopyIfDcb(RIZ_CNA_SetTLV, port, tlv);
+    return callWithCopyIfDcbIsSupported(RIZ_CNA_SetTLV, port, tlv);
 }
 
 RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetCEEParams, port, params);
+    return callIfDcbIsSupported(RIZ_CNA_GetCEEParams, port, params);
 }
 
 RM_STATUS LRM_CNA_SetCEE_Params(HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callWithCopyIfDcb(RIZ_CNA_SetCEEParams, port, params);
+    return callWithCopyIfDcbIsSupported(RIZ_CNA_SetCEEParams, port, params);
 }
 
 RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_GetQCNParams, port, params);
+    return callIfDcbIsSupported(RIZ_CNA_GetQCNParams, port, params);
 }
 
 RM_STATUS LRM_CNA_SetQCN_Params(HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return callIfDcb(RIZ_CNA_SetQCNParams, port, administered);
+    return callIfDcbIsSupported(RIZ_CNA_SetQCNParams, port, administered);
 }

@@ -16,14 +16,15 @@ RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability)
 {
     if (!capability)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return withMappingPort(port, [&](HBA_HANDLE handle) { return Riz_GetBindingCapability(handle, port, capability); });
+    return callWithHbaApiHandle(port,
+                                [&](HBA_HANDLE handle) { return Riz_GetBindingCapability(handle, port, capability); });
 }
 
 RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support)
 {
     if (!support)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
+    return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) -> RM_STATUS {
         uint32_t* flags = reinterpret_cast<uint32_t*>(support);
         if (source == BINDINGS_CONFIGURED)
             return GetLinuxBindingSupport(handle, port, flags);
@@ -33,7 +34,7 @@ RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support)
 
 RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support)
 {
-    return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
+    return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) -> RM_STATUS {
         uint32_t driverType = 0;
         if (GetDriverType(port, handle, &driverType) != RM_STATUS_OK)
             return RM_STATUS_ERROR_DRIVER_TYPE;
@@ -114,7 +115,7 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
 {
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
+    return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) -> RM_STATUS {
         if (source == BINDINGS_CONFIGURED)
             return readStoredBindings(handle, port, *list);
         if (source == BINDINGS_CURRENT)
@@ -184,7 +185,7 @@ RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
 {
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
+    return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) -> RM_STATUS {
         const ApiList apiList = convertToApiList(*list);
         if (!apiList)
             return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -202,5 +203,5 @@ RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
 
 RM_STATUS LRM_RemoveAllPersistentBindings(HBA_NAME port)
 {
-    return withMappingPort(port, [&](HBA_HANDLE handle) { return Riz_RemoveAllPersistentBindings(handle, port); });
+    return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) { return Riz_RemoveAllPersistentBindings(handle, port); });
 }

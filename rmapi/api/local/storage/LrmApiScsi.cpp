@@ -20,7 +20,7 @@ RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
     if (!mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return withMappingPort(port, [&](HBA_HANDLE handle) {
+    return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) {
         const auto read = [&](HBA_FCPTARGETMAPPING* apiList) { return HBA_GetFcpTargetMapping(handle, apiList); };
         return readHbaApiList<HBA_FCPTARGETMAPPING>(*mapping, read, copyEntry);
     });

@@ -10,7 +10,7 @@
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping
 // - RM_STATUS_ERROR_WWN_FORMAT if the port cannot be opened
 template <typename Work>
-RM_STATUS withMappingPort(const HBA_NAME& port, Work work)
+RM_STATUS callWithHbaApiHandle(const HBA_NAME& port, Work work)
 {
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

@@ -22,7 +22,7 @@ protected:
     using Read = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
     // Reads an attribute block of the given capacity into m_bytes.
-    RM_STATUS read(Read read, HBA_NAME port, uint32_t capacity = sizeof m_bytes, HBA_NAME host = LOCAL_HOST)
+    RM_STATUS readBlock(Read read, HBA_NAME port, uint32_t capacity = sizeof m_bytes, HBA_NAME host = LOCAL_HOST)
     {
         m_size = capacity;
         memset(m_bytes, 0xAA, sizeof m_bytes);
@@ -102,28 +102,28 @@ TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
 {
     // Each of these functions returns a different block. For each block, the test checks one of its attributes.
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
-    ASSERT_EQ(read(RM_GetHBAAttributes, port), RM_STATUS_OK);
+    ASSERT_EQ(readBlock(RM_GetHBAAttributes, port), RM_STATUS_OK);
     EXPECT_EQ(getText(Model), "KZ32000");
-    ASSERT_EQ(read(RM_GetDiscoveryAttributes, port), RM_STATUS_OK);
+    ASSERT_EQ(readBlock(RM_GetDiscoveryAttributes, port), RM_STATUS_OK);
     EXPECT_EQ(getNumber(FamilyCode), DIREZOV_G6);
-    ASSERT_EQ(read(RM_GetPortStatistics, port), RM_STATUS_OK);
+    ASSERT_EQ(readBlock(RM_GetPortStatistics, port), RM_STATUS_OK);
     EXPECT_NE(getNumber(ExCountOrig), MISSING) << "the block must contain the additional counters";
     constexpr HBA_NAME ANY_HOST = {{0, 1, 2, 3, 4, 5, 6, 7}};  // has no effect for a port of this host
-    ASSERT_EQ(read(RM_GetServerAttributes, port, sizeof m_bytes, ANY_HOST), RM_STATUS_OK);
+    ASSERT_EQ(readBlock(RM_GetServerAttributes, port, sizeof m_bytes, ANY_HOST), RM_STATUS_OK);
     EXPECT_EQ(getText(ServerHostName), "simhost");
-    ASSERT_EQ(read(RM_GetPortAttributes, port), RM_STATUS_OK);
+    ASSERT_EQ(readBlock(RM_GetPortAttributes, port), RM_STATUS_OK);
     EXPECT_EQ(getNumber(PortState), uint64_t(HBA_PORTSTATE_ONLINE));
 
     // A block of exactly the needed size is large enough, and a smaller block is not.
     const uint32_t neededSize = m_size;
-    EXPECT_EQ(read(RM_GetPortAttributes, port, neededSize), RM_STATUS_OK);
-    EXPECT_EQ(read(RM_GetPortAttributes, port, neededSize - 1), RM_STATUS_ERROR);
+    EXPECT_EQ(readBlock(RM_GetPortAttributes, port, neededSize), RM_STATUS_OK);
+    EXPECT_EQ(readBlock(RM_GetPortAttributes, port, neededSize - 1), RM_STATUS_ERROR);
     EXPECT_EQ(m_size, neededSize - 1) << "after a failure, the size must be unchanged";
 
     // For a block that is too small, the other functions return RM_STATUS_ERROR_BUFFER_TOO_SMALL.
     constexpr uint32_t TOO_SMALL = 40;
-    EXPECT_EQ(read(RM_GetDiscoveryAttributes, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(read(RM_GetPortStatistics, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(readBlock(RM_GetDiscoveryAttributes, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(readBlock(RM_GetPortStatistics, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
     // A block can be larger than 64 KB, although the functions use 16 bits for the size. The lower 16 bits of this size
     // alone would be too small.
@@ -145,9 +145,9 @@ TEST_F(LocalAttributes, CanBeReadFromAnOverheatedAdapter)
 
     // The functions report that the adapter is too hot, and return its attributes nevertheless. But an overheated
     // adapter does not report its temperature.
-    EXPECT_EQ(read(RM_GetHBAAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
+    EXPECT_EQ(readBlock(RM_GetHBAAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(getNumber(HBATemperature), UNKNOWN_TEMPERATURE);
-    EXPECT_EQ(read(RM_GetDiscoveryAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
+    EXPECT_EQ(readBlock(RM_GetDiscoveryAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(getNumber(FamilyCode), DIREZOV_G6);
 }
 
@@ -157,10 +157,10 @@ TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
     for (const uint16_t kind : {DIREZOV_G6, ZEVUDE}) {
         SCOPED_TRACE(kind == ZEVUDE ? "ZEVUDE" : "DIREZOV_G6");
         const HBA_NAME port = wwpnOf(this->port(kind));
-        ASSERT_EQ(read(RM_GetPortStatistics, port), RM_STATUS_OK);
+        ASSERT_EQ(readBlock(RM_GetPortStatistics, port), RM_STATUS_OK);
         EXPECT_GT(getNumber(ExCountOrig), 0u);
         EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, port), RM_STATUS_OK);
-        ASSERT_EQ(read(RM_GetPortStatistics, port), RM_STATUS_OK);
+        ASSERT_EQ(readBlock(RM_GetPortStatistics, port), RM_STATUS_OK);
         EXPECT_EQ(getNumber(ExCountOrig), 0u);
     }
     EXPECT_EQ(getNumber(FecWideCounter), 0u) << "only the last of these adapters has this counter";
@@ -208,7 +208,7 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
 {
     // The attributes of a local port can be read with the address of a remote host, but not with that of a CIM host.
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
-    EXPECT_EQ(read(RM_GetHBAAttributes, port, sizeof m_bytes, REMOTE_HOST), RM_STATUS_OK)
+    EXPECT_EQ(readBlock(RM_GetHBAAttributes, port, sizeof m_bytes, REMOTE_HOST), RM_STATUS_OK)
         << "a local port is found by its name, whatever the host is";
 
     constexpr std::pair<const char*, Read> READING_FUNCTIONS[] = {
@@ -218,7 +218,7 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
         {"RM_GetDiscoveryAttributes", RM_GetDiscoveryAttributes},
         {"RM_GetServerAttributes", RM_GetServerAttributes}};
     for (const auto& [name, function] : READING_FUNCTIONS)
-        EXPECT_EQ(read(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED) << name;
+        EXPECT_EQ(readBlock(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED) << name;
 
     // These functions cannot set attributes. For local ports, they fail. For remote ports, they do nothing, and return
     // RM_STATUS_OK.

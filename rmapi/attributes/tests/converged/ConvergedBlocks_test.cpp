@@ -105,7 +105,6 @@ protected:
     {
         return Block(4096, [&](auto... arguments) { return builder(&name, arguments...); });
     }
-    static Block build(Builder builder, const sim::Port& port) { return buildBlock(wwpnOf(port), builder); }
     static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size)
     {
@@ -327,11 +326,11 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
     // this setting.
     sim::Port& port = this->port(PELLIX);
     port->persistLinkDown = true;
-    EXPECT_EQ(build(buildPortAttributes, port).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
+    EXPECT_EQ(buildBlock(wwpnOf(port), buildPortAttributes).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
 
     // Now the inventory says that the port cannot be disabled. Its state no longer shows the setting.
     getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
-    EXPECT_EQ(build(buildPortAttributes, port).number(PortState), HBA_PORTSTATE_ONLINE);
+    EXPECT_EQ(buildBlock(wwpnOf(port), buildPortAttributes).number(PortState), HBA_PORTSTATE_ONLINE);
 
     // For an FCoE function, the library does not even read the setting.
     this->port(DIREZOV_FCOE)->persistLinkDown = true;
@@ -384,7 +383,7 @@ TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)
 {
     // If users set the speed by a parameter of the driver, the block does not contain the speed setting of the port.
     const sim::Port& port = this->port(DIREZOV_G5);
-    const uint64_t speeds = build(buildPortAttributes, port).number(PortSupportedSpeed);
+    const uint64_t speeds = buildBlock(wwpnOf(port), buildPortAttributes).number(PortSupportedSpeed);
     const struct {
         const char* title;
         uint16_t flags;
@@ -395,7 +394,7 @@ TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         host.speedParamFlags = row.flags;
-        const Block block = build(buildPortAttributes, port);
+        const Block block = buildBlock(wwpnOf(port), buildPortAttributes);
         EXPECT_EQ(block.hasTag(ForcedLinkSpeed), row.hasSpeedSetting);
         EXPECT_EQ(block.number(PortSupportedSpeed), speeds);
     }

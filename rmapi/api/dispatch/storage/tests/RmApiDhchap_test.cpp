@@ -22,7 +22,7 @@ constexpr uint32_t ALL_ENTRIES = 0;              // a selector
 
 // DH-CHAP authenticates a port and a remote entity, which is another port or the fabric. An adapter has an entry and
 // two secrets for each such pair. Returns the name of a remote entity.
-HBA_NAME entity(int number)
+HBA_NAME getEntityName(int number)
 {
     return {{0x20, 0, 0, 0xA5, 0, 0, 0, uint8_t(number)}};
 }
@@ -31,7 +31,7 @@ HBA_NAME entity(int number)
 Entry createEntry(HBA_NAME port, int number)
 {
     return {.localEntity = port,
-            .remoteEntity = entity(number),
+            .remoteEntity = getEntityName(number),
             .timeout = uint16_t(300 + number),
             .mode = DHCHAP_ENABLED,
             .typePriority = {1},
@@ -69,7 +69,7 @@ protected:
     }
     RM_STATUS setSecrets(int number, std::string_view local, std::string_view remote = "") const
     {
-        const _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number), createSecret(local), createSecret(remote)};
+        const _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number), createSecret(local), createSecret(remote)};
         return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
     // Returns the numbers of the entities that have an entry. `selector` can restrict the list to the entries of one
@@ -90,7 +90,7 @@ protected:
     // "local/remote", or NO_SECRETS.
     std::string readSecrets(int number) const
     {
-        _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number)};
+        _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number)};
         const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, DRIVER_FLAG);
         if (status == DHCHAP_STATUS_NOT_CONFIGURED)
             return NO_SECRETS;
@@ -218,9 +218,9 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     constexpr RM_STATUS UNSUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     _RM_DHCHAP_SECRETS_V2 secrets;
     _RM_DHCHAP_STATE state;
-    const auto oneEntry = [](HBA_NAME port) { return createList({createEntry(port, 1)}); };
+    const auto createListWithOneEntry = [](HBA_NAME port) { return createList({createEntry(port, 1)}); };
     const auto secretsFor = [&](HBA_NAME port) {
-        secrets = {port, entity(1), createSecret(RIGHT_SECRET), createSecret("")};
+        secrets = {port, getEntityName(1), createSecret(RIGHT_SECRET), createSecret("")};
         return &secrets;
     };
     constexpr int DRIVER_STORE_FAILED = 0x800D;  // the driver could not store the change
@@ -232,23 +232,30 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         RM_STATUS olderAdapter, adapterWithoutDhchap, remotePort, busyAdapter, storeFailed;
     } rows[] = {
         {.driverCall = "KDL_GetAuthConfigV2",
-         .call = [&](auto host,
-                     auto port) { return RM_GetAuthenticationConfigV2(host, port, oneEntry(port).get(), DRIVER_FLAG); },
+         .call =
+             [&](auto host, auto port) {
+                 return RM_GetAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), DRIVER_FLAG);
+             },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
          .busyAdapter = BUSY,
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_SetAuthConfigV2",
-         .call = [&](auto host, auto port) { return RM_SetAuthenticationConfigV2(host, port, oneEntry(port).get()); },
+         .call =
+             [&](auto host, auto port) {
+                 return RM_SetAuthenticationConfigV2(host, port, createListWithOneEntry(port).get());
+             },
          .olderAdapter = OK,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
          .busyAdapter = BUSY,
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_DeleteAuthConfigV2",
-         .call = [&](auto host,
-                     auto port) { return RM_DeleteAuthenticationConfigV2(host, port, oneEntry(port).get(), NO_FLAG); },
+         .call =
+             [&](auto host, auto port) {
+                 return RM_DeleteAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), NO_FLAG);
+             },
          .olderAdapter = OK,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
@@ -270,7 +277,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
          .busyAdapter = OK,
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_InitiateAuthentication",
-         .call = [&](auto host, auto port) { return RM_InitiateAuthentication(host, port, entity(1)); },
+         .call = [&](auto host, auto port) { return RM_InitiateAuthentication(host, port, getEntityName(1)); },
          .olderAdapter = DHCHAP_STATUS_NOT_OFFERED,
          .adapterWithoutDhchap = DHCHAP_STATUS_NOT_OFFERED,
          .remotePort = LOCAL_ONLY,
@@ -279,7 +286,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         {.driverCall = "KDL_GetAuthStatus",
          .call =
              [&](auto host, auto port) {
-                 state = {port, entity(1)};
+                 state = {port, getEntityName(1)};
                  return RM_GetAuthenticationState(host, port, &state);
              },
          .olderAdapter = DHCHAP_STATUS_NOT_OFFERED,
@@ -305,7 +312,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     };
     ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, RIGHT_SECRET), RM_STATUS_OK);
-    const HBA_NAME portOfOtherHost = entity(1);
+    const HBA_NAME portOfOtherHost = getEntityName(1);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.driverCall);
         EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(PELLIX))), row.olderAdapter);
@@ -431,10 +438,10 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
         ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
         for (const auto& [secret, expectedState] : SECRETS_AND_RESULTS) {
             SCOPED_TRACE(secret);
-            _RM_DHCHAP_STATE state{first, entity(1)};
+            _RM_DHCHAP_STATE state{first, getEntityName(1)};
             EXPECT_EQ(setSecrets(1, secret), RM_STATUS_OK);
             EXPECT_EQ(readSecrets(1), secret + std::string("/"));
-            EXPECT_EQ(RM_InitiateAuthentication(LOCAL_HOST, first, entity(1)), RM_STATUS_OK);
+            EXPECT_EQ(RM_InitiateAuthentication(LOCAL_HOST, first, getEntityName(1)), RM_STATUS_OK);
             EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, &state), RM_STATUS_OK);
             EXPECT_EQ(state.state, expectedState);
         }
@@ -453,10 +460,10 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
                             right = createSecret(RIGHT_SECRET);
     // Replaces the old secret, authenticates, and returns the result.
     const auto authenticate = [&](const _RM_DHCHAP_SECRET& oldSecret, const _RM_DHCHAP_SECRET& newSecret) {
-        const _RM_DHCHAP_PASSWORD password{name, entity(1), oldSecret, none, newSecret, none};
-        _RM_DHCHAP_STATE state{name, entity(1)};
+        const _RM_DHCHAP_PASSWORD password{name, getEntityName(1), oldSecret, none, newSecret, none};
+        _RM_DHCHAP_STATE state{name, getEntityName(1)};
         EXPECT_EQ(RRM_SetAuthenticationPassWord(host, name, &password), RM_STATUS_OK);
-        EXPECT_EQ(RRM_InitiateAuthentication(host, name, entity(1)), RM_STATUS_OK);
+        EXPECT_EQ(RRM_InitiateAuthentication(host, name, getEntityName(1)), RM_STATUS_OK);
         EXPECT_EQ(RM_GetAuthenticationState(host, name, &state), RM_STATUS_OK);
         return state;
     };
@@ -475,10 +482,10 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         EXPECT_EQ(state.values[1], entry.reauthInterval * SECONDS_PER_MINUTE) << "the interval, in seconds";
 
         // The entry and the secret are read.
-        _RM_DHCHAP_CONFIG readConfig{name, entity(1)};
+        _RM_DHCHAP_CONFIG readConfig{name, getEntityName(1)};
         EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &readConfig), RM_STATUS_OK);
         EXPECT_EQ(hexText(&readConfig, sizeof readConfig), hexText(&config, sizeof config));
-        _RM_DHCHAP_PASSWORD password{name, entity(1)};
+        _RM_DHCHAP_PASSWORD password{name, getEntityName(1)};
         EXPECT_EQ(RRM_GetAuthenticationPassWord(host, name, &password), RM_STATUS_OK);
         EXPECT_EQ(textOf(password.currentLocal), RIGHT_SECRET);
         EXPECT_EQ(password.newLocal.kind, DHCHAP_SECRET_NONE << 8) << "the byte order of this field is not converted";
@@ -493,12 +500,12 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         list->count = MAX_ENTITIES + 1;
         EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS{DHCHAP_STATUS_BAD_VALUE});
         EXPECT_EQ(list->count, MAX_ENTITIES + 1);
-        EXPECT_EQ(list->entities[0], entity(1));
+        EXPECT_EQ(list->entities[0], getEntityName(1));
 
         // The entry can be deleted only with the right secret.
         constexpr RM_STATUS SECRET_IS_WRONG = 73;  // a code without a public name
-        EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, entity(1), &wrong), SECRET_IS_WRONG);
-        EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, entity(1), &right), RM_STATUS_OK);
+        EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, getEntityName(1), &wrong), SECRET_IS_WRONG);
+        EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, getEntityName(1), &right), RM_STATUS_OK);
         EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &readConfig), RM_STATUS_ERROR_NOT_CONFIGURED);
     });
 

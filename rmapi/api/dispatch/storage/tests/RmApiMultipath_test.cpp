@@ -42,7 +42,7 @@ protected:
         EXPECT_EQ(read(list.get()), RM_STATUS_OK);
         return {list->entries, list->entries + list->pathCount};
     }
-    Paths pathsOfDevice(const mplIdentifier& device, DevicePaths selector) const
+    Paths readPathsOfDevice(const mplIdentifier& device, DevicePaths selector) const
     {
         const Paths paths =
             readPaths([&](auto* list) { return RM_mplGetDevicePathList(host, name, list, selector); }, device);
@@ -51,19 +51,19 @@ protected:
         EXPECT_EQ(size_t(count), paths.size());
         return paths;
     }
-    Paths freePaths() const
+    Paths readFreePaths() const
     {
         return readPaths([&](auto* list) { return RM_mplGetFreePathList(host, name, list); });
     }
-    Paths exportedPaths() const
+    Paths readExportedPaths() const
     {
         return readPaths([&](auto* list) { return RM_mplGetExportedPaths(host, name, list); });
     }
-    Paths pathsOfRoute() const
+    Paths readPathsOfRoute() const
     {
         return readPaths([&](auto* list) { return RM_mplGetPathList(host, name, list); }, route);
     }
-    static std::vector<uint32_t> pathNumbers(const Paths& paths, uint32_t flags = MPL_PATH_VALID)
+    static std::vector<uint32_t> getPathNumbers(const Paths& paths, uint32_t flags = MPL_PATH_VALID)
     {
         std::vector<uint32_t> numbers;
         for (const mplPathEntry& path : paths)
@@ -84,7 +84,7 @@ protected:
 TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 {
     // At first, all paths are free. The id of a path consists of the names of both ports and the LUN.
-    const Paths all = freePaths();
+    const Paths all = readFreePaths();
     ASSERT_EQ(all.size(), ALL_PATHS) << "the list arrives in two replies";
     EXPECT_EQ(all[1].pathId.idType, MPL_ID_FC_PATH);
     const std::string LUN_1 = "01";
@@ -93,8 +93,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 
     // The first device has five paths: the first path of each port.
     const mplIdentifier device = all[0].validationId;
-    const Paths paths = pathsOfDevice(device, FREE);
-    ASSERT_THAT(pathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
+    const Paths paths = readPathsOfDevice(device, FREE);
+    ASSERT_THAT(getPathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
 
     // Create a route with two paths, of which the second one is the primary path. Then add two paths, and remove one.
     constexpr uint8_t SOME_OPTIONS = 0x3, OTHER_OPTIONS = 0x21;  // only the multipath driver interprets them
@@ -105,8 +105,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
               RM_STATUS_ERROR_DUPLICATE);
     EXPECT_EQ(RM_mplAddPathListToRoute(host, name, createPathList(route, {paths[2], paths[3]}).get()), RM_STATUS_OK);
     EXPECT_EQ(RM_mplRemovePathListFromRoute(host, name, createPathList(route, {paths[0]}).get()), RM_STATUS_OK);
-    EXPECT_THAT(pathNumbers(pathsOfRoute()), ElementsAre(38, 76, 80));
-    EXPECT_THAT(pathNumbers(pathsOfRoute(), MPL_PATH_PRIMARY), ElementsAre(38));
+    EXPECT_THAT(getPathNumbers(readPathsOfRoute()), ElementsAre(38, 76, 80));
+    EXPECT_THAT(getPathNumbers(readPathsOfRoute(), MPL_PATH_PRIMARY), ElementsAre(38));
 
     // Let the route use a set of paths instead of one path. The record for a set is larger than the record for one
     // path, and must fit into the buffer.
@@ -144,10 +144,10 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     const mplIdentifier noOwner = {};
     EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {paths[1]}).get()), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {paths[0], all[1]}).get()), RM_STATUS_OK);
-    EXPECT_THAT(pathNumbers(exportedPaths()), ElementsAre(0, 1));
-    EXPECT_THAT(pathNumbers(pathsOfDevice(device, EXPORTED)), ElementsAre(0));
-    EXPECT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, exportedPaths()).get()), RM_STATUS_OK);
-    EXPECT_THAT(exportedPaths(), IsEmpty());
+    EXPECT_THAT(getPathNumbers(readExportedPaths()), ElementsAre(0, 1));
+    EXPECT_THAT(getPathNumbers(readPathsOfDevice(device, EXPORTED)), ElementsAre(0));
+    EXPECT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, readExportedPaths()).get()), RM_STATUS_OK);
+    EXPECT_THAT(readExportedPaths(), IsEmpty());
 
     // Remove the route. All paths are free again.
     int32_t count = 0;
@@ -215,8 +215,8 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     // Lists of one device or route, whose id must be in the list before the call. The device has five paths. They are
     // first free, then exported, and then belong to a route.
     agent->sendOrder("routes 0");
-    const mplIdentifier device = freePaths().at(0).validationId;
-    const Paths paths = pathsOfDevice(device, FREE);
+    const mplIdentifier device = readFreePaths().at(0).validationId;
+    const Paths paths = readPathsOfDevice(device, FREE);
     const auto readWithOwner = [](const mplIdentifier& owner, auto read, auto... selector) {
         return [=](HBA_NAME host, HBA_NAME port, mplPathList* list) {
             list->routeId = owner;

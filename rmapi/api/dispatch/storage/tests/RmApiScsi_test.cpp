@@ -19,7 +19,7 @@ constexpr uint32_t VIRTUAL_PORT_DISK = 301;  // a LUN that only the virtual port
 // Sends SCSI commands through a port, and through a virtual port of this port. The two ports reach different targets.
 class Scsi : public EitherHostTest {
 protected:
-    void start(std::vector<std::string> changes = {})
+    void choosePortWithVirtualPort(std::vector<std::string> changes = {})
     {
         changes.push_back("add-virtual-port 0 2f:00:00:00:00:00:00:01");
         choosePort(DIREZOV_G5, changes);
@@ -88,7 +88,7 @@ ON_EITHER_HOST(Scsi);
 
 TEST_P(Scsi, ReachesLunAbove255)
 {
-    start();
+    choosePortWithVirtualPort();
 
     // INQUIRY returns the type of the device and its names. The rest of the buffer is filled with zeros.
     ASSERT_EQ(inquire(FAR_DISK), RM_STATUS_OK);
@@ -114,7 +114,7 @@ TEST_P(Scsi, ReachesLunAbove255)
 
 TEST_P(Scsi, ReachesTargetsOfVirtualPort)
 {
-    start();
+    choosePortWithVirtualPort();
     ASSERT_EQ(inquireThroughVirtualPort(VIRTUAL_PORT_DISK), RM_STATUS_OK);
     EXPECT_EQ(received(8, 24), "SIMDISK Virtual Port Own");
 
@@ -149,7 +149,7 @@ TEST_P(Scsi, ReturnsSenseDataWithCheckCondition)
 
     // The first INQUIRY and the first REPORT LUNS fail, because the target was reset. The result 9 is
     // HBA_STATUS_SCSI_CHECK_CONDITION.
-    start({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
+    choosePortWithVirtualPort({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
     EXPECT_EQ(inquire(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(UNIT_ATTENTION, RESET_OCCURRED));
     EXPECT_EQ(reportLuns(64), RM_STATUS_ERROR_CHECK_CONDITION);
@@ -170,7 +170,7 @@ TEST_P(Scsi, ReturnsSenseDataThroughVirtualPort)
 {
     constexpr size_t SENSE_CODE = 12;  // the offset of the additional sense code
     constexpr uint8_t RESET_OCCURRED = 0x29;
-    start({"set 0 unit-attention 1"});  // all targets report that they were reset
+    choosePortWithVirtualPort({"set 0 unit-attention 1"});  // all targets report that they were reset
     EXPECT_EQ(inquireThroughVirtualPort(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_CODE], RESET_OCCURRED);
     m_sense[SENSE_CODE] = 0;
@@ -182,7 +182,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
 {
     // Send each command many times. Each time, the reply is longer by one byte, until it is complete. The library must
     // refuse a reply that lacks some of its LUNs or numbers.
-    start();
+    choosePortWithVirtualPort();
 
     // Returns a function that sends this command, and that only needs the size of the buffer for the reply.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
@@ -275,7 +275,7 @@ TEST_P(Scsi, AcceptsCompleteLocalRepliesWithUnusualBytes)
     // For a local port, the HBA API does not report the length of a reply. So the library must find the end of data.
     if (!isLocal())
         return;
-    start();
+    choosePortWithVirtualPort();
 
     // The last LUN of the list contains unusual bytes.
     const std::string listSize = "00000010", reserved = "00000000", lun1 = "0001000000000000",
@@ -303,7 +303,7 @@ TEST_P(Scsi, ChecksBuffersBeforeItSendsCommand)
 {
     constexpr uint32_t NEGATIVE_SIZE = -1;
     constexpr uint64_t LUN_0 = 0;
-    start();
+    choosePortWithVirtualPort();
     sim::resetCallCounts();
 
     // A buffer for data or for sense data is too small.
@@ -336,7 +336,7 @@ TEST_P(Scsi, ListsAllLuns)
 {
     // The first list has a capacity of 0, and receives only the number of LUNs. A remote host needs several replies for
     // so many LUNs.
-    start();
+    choosePortWithVirtualPort();
     constexpr uint32_t LUNS = 39;
     auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);
     EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()),

@@ -54,7 +54,7 @@ protected:
             info.channels[info.channelCount++] = {.minBandwidth = minimum, .maxBandwidth = maximum};
         return info;
     }
-    static RM_STATUS write(const RM_CHANNEL_PORT_INFO& info, HBA_NAME port = FIRST_NIC)
+    static RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& info, HBA_NAME port = FIRST_NIC)
     {
         return RM_SetChannelMgmtPortInfo(LOCAL_HOST, port, &info);
     }
@@ -228,14 +228,14 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 {
     // The four channels share 100 % of the bandwidth, before and after this change. The management service refuses each
     // step after which they would have more. So the library must first reduce the bandwidth of some channels.
-    EXPECT_EQ(write(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
 
     // Only the first channel is changed.
-    EXPECT_EQ(write(makeBandwidths({{5, 9}})), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(makeBandwidths({{5, 9}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "5-9 10-20 (0-0) 30-30 ");
 
-    EXPECT_EQ(write(makeBandwidths({{70, 70}})), RM_STATUS_ERROR_MAL)
+    EXPECT_EQ(writeChannels(makeBandwidths({{70, 70}})), RM_STATUS_ERROR_MAL)
         << "together, the channels would have more than 100 %";
 }
 
@@ -244,19 +244,19 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
     // The link of the first channel is disabled. The bandwidth can be changed only while the link is enabled. So the
     // library enables the link for a moment.
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
-    EXPECT_EQ(write(makeBandwidths({{0, 0}})), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
     // In mode NPAR, the library does not change the link of a channel without bandwidth. So the link of the first
     // channel remains disabled, which the brackets show, and the link of the second channel remains enabled.
     management().set("ConfiguredManagementType", "NPAR");
-    EXPECT_EQ(write(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "(0-0) 0-0 20-40 (0-0) ");
 
     // The newest adapter stores the mode NPAR in a profile. The link of its first channel remains enabled.
     service.at("Bandcore3/ProfileManagement/ActiveProfile/Port0").set("MCType", "NPAR");
-    EXPECT_EQ(write(makeBandwidths({{0, 0}}), ROCE_NIC), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}}), ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(ROCE_NIC), "0-0 (0-0) (0-0) (0-0) ");
 }
 
@@ -271,12 +271,12 @@ TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
                                                  {.functionType = CHANNEL_ISCSI},
                                                  {.functionType = CHANNEL_ROCE},
                                                  {.functionType = CHANNEL_FCOE}}};
-    EXPECT_EQ(write(info), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=NIC Type=iSCSI Type=FCoE");
 
     // In mode NPAR, the first and the fourth channel keep their protocol, too.
     setCurrentMode("NPAR");
-    EXPECT_EQ(write(info), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=iSCSI");
 }
 
@@ -287,14 +287,14 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     info.parameterMask = CHANNEL_LPVID;
     info.channels[2].lpvid = 300;
     takeStartedScripts();  // forgets earlier scripts
-    EXPECT_EQ(write(info), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
     EXPECT_EQ(takeStartedScripts(), "ifdown backup-network0\nifup backup-network0\n");
 
     // In mode NPAR, the VLAN of the channel does not concern the interface.
     setCurrentMode("NPAR");
     info.channels[2].lpvid = 301;
-    EXPECT_EQ(write(info), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), EndsWith("LPVID=301 LogicalLinkState=Enabled LPVID=0"));
     EXPECT_EQ(takeStartedScripts(), "");
 
@@ -302,7 +302,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     setCurrentMode("vNIC1");
     info = readChannels();
     info.channels[0].innerVlanId = 302;
-    EXPECT_EQ(write(info), RM_STATUS_OK);
+    EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(takeStartedScripts(), "ifdown enp33s0f0\nifup enp33s0f0\n");
 
     // An interface is not restarted if its name is invalid or missing, or if it has no link.
@@ -314,7 +314,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
         service.at("Bandcore1/NICPhysicalHBA0").set(property, value);
         rebuildModel();
         ++info.channels[0].innerVlanId;
-        EXPECT_EQ(write(info), RM_STATUS_OK);
+        EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
         EXPECT_EQ(takeStartedScripts(), "");
     }
 }
@@ -337,7 +337,7 @@ TEST_F(LocalChannels, ReportEachFailure)
     };
     testWithEachCallFailing(
         converged::PORT,
-        {{.title = "channels", .operation = [&] { return write(info); }, .prepare = keepOnlyTwoChannels}});
+        {{.title = "channels", .operation = [&] { return writeChannels(info); }, .prepare = keepOnlyTwoChannels}});
 
     // The second change configures another mode.
     testWithEachCallFailing(converged::OLDER_ADAPTER,

@@ -56,7 +56,7 @@ class LocalDcb : public LocalConverged {
 protected:
     enum Values : uint32_t { CURRENT_VALUES = 0, RECOMMENDED_VALUES = 1 };
 
-    static RM_CEE_PARAMS read(HBA_NAME port, Values values = CURRENT_VALUES)
+    static RM_CEE_PARAMS readSettings(HBA_NAME port, Values values = CURRENT_VALUES)
     {
         RM_CEE_PARAMS params{.defaults = values};
         EXPECT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, port, &params), RM_STATUS_OK);
@@ -67,7 +67,7 @@ protected:
         const RM_CEE_APP_TLV tlv = makeApplicationList(entries);
         return RM_CNA_SetTLV(LOCAL_HOST, port, &tlv);
     }
-    service::Node& dcbx() { return service.at(converged::PORT).at("DCBX"); }
+    service::Node& dcbxNode() { return service.at(converged::PORT).at("DCBX"); }
 };
 
 }  // namespace
@@ -101,7 +101,7 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(std::to_array(all.pgOperational.PriorityMembership), (GroupValues{0xD7, 0x08, 0x20}));
     EXPECT_EQ(all.pgAdministered.NumPGSupported, 8u);
     EXPECT_EQ(all.pgOperational.NumPGSupported, 6u);
-    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u)
+    EXPECT_EQ(readSettings(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u)
         << "a port with RoCE has the unlimited group";
 
     // Applications: only FCoE, with priority 3
@@ -153,7 +153,7 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
     EXPECT_EQ(formatApplications(all.tlvAdministered), "FCoE:8 ");
 
     // The port does not support DCB. Its settings can neither be read nor written.
-    dcbx().set("DCBXPortVars/DCBXState", "N/A");
+    dcbxNode().set("DCBXPortVars/DCBXState", "N/A");
     EXPECT_EQ(RM_CNA_GetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &all.dcbx), RM_STATUS_ERROR_NO_DCB);
     EXPECT_EQ(all.dcbx.DCBXState, CEE_NO_DCB);
     EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, FIRST_NIC, &all), RM_STATUS_ERROR_NO_DCB);
@@ -195,7 +195,7 @@ TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
               "Enabled=yes Advertise=yes Willing=yes "
               "Advertise=yes Enabled=yes Willing=yes "
               "DCBXMode=CEE DCBXState=enabled");
-    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvOperational), "FCoE:20 FIP:20 ");
+    EXPECT_EQ(formatApplications(readSettings(FIRST_NIC).tlvOperational), "FCoE:20 FIP:20 ");
 }
 
 TEST_F(LocalDcb, MovesPrioritiesAndBandwidthBetweenGroups)
@@ -207,14 +207,14 @@ TEST_F(LocalDcb, MovesPrioritiesAndBandwidthBetweenGroups)
     const GroupValues bandwidths = {70, 10, 20}, priorities = {0x10, 0xE7, 0x08};
     EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, bandwidths.data()), RM_STATUS_OK);
     EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, priorities.data()), RM_STATUS_OK);
-    RM_CEE_PG_SETTINGS groups = read(FIRST_NIC).pgAdministered;
+    RM_CEE_PG_SETTINGS groups = readSettings(FIRST_NIC).pgAdministered;
     EXPECT_EQ(std::to_array(groups.Bandwidth), bandwidths);
     EXPECT_EQ(std::to_array(groups.PriorityMembership), priorities);
 
     // Both are changed together. Now the first and the last group are in use.
     groups = {.Bandwidth = {90, 0, 0, 0, 0, 0, 0, 10}, .PriorityMembership = {0xF7, 0, 0, 0, 0, 0, 0, 0x08}};
     EXPECT_EQ(RM_CNA_SetPGSetting(LOCAL_HOST, FIRST_NIC, &groups), RM_STATUS_OK);
-    EXPECT_EQ(std::to_array(read(FIRST_NIC).pgAdministered.Bandwidth), std::to_array(groups.Bandwidth));
+    EXPECT_EQ(std::to_array(readSettings(FIRST_NIC).pgAdministered.Bandwidth), std::to_array(groups.Bandwidth));
 
     const GroupValues moreThan100Percent = {60, 50};
     EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, moreThan100Percent.data()), RM_STATUS_ERROR_MAL);
@@ -227,13 +227,13 @@ TEST_F(LocalDcb, SetsTheUnlimitedGroupOnlyForPortsWithRoce)
 
     // This function writes only the first eight groups.
     EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, ROCE_NIC, PRIORITIES), RM_STATUS_OK);
-    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, OLD_PRIORITIES);
+    EXPECT_EQ(readSettings(ROCE_NIC).pgAdministered.PG15PriorityMembership, OLD_PRIORITIES);
 
     // This function also writes the unlimited group, if the port has RoCE.
     EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, ROCE_NIC, PRIORITIES), RM_STATUS_OK);
-    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, NEW_PRIORITIES);
+    EXPECT_EQ(readSettings(ROCE_NIC).pgAdministered.PG15PriorityMembership, NEW_PRIORITIES);
     EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, SRIOV_NIC, PRIORITIES), RM_STATUS_OK);
-    EXPECT_EQ(read(SRIOV_NIC).pgAdministered.PG15PriorityMembership, 0u);
+    EXPECT_EQ(readSettings(SRIOV_NIC).pgAdministered.PG15PriorityMembership, 0u);
 }
 
 TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
@@ -290,7 +290,7 @@ TEST_F(LocalDcb, ReplacesTheApplications)
     RM_CEE_APP_TLV tlv = makeApplicationList({ROCE_V2, ISCSI, ROCE, END_OF_LIST, FCOE});
     EXPECT_EQ(RIZ_CNA_SetTLV(FIRST_NIC, &tlv), RM_STATUS_OK);
     EXPECT_EQ(tlv.entries[0].PriorityBitMap, ROCE.PriorityBitMap);
-    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvAdministered), "RoCEv2:20 iSCSI:2 RoCE:20 ");
+    EXPECT_EQ(formatApplications(readSettings(FIRST_NIC).tlvAdministered), "RoCEv2:20 iSCSI:2 RoCE:20 ");
 
     // The longest possible list is replaced by a list with one entry.
     constexpr size_t MAX_APPLICATIONS = 15;
@@ -303,7 +303,7 @@ TEST_F(LocalDcb, ReplacesTheApplications)
     EXPECT_EQ(setApplications({FCOE}), RM_STATUS_ERROR_MAL);
     service.injectFault({.verb = "do", .name = "DeleteApplicationTLV"});
     EXPECT_EQ(setApplications({FCOE}), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvAdministered), "FIP:1 ");
+    EXPECT_EQ(formatApplications(readSettings(FIRST_NIC).tlvAdministered), "FIP:1 ");
 }
 
 TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
@@ -344,7 +344,7 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
     for (const auto& row : CASES) {
         SCOPED_TRACE("configured: " + formatApplications(makeApplicationList(row.configured)));
         ASSERT_EQ(setApplications(row.configured, ROCE_NIC), RM_STATUS_OK);
-        const RM_CEE_PARAMS proposed = read(ROCE_NIC, RECOMMENDED_VALUES);
+        const RM_CEE_PARAMS proposed = readSettings(ROCE_NIC, RECOMMENDED_VALUES);
         EXPECT_EQ(proposed.defaults, 0u) << "the record must be ready to be written";
         EXPECT_EQ(formatApplications(proposed.tlvAdministered), row.applications);
         EXPECT_EQ(proposed.pfcAdministered.PriorityBitMap, row.flowControl);
@@ -360,7 +360,7 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 
         // The proposal can be written to the port.
         EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &proposed), RM_STATUS_OK);
-        const RM_CEE_PARAMS written = read(ROCE_NIC);
+        const RM_CEE_PARAMS written = readSettings(ROCE_NIC);
         EXPECT_EQ(formatApplications(written.tlvAdministered), row.applications);
         EXPECT_EQ(written.pgAdministered.PG15PriorityMembership, row.unlimitedGroup);
         EXPECT_EQ(
@@ -402,7 +402,7 @@ TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
 
 TEST_F(LocalDcb, WritesTheSettingsToTheTrace)
 {
-    const std::string log = captureLog(TRACE_DETAIL, [] { read(FIRST_NIC); });
+    const std::string log = captureLog(TRACE_DETAIL, [] { readSettings(FIRST_NIC); });
     EXPECT_THAT(log, HasSubstr("***Get PFC***\nStatus=0\nAdmin\n=====\nAdvertise=1\nEnabled=1\nPriorityBitMap=0x18\n"
                                "Willing=0\nOperational\n===========\nAdvertise=0\nEnabled=1\n"));
     EXPECT_THAT(log, HasSubstr("PG 1\n=====\nBandwidth = 60\nPG ID = 0\nPriorityMembership = 0x8\n"));

@@ -33,25 +33,25 @@ protected:
     static constexpr uint32_t FIND_PROFILE = 0;             // select the profile that fits the protocols
     static constexpr int NIC_AND_ISCSI = 17, NIC_AND_FCOE = 18, UNKNOWN_PROFILE = 99;  // ids of profiles
 
-    static RM_ADAPTER_CONFIG_INFO read()
+    static RM_ADAPTER_CONFIG_INFO readConfig()
     {
         RM_ADAPTER_CONFIG_INFO config{};
         EXPECT_EQ(RM_GetAdapterPortConfig(LOCAL_HOST, ROCE_NIC, &config), RM_STATUS_OK);
         return config;
     }
-    static RM_STATUS write(RM_ADAPTER_CONFIG_INFO& config)
+    static RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config)
     {
         return RM_SetAdapterPortConfig(LOCAL_HOST, ROCE_NIC, &config);
     }
     service::Node& profiles() { return service.at("Bandcore3/ProfileManagement"); }
-    service::Node& configured() { return profiles().at("ConfiguredProfile"); }
+    service::Node& configuredProfile() { return profiles().at("ConfiguredProfile"); }
 
     // Configures functions that exist only with more than 8 functions for each port.
     void useAdditionalFunctions()
     {
-        configured().set("MaxFunctionNumber", "15");
-        setProtocol(configured().at("Port1/Function3"), "NIC");
-        setProtocol(configured().at("Port1/Function4"), "NIC");
+        configuredProfile().set("MaxFunctionNumber", "15");
+        setProtocol(configuredProfile().at("Port1/Function3"), "NIC");
+        setProtocol(configuredProfile().at("Port1/Function4"), "NIC");
     }
 };
 
@@ -65,10 +65,10 @@ TEST_F(LocalProfiles, IncludeTheActiveAndTheConfiguredProfile)
     // The second function of the second port is disabled, but both profiles report a protocol for it. The first
     // function of the first port loses RoCE with the next reboot. Only the second port reports a channel mode.
     profiles().set("ActiveProfile/Port1/Function1/Protocol", "iscsi");
-    configured().set("Port1/Function1/Protocol", "iscsi");
-    configured().set("Port0/Function0/Protocol", "NIC");
-    configured().set("Port1/MCType", "zjflexqbg");
-    RM_ADAPTER_CONFIG_INFO config = read();
+    configuredProfile().set("Port1/Function1/Protocol", "iscsi");
+    configuredProfile().set("Port0/Function0/Protocol", "NIC");
+    configuredProfile().set("Port1/MCType", "zjflexqbg");
+    RM_ADAPTER_CONFIG_INFO config = readConfig();
 
     // The adapter
     EXPECT_EQ(config.version, 5u);
@@ -109,7 +109,7 @@ TEST_F(LocalProfiles, IncludeTheActiveAndTheConfiguredProfile)
     for (const auto& row : CASES) {
         SCOPED_TRACE(row.channelModes);
         service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", row.channelModes);
-        config = read();
+        config = readConfig();
         EXPECT_EQ(getFunction(config, 1, 0).flags, row.flagsOfFirstFunction);
         EXPECT_EQ(getFunction(config, 1, 2).flags, row.flagsOfThirdFunction);
     }
@@ -118,12 +118,12 @@ TEST_F(LocalProfiles, IncludeTheActiveAndTheConfiguredProfile)
 TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
 {
     // Another profile is configured. The active profile is still the old one.
-    RM_ADAPTER_CONFIG_INFO config = read();
+    RM_ADAPTER_CONFIG_INFO config = readConfig();
     config.Configured.profileId = NIC_AND_ISCSI;
     getFunction(config, 0, 0).protocol = PROTOCOL_NIC;
     getFunction(config, 0, 2).protocol = PROTOCOL_ISCSI;
-    EXPECT_EQ(write(config), RM_STATUS_OK);
-    config = read();
+    EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
+    config = readConfig();
     EXPECT_EQ(formatProtocols(config.Active), "RoCE - - - - | NIC - - - -");
     EXPECT_EQ(formatProtocols(config.Configured), "NIC - iSCSI - - | NIC - - - -");
     EXPECT_EQ(config.rebootRequired, 1u);
@@ -131,7 +131,7 @@ TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
 
     // After the reboot, the configured profile is active.
     reboot(service.root());
-    config = read();
+    config = readConfig();
     EXPECT_EQ(formatProtocols(config.Active), "NIC - iSCSI - - | NIC - - - -");
     EXPECT_EQ(config.Active.profileId, NIC_AND_ISCSI);
     EXPECT_EQ(config.rebootRequired, 0u);
@@ -148,13 +148,13 @@ TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
     // virtual functions (SR-IOV).
     service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", "QEV,ZJQEV");
     constexpr int32_t UNCHANGED = -1;
-    RM_ADAPTER_CONFIG_INFO config = read();
+    RM_ADAPTER_CONFIG_INFO config = readConfig();
     config.Configured.profileId = UNCHANGED;
     config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
     config.Configured.PortList.Port[1].mcType = UNCHANGED;
     for (int i = 1; i < 5; ++i)
         getFunction(config, 0, i).protocol = getFunction(config, 1, i).protocol = UNCHANGED;
-    EXPECT_EQ(write(config), RM_STATUS_OK);
+    EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "MCType=ZJQEV Protocol=ROCE SRIOVState=Disabled Protocol=NIC SRIOVState=Disabled SaveProfile()");
 
@@ -187,17 +187,17 @@ TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
     service.at(converged::TWISTED_PAIR_PORT).set("ConfiguredSpeed", "1Gb");
     for (const auto& row : CASES) {
         SCOPED_TRACE(row.title);
-        Config config = read();
+        Config config = readConfig();
         row.change(config);
-        EXPECT_EQ(write(config), row.status);
+        EXPECT_EQ(writeConfig(config), row.status);
         EXPECT_THAT(service.takeChanges(), Not(HasSubstr("SaveProfile")));
     }
 
     // A profile is written without any change. Unchanged values are not sent, so these faults have no effect.
-    Config config = read();
+    Config config = readConfig();
     service.injectFault({.verb = "set", .name = "ProfileID"});
     service.injectFault({.verb = "set", .name = "Protocol"});
-    EXPECT_EQ(write(config), RM_STATUS_OK);
+    EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
 }
 
 TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
@@ -213,22 +213,22 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     // With 8 functions, the protocols of functions with a higher number are removed.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
-    EXPECT_EQ(formatProtocols(read().Configured), "RoCE - - - - | NIC - - NIC -");
-    EXPECT_EQ(configured().number("MaxFunctionNumber"), 7u);
+    EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
+    EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
     // The same happens when the ports are no longer split into channels.
     useAdditionalFunctions();
-    configured().set("Port0/MCType", "NPAR");
-    RM_ADAPTER_CONFIG_INFO config = read();
+    configuredProfile().set("Port0/MCType", "NPAR");
+    RM_ADAPTER_CONFIG_INFO config = readConfig();
     config.Configured.PortList.Port[0].mcType = config.Configured.PortList.Port[1].mcType = CHANNEL_MODE_NONE;
-    EXPECT_EQ(write(config), RM_STATUS_OK);
-    EXPECT_EQ(formatProtocols(read().Configured), "RoCE - - - - | NIC - - NIC -");
-    EXPECT_EQ(configured().number("MaxFunctionNumber"), 7u);
+    EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
+    EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
+    EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
     // The adapter does not support another number of functions.
-    configured().set("SettableMaxFunctionNumber", "No");
+    configuredProfile().set("SettableMaxFunctionNumber", "No");
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(read().Configured.flags & PROFILE_MAX_FUNCTIONS, 0u);
+    EXPECT_EQ(readConfig().Configured.flags & PROFILE_MAX_FUNCTIONS, 0u);
 }
 
 TEST_F(LocalProfiles, AreListed)
@@ -348,26 +348,26 @@ TEST_F(LocalProfiles, ReportEachFailure)
 {
     // The list at the end of this test contains seven changes. Make each change many times. Each time, a different call
     // to the management service fails.
-    RM_ADAPTER_CONFIG_INFO unchanged = read(), newProfile = unchanged;
+    RM_ADAPTER_CONFIG_INFO unchanged = readConfig(), newProfile = unchanged;
     newProfile.Configured.profileId = NIC_AND_ISCSI;
     newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
     getFunction(newProfile, 0, 2).protocol = PROTOCOL_ISCSI;
-    const auto writeNewProfile = [&] { return write(newProfile); };
+    const auto writeNewProfile = [&] { return writeConfig(newProfile); };
 
     // The adapter first uses NPAR with 16 functions. The unchanged configuration of the adapter ends this mode.
     const auto useNpar = [&] {
         useAdditionalFunctions();
-        configured().set("Port0/MCType", "NPAR");
+        configuredProfile().set("Port0/MCType", "NPAR");
     };
-    const auto endNpar = [&] { return write(unchanged); };
+    const auto endNpar = [&] { return writeConfig(unchanged); };
 
     // The profiles keep only a few functions. So the change of their number makes fewer calls that can fail.
     const auto removeMostFunctions = [&] {
         useAdditionalFunctions();
         profiles().at("ActiveProfile").removeAll("Port");
-        configured().remove(configured().at("Port0"));
+        configuredProfile().remove(configuredProfile().at("Port0"));
         for (const char* name : {"Function1", "Function2", "Function3"})
-            configured().at("Port1").remove(configured().at("Port1").at(name));
+            configuredProfile().at("Port1").remove(configuredProfile().at("Port1").at(name));
     };
     const auto setEightFunctions = [] { return RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8); };
 
