@@ -27,18 +27,27 @@ protected:
         return IsBootBiosEnabled(port->board, &images) == 1 ? "on" : "off";
     }
 
+    // Returns whether an area of the flash, or a program in it, consists of exactly these bytes. EXPECT_EQ would print
+    // whole images after a failure.
+    template <typename Place>
+    static bool hasStoredImage(const sim::Port& port, Place place, const std::string& image)
+    {
+        return readStoredImage(port, place) == image;
+    }
+
     // Images contain an id, which says for which adapters they were built. These ids are for Pellix adapters.
     static constexpr uint8_t KERNEL_ID = 0x78, OVERLAY_ID = 0x73, BOOT_ID = 0x79, LOADER_ID = 0x30;
 
     const sim::Port& pellix = port(PELLIX);
-    const sim::Port& quenor = port(PELLIX_S);
-    const sim::Port& flat = port(DRAXIL);  // has no expansion ROM, and its flash is not divided into areas
+    const sim::Port& signedPellix = port(PELLIX_S);  // accepts only signed firmware
+    const sim::Port& flatAdapter = port(DRAXIL);     // has no expansion ROM, and its flash is not divided into areas
 };
 
 }  // namespace
 
-TEST_F(Areas, ChainUpdatesAllImagesOfEachFamily)
+TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 {
+    // A .all file contains images for all areas of the flash. One such file is downloaded to an adapter of each family.
     for (const uint16_t device : {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL}) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << device);
         const sim::Port& adapter = port(device);
@@ -48,7 +57,8 @@ TEST_F(Areas, ChainUpdatesAllImagesOfEachFamily)
 
         // The flash contains the new programs, and not the old ones.
         for (const image::Program& program : image::programsOf(family, release)) {
-            EXPECT_EQ(readStoredImage(adapter, image::programIdOf(program)), image::createPrgImage(program));
+            SCOPED_TRACE(testing::Message() << "program of type " << int(program.type));
+            EXPECT_TRUE(hasStoredImage(adapter, image::programIdOf(program), image::createPrgImage(program)));
             EXPECT_EQ(listProgramVersions(adapter, program.type), program.version) << "the old program must be deleted";
         }
 
@@ -59,14 +69,17 @@ TEST_F(Areas, ChainUpdatesAllImagesOfEachFamily)
         EXPECT_EQ(readAttribute(adapter, BootBiosVersion), "6.13b2");
     }
 
-    // The other areas of the flash contain the images of the chain, too.
-    EXPECT_EQ(readStoredImage(pellix, sim::Area::Kernel), imageBodyOf(image::createAwcImage(PELLIX, NEW_RELEASE)));
-    EXPECT_EQ(readStoredImage(pellix, sim::Area::Boot), imageBodyOf(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX)));
-    EXPECT_EQ(readStoredImage(quenor, sim::Area::Loader), imageBodyOf(image::createFwcImage(LOADER_ID, "3.21a5", 2)));
+    // Besides the programs, the two Pellix adapters have received a new kernel, boot code and loader. Only the family
+    // that needs signed firmware has a loader.
+    constexpr size_t KEY = 2;  // the key for which the loader is signed
+    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, imageBodyOf(image::createAwcImage(PELLIX, NEW_RELEASE))));
+    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Boot, imageBodyOf(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX))));
+    EXPECT_TRUE(
+        hasStoredImage(signedPellix, sim::Area::Loader, imageBodyOf(image::createFwcImage(LOADER_ID, "3.21a5", KEY))));
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.13b2");
 }
 
-TEST_F(Areas, SingleProgramIsWrittenBesideTheOldOnes)
+TEST_F(Areas, SingleProgramIsAddedIfTheAdapterAcceptsIt)
 {
     // The adapter runs the new firmware, and keeps the old program in its flash.
     ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
@@ -87,22 +100,23 @@ TEST_F(Areas, SingleProgramIsWrittenBesideTheOldOnes)
               RM_STATUS_ERROR);
     EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    // The product data of the adapter contain a list of the programs that it accepts. Now these are programs that are
-    // normally for another family.
-    const char* const FIRMWARE_OF_CASKEL = "T2:E3";
+    // The product data of an adapter can contain a list of the programs that it accepts. With this list, the Pellix
+    // adapter accepts only the firmware of Caskel adapters.
+    const char* const FIRMWARE_OF_CASKEL = "T2:E3";  // programs of type 2 (firmware) with the id E3
     pellix.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
     EXPECT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
     EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_OK);
 
-    // An adapter of an OEM also accepts the programs of its own family.
-    const sim::Port& oem = port(PELLIX, 1);
-    oem.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
-    EXPECT_EQ(downloadFirmware(oem, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
+    // The second Pellix adapter was made for a server manufacturer (OEM). Such an adapter also accepts the programs of
+    // its own family, although they are not in the list.
+    const sim::Port& oemPellix = port(PELLIX, 1);
+    oemPellix.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
+    EXPECT_EQ(downloadFirmware(oemPellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
 }
 
 TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
 {
-    // The image contains one overlay, a program of an unknown type, and test programs.
+    // The image contains an SLI-2 overlay, a tool (utility), and twelve test programs.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     std::vector<image::Program> programs = {image::programOf(PELLIX, Sli2, NEW_RELEASE),
                                             {.type = Utility, .id = KERNEL_ID, .version = "1.10a1"}};
@@ -110,12 +124,14 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
         programs.push_back({.type = Test, .id = id, .version = "1.10a1", .size = 64});
     ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(OVERLAY_ID, "3.21a5", programs)), RM_STATUS_OK);
 
-    // The new programs are in the flash, except for the one of an unknown type.
+    // The overlay and the test programs are in the flash. The tool is not, because a download skips programs of this
+    // type.
     EXPECT_EQ(listProgramVersions(pellix, Sli2), "3.21a5");
-    EXPECT_EQ(readStoredImage(pellix, image::programIdOf(programs.back())), image::createPrgImage(programs.back()));
+    EXPECT_TRUE(hasStoredImage(pellix, image::programIdOf(programs.back()), image::createPrgImage(programs.back())))
+        << "the last test program";
     EXPECT_EQ(listProgramVersions(pellix, Utility), "");
 
-    // All other programs are the old ones. The boot BIOS is disabled, but must not be deleted, either.
+    // The image contains no programs of these types. So the flash keeps the old programs, even the disabled boot BIOS.
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.02a2");
     EXPECT_EQ(listProgramVersions(pellix, Sli1), "2.02a2");
     EXPECT_EQ(listProgramVersions(pellix, Sli3), "2.02a2");
@@ -125,66 +141,74 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
 
 TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
 {
-    // The flash has space for the original programs and 3 KB more, which is too little for a whole image. So the
-    // download deletes the programs that are not used, but not a disabled boot BIOS.
-    constexpr size_t ORIGINAL_PROGRAMS = 0x21000, SMALLER_THAN_ORIGINAL = 0x10000, FREE_SPACE = 3072;
-    const image::Release between{"2.50a1"};
-    pellix.changeSetting("flash-capacity", std::to_string(ORIGINAL_PROGRAMS + FREE_SPACE));
+    constexpr size_t SIZE_OF_ORIGINAL_PROGRAMS = 0x21000, SMALLER_SIZE = 0x10000, FREE_SPACE = 3072;
+    const image::Release between{"2.50a1"};  // newer than the original firmware, and older than the release below
+
+    // The flash has space for the original programs and 3 KB more. So new firmware of 1 KB fits, and the original
+    // firmware stays in the flash without being used.
+    pellix.changeSetting("flash-capacity", std::to_string(SIZE_OF_ORIGINAL_PROGRAMS + FREE_SPACE));
     ASSERT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
+
+    // An image with several programs does not fit. So its download deletes the unused programs, and tries again. The
+    // boot BIOS must not be deleted, although it is disabled.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(PELLIX, {"3.21a5"})), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "3.21a5");
     EXPECT_EQ(listProgramVersions(pellix, BootBios), "5.30a7");
 
-    // An image cannot fit, whatever is deleted. The adapter keeps its firmware, and can start.
-    pellix.changeSetting("flash-capacity", std::to_string(SMALLER_THAN_ORIGINAL + FREE_SPACE));
+    // The flash is so small that the image does not even fit after all unused programs were deleted. The download
+    // fails, but the adapter keeps its firmware, and can start.
+    pellix.changeSetting("flash-capacity", std::to_string(SMALLER_SIZE + FREE_SPACE));
     EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(PELLIX, between)), RM_STATUS_ERROR);
-    EXPECT_TRUE(restartPort(pellix));
+    EXPECT_TRUE(restartPort(pellix)) << "the adapter must still be able to start";
 
-    // A single program replaces all programs of its type.
+    // A single program fits, because its download deletes all old programs of the same type.
     EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.50a1");
 }
 
-TEST_F(Areas, KernelOfAChainIsSkippedIfTheAdapterRunsIt)
+TEST_F(Areas, KernelInAnAllFileIsSkippedIfTheAdapterRunsIt)
 {
-    // The adapter runs the same version as the kernel in the chain. So no area is written.
+    // The kernel in this .all file has the version that the adapter runs. So the download does not write the kernel.
     const std::string sameKernel = image::createAwcImage(KERNEL_ID, "2.02a2"),
-                      chain = image::joinImages({sameKernel, image::createDwcImage(PELLIX, NEW_RELEASE)});
-    ASSERT_EQ(downloadFirmware(pellix, "new.all", chain), RM_STATUS_OK);
-    EXPECT_EQ(countAreaCommands(pellix), 0u);
+                      allFile = image::joinImages({sameKernel, image::createDwcImage(PELLIX, NEW_RELEASE)});
+    ASSERT_EQ(downloadFirmware(pellix, "new.all", allFile), RM_STATUS_OK);
+    EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must not be written";
 
-    // The same kernel is written if it is in a file of its own.
+    // If the same kernel is in a file of its own, it is written nevertheless.
     ASSERT_EQ(downloadFirmware(pellix, "same.awc", sameKernel), RM_STATUS_OK);
-    EXPECT_EQ(readStoredImage(pellix, sim::Area::Kernel), imageBodyOf(sameKernel));
+    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, imageBodyOf(sameKernel)));
 
-    // After this download, the adapter has restarted. So the library knows again that the flash contains the kernel
-    // that the adapter runs, and skips the kernel of the chain.
+    // The adapter has restarted after this download, and runs the kernel that is now in its flash. So the kernel in the
+    // .all file is skipped again.
     sim::resetCallCounts();
-    ASSERT_EQ(downloadFirmware(pellix, "new.all", chain), RM_STATUS_OK);
-    EXPECT_EQ(countAreaCommands(pellix), 0u);
+    ASSERT_EQ(downloadFirmware(pellix, "new.all", allFile), RM_STATUS_OK);
+    EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must not be written";
 
-    // Without the semaphore of the port, the library cannot read whether another kernel was written. So it writes the
-    // kernel.
+    // A mark of the port says whether the flash contains a kernel that the adapter does not run yet. This call cannot
+    // read the mark, because it does not hold the semaphore of the port. So it writes the kernel to be safe.
     EXPECT_EQ(UpdateDraxilFirmware(pellix->board, folder.path("new.all").c_str()), 0u);
     EXPECT_GT(countAreaCommands(pellix), 0u);
 }
 
 TEST_F(Areas, AllFileDoesNotEnableOrDisableTheBootBios)
 {
-    const auto createChain = [](const char* version) {
+    // The adapter can have boot code in two places: a boot BIOS program, and the boot area. These .all files contain
+    // only an image for the boot area.
+    const auto createAllFileWithBootArea = [](const char* version) {
         return image::joinImages({image::createBwcImage(BOOT_ID, version, PELLIX)});
     };
-    // A .all file is a chain of images. This chain contains only an image for the boot area. But the wake-up record of
-    // the adapter names a boot BIOS program, which has priority over the boot area. So the adapter keeps the version of
-    // this program.
-    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createChain("6.00a1")), RM_STATUS_OK);
+
+    // The adapter has a boot BIOS program (version 5.30a7), which has priority over the boot area. So the adapter
+    // continues to use this program.
+    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createAllFileWithBootArea("6.00a1")), RM_STATUS_OK);
     EXPECT_EQ(readExpansionRomVersion(pellix), "5.30a7");
 
-    // The boot BIOS is disabled, and its program is deleted. The adapter gets the new boot code, which stays disabled.
+    // The boot BIOS is disabled, and its program is deleted. So the adapter uses the new boot area, but booting stays
+    // disabled.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     ASSERT_EQ(DeleteImageType(pellix->board, PROGRAM_BOOT_BIOS), 0u);
-    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createChain("6.10a1")), RM_STATUS_OK);
+    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createAllFileWithBootArea("6.10a1")), RM_STATUS_OK);
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.10a1");
     EXPECT_EQ(readBootState(pellix), "off");
 
@@ -193,72 +217,77 @@ TEST_F(Areas, AllFileDoesNotEnableOrDisableTheBootBios)
     EXPECT_EQ(readAttribute(pellix, BootCodeVersion), "6.20a1");
     EXPECT_EQ(readBootState(pellix), "on");
 
-    // The next .all file does not disable the boot BIOS.
-    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createChain("6.30a1")), RM_STATUS_OK);
+    // Another .all file does not disable the boot BIOS again.
+    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createAllFileWithBootArea("6.30a1")), RM_STATUS_OK);
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.30a1");
     EXPECT_EQ(readBootState(pellix), "on");
 }
 
 TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
 {
-    constexpr uint32_t HAS_CHANGED = 1, IMAGE_OFFSET = 0;
-    constexpr int ONLY_FROM_DWC_FILES = 0;  // when the boot BIOS is entered in the record
-    constexpr int UNUSED = 0;
+    // The tested function enters the programs of an image in a copy of the wake-up record. The kind of the file decides
+    // what happens to the boot BIOS of the image.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     const ImageFile file = openImageFile(folder.write("new.dwc", image::createDwcImage(PELLIX, NEW_RELEASE)).c_str());
-
-    // In a chain, the boot BIOS of the image is not entered in the record. So the only change of the flash is the one
-    // that has disabled the boot BIOS.
     WakeupRecord record;
-    EXPECT_EQ(BuildWakeupParms2Mb_DWC(pellix->board, KIND_ALL, ONLY_FROM_DWC_FILES, file.get(), IMAGE_OFFSET, UNUSED,
-                                      &record),
-              HAS_CHANGED);
+    const auto enterPrograms = [&](FileKind fileKind) {
+        constexpr int BOOT_BIOS_ONLY_FROM_DWC_FILES = 0, UNUSED = 0;
+        constexpr uint32_t IMAGE_OFFSET = 0;
+        return BuildWakeupParms2Mb_DWC(pellix->board, fileKind, BOOT_BIOS_ONLY_FROM_DWC_FILES, file.get(), IMAGE_OFFSET,
+                                       UNUSED, &record);
+    };
+    constexpr uint32_t HAS_CHANGED = 1;
+
+    // The boot BIOS of a .all file is ignored. So the flash has changed only once: when the boot BIOS was disabled.
+    EXPECT_EQ(enterPrograms(KIND_ALL), HAS_CHANGED);
     EXPECT_EQ(sim::decodeVersion(record.sli3.words[0]), "3.21a5");
     EXPECT_EQ(countFlashChanges(pellix), 1u);
 
-    // From a .dwc file, the boot BIOS is copied to the expansion ROM, but stays disabled.
-    EXPECT_EQ(BuildWakeupParms2Mb_DWC(pellix->board, KIND_DWC, ONLY_FROM_DWC_FILES, file.get(), IMAGE_OFFSET, UNUSED,
-                                      &record),
-              HAS_CHANGED);
+    // The boot BIOS of a .dwc file is copied to the expansion ROM, but stays disabled.
+    EXPECT_EQ(enterPrograms(KIND_DWC), HAS_CHANGED);
     EXPECT_GT(sim::callCount(pellix->board, "", MBX_EXPANSION_ROM), 0u);
     EXPECT_EQ(readBootState(pellix), "off");
 }
 
 TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
 {
-    // The early firmware of this family is so large that its flash has no space for a second set of programs.
+    // Early firmware of this family (version 2.0) is so large that the flash has no space for new programs beside the
+    // old ones. So a download must erase all old programs before it writes new ones.
     store().reset();
-    copyText(quenor->firmwareVersion, "2.02a1");  // early firmware
+    copyText(signedPellix->firmwareVersion, "2.02a1");
 
-    // An image without firmware would leave the adapter without any, and is refused.
+    // An image with only an overlay is refused: after its download, the adapter would have no firmware.
     const std::string onlyOverlay =
         image::createDwcImage(OVERLAY_ID, "3.21a5", {image::programOf(PELLIX_S, Sli2, SIGNED_RELEASE)});
-    EXPECT_EQ(downloadFirmware(quenor, "overlay.dwc", onlyOverlay), RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(countFlashChanges(quenor), 0u);
+    EXPECT_EQ(downloadFirmware(signedPellix, "overlay.dwc", onlyOverlay), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(countFlashChanges(signedPellix), 0u);
 
-    // A new kernel keeps the old programs. The wake-up record must still name them, or the adapter could not restart.
+    // A file with only a kernel is accepted, because the kernel has an area of its own. So nothing happens to the old
+    // programs, and the adapter can start with them.
     const std::string onlyKernel = image::joinImages({image::createAwcImage(PELLIX_S, SIGNED_RELEASE)});
-    ASSERT_EQ(downloadFirmware(quenor, "kernel.all", onlyKernel), RM_STATUS_OK);
-    EXPECT_TRUE(restartPort(quenor));
+    ASSERT_EQ(downloadFirmware(signedPellix, "kernel.all", onlyKernel), RM_STATUS_OK);
+    EXPECT_TRUE(restartPort(signedPellix)) << "the wake-up record must still name the old programs";
 
     // An image with all programs replaces the old ones. The area is written as a whole, and not program by program.
-    const std::string file = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
-    ASSERT_EQ(downloadFirmware(quenor, "new.dwc", file), RM_STATUS_OK);
-    EXPECT_EQ(readStoredImage(quenor, sim::Area::Programs), imageBodyOf(file));
-    EXPECT_EQ(sim::callCount(quenor->board, "", MBX_LOAD_PROGRAM), 0u);
-    EXPECT_EQ(readAttribute(quenor, FirmwareVersion), "3.21a5");
-    EXPECT_EQ(readExpansionRomVersion(quenor), "6.13b2");
+    const std::string allPrograms = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
+    ASSERT_EQ(downloadFirmware(signedPellix, "new.dwc", allPrograms), RM_STATUS_OK);
+    EXPECT_TRUE(hasStoredImage(signedPellix, sim::Area::Programs, imageBodyOf(allPrograms)));
+    EXPECT_EQ(sim::callCount(signedPellix->board, "", MBX_LOAD_PROGRAM), 0u) << "programs must not be written singly";
+    EXPECT_EQ(readAttribute(signedPellix, FirmwareVersion), "3.21a5");
+    EXPECT_EQ(readExpansionRomVersion(signedPellix), "6.13b2");
 }
 
 TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
 {
-    // Adapters without an expansion ROM have a flat flash: an image is written from a fixed address (its base) on.
+    // Adapters without an expansion ROM have a flat flash. The programs begin at a fixed address, the base. The header
+    // of an image contains the base for which the image was built.
     const std::string file = image::createDwcImage(DRAXIL, NEW_RELEASE);
-    ASSERT_EQ(downloadFirmware(flat, "new.dwc", file), RM_STATUS_OK);
-    EXPECT_EQ(readStoredImage(flat, sim::Area::Programs), imageBodyOf(file));
-    EXPECT_EQ(readAttribute(flat, FirmwareVersion), "3.21a5");
+    ASSERT_EQ(downloadFirmware(flatAdapter, "new.dwc", file), RM_STATUS_OK);
+    EXPECT_TRUE(hasStoredImage(flatAdapter, sim::Area::Programs, imageBodyOf(file)));
+    EXPECT_EQ(readAttribute(flatAdapter, FirmwareVersion), "3.21a5");
 
-    // Another family has another base. It accepts only images for this base.
+    // The family Oskelt has a different base from Draxil. So an Oskelt adapter refuses an image with the base of
+    // Draxil.
     constexpr uint32_t BASE_OF_DRAXIL = 0x20000, BASE_OF_OSKELT = 0x40000;
     constexpr int WITH_CHECKSUM = 1;
     const sim::Port& oskelt = port(OSKELT);
@@ -269,13 +298,13 @@ TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
     };
     EXPECT_EQ(writeImage(BASE_OF_DRAXIL), IMAGE_WRONG_BASE);
     EXPECT_EQ(writeImage(BASE_OF_OSKELT), 0u);
-    EXPECT_TRUE(restartPort(oskelt));
+    EXPECT_TRUE(restartPort(oskelt)) << "the adapter must be able to start with the image";
     EXPECT_STREQ(oskelt->firmwareVersion, "3.21a5");
 }
 
 TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
 {
-    // The chip of the adapter decides to which family it belongs.
+    // Each row changes the chip of the simulated adapter, because the chip decides to which family an adapter belongs.
     constexpr uint32_t CHIP_OF_F902 = 0x26, CHIP_OF_F900 = 0x28, CHIP_OF_F800 = 0x21;
     const struct {
         const char* description;
@@ -283,7 +312,7 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
         std::string file;
         RM_STATUS expectedStatus;
     } rows[] = {
-        {.description = "programs for this group of families",
+        {.description = "programs for the families 0xF900 and 0xF902",
          .chip = CHIP_OF_F902,
          .file = image::createDwcImage(DRAXIL, NEW_RELEASE),
          .expectedStatus = RM_STATUS_OK},
@@ -299,8 +328,8 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
          .chip = CHIP_OF_F900,
          .file = image::createFlatDwcImage({image::programOf(DRAXIL, Sli2, NEW_RELEASE)}),
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
-        // The family 0xF800 refuses some newer versions.
-        {.description = "an accepted version",
+        // The family 0xF800 refuses new versions: from version 3 on, those with the digit 8 or 9 after the point.
+        {.description = "a version that is not too new",
          .chip = CHIP_OF_F800,
          .file = image::createDwcImage(0xF800, {"3.71a1"}),
          .expectedStatus = RM_STATUS_OK},
@@ -316,18 +345,19 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);
         store().reset();
-        flat->chipId = row.chip;
+        flatAdapter->chipId = row.chip;
         startLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
-        EXPECT_EQ(downloadFirmware(flat, "a.dwc", row.file), row.expectedStatus);
-        EXPECT_EQ(countFlashChanges(flat) != 0, row.expectedStatus == RM_STATUS_OK)
+        EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc", row.file), row.expectedStatus);
+        EXPECT_EQ(countFlashChanges(flatAdapter) != 0, row.expectedStatus == RM_STATUS_OK)
             << "only an accepted file may change the flash";
     }
 }
 
 TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
 {
-    // The device id and the chip of an adapter decide to which family it belongs.
+    // The device id and the chip of an adapter decide to which family it belongs. Each family accepts firmware with
+    // certain ids. The test downloads an image with each of these ids.
     const struct {
         uint16_t family;
         uint16_t deviceId;
@@ -347,31 +377,32 @@ TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
         for (const uint8_t id : row.acceptedIds) {
             SCOPED_TRACE(testing::Message() << std::hex << "family 0x" << row.family << ", id 0x" << int(id));
             store().reset();
-            flat->deviceId = row.deviceId;
-            flat->chipId = row.chip;
+            flatAdapter->deviceId = row.deviceId;
+            flatAdapter->chipId = row.chip;
             startLocalAdapters();  // reads the device id and the chip again
-            EXPECT_EQ(downloadFirmware(flat, "a.dwc", image::createFlatDwcImage({{Firmware, id, "3.21a5"}})),
+            EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc", image::createFlatDwcImage({{Firmware, id, "3.21a5"}})),
                       RM_STATUS_OK);
-            EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
+            EXPECT_STREQ(flatAdapter->firmwareVersion, "3.21a5");
         }
     }
 
-    // Firmware with the id 0x42 is only accepted in an image, and not as a single program.
+    // The adapter is a Draxil adapter again. Its family accepts firmware with the id 0x42 only in an image, and not as
+    // a single program.
     store().reset();
     startLocalAdapters();
-    EXPECT_EQ(downloadFirmware(flat, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
+    EXPECT_EQ(downloadFirmware(flatAdapter, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 }
 
 TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
 {
-    // An image with base 0 begins with the kernel. It can end before the programs. But if it replaces them, it must
-    // contain firmware.
-    constexpr uint8_t KERNEL = 0x40;
+    // The flash begins with the kernel, and the programs follow at a fixed address. A large image with a kernel can
+    // reach this address, and erase the old programs. Such an image must contain new firmware.
+    constexpr uint8_t KERNEL_ID_OF_DRAXIL = 0x40;
     constexpr size_t BASE_OF_PROGRAMS = 0x20000, CHECKSUM_SIZE = 4;
     const std::vector<image::Program> programs = image::programsOf(DRAXIL, {"3.21a5"});
 
-    // Adds data behind the last program (or behind the kernel), and corrects the length and the checksum of the file.
+    // Adds data at the end of the image, and corrects the length and the checksum of the file.
     const auto append = [](std::string file, const std::string& data) {
         file.insert(file.size() - CHECKSUM_SIZE, data);
         storeBe(&file[offsetof(Aif_header, rosize)], uint32_t(file.size() - image::HEADER_SIZE - CHECKSUM_SIZE));
@@ -380,12 +411,12 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     };
     const std::string zeros(512, 0), erasedFlash(512, '\xFF'), otherBytes(512, '\x12');
 
-    const std::string kernelAndPrograms = image::createFlatAwcImage(KERNEL, "3.21a5", programs),
-                      smallKernel = image::createAwcImage(KERNEL, "3.21a5"),
-                      largestKernel = image::createAwcImage(KERNEL, "3.21a5", {}, BASE_OF_PROGRAMS),
+    const image::Program overlay = image::programOf(DRAXIL, Sli2, NEW_RELEASE);
+    const std::string kernelAndPrograms = image::createFlatAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
+                      smallKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5"),
+                      largestKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {}, BASE_OF_PROGRAMS),
                       onlyPrograms = image::createFlatDwcImage(programs),
-                      kernelAndOverlay =
-                          image::createFlatAwcImage(KERNEL, "3.21a5", {image::programOf(DRAXIL, Sli2, NEW_RELEASE)});
+                      kernelAndOverlay = image::createFlatAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {overlay});
     const char* const OLD_FIRMWARE = "1.92a1";
     const struct {
         const char* description;
@@ -410,36 +441,38 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
         store().reset();
         sim::resetCallCounts();
         const bool isAccepted = row.expectedFirmware != nullptr;
-        EXPECT_EQ(downloadFirmware(flat, "a.all", row.file), isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE);
-        EXPECT_EQ(countFlashChanges(flat) != 0, isAccepted);
-        EXPECT_TRUE(restartPort(flat));
-        EXPECT_STREQ(flat->firmwareVersion, isAccepted ? row.expectedFirmware : OLD_FIRMWARE);
+        EXPECT_EQ(downloadFirmware(flatAdapter, "a.all", row.file),
+                  isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE);
+        EXPECT_EQ(countFlashChanges(flatAdapter) != 0, isAccepted) << "only an accepted file may change the flash";
+        EXPECT_TRUE(restartPort(flatAdapter)) << "the adapter must be able to start";
+        EXPECT_STREQ(flatAdapter->firmwareVersion, isAccepted ? row.expectedFirmware : OLD_FIRMWARE);
     }
 
-    // A file with this extension has no checksums. The first dot of the path begins the extension.
+    // A file with the extension .aif needs no checksums. The path must not contain an earlier dot, because the
+    // extension begins at the first dot.
     const std::string path = "/tmp/new.aif";
     ASSERT_TRUE(replaceFile(path.c_str(), onlyPrograms.substr(0, onlyPrograms.size() - CHECKSUM_SIZE)));
-    EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(flat), path.c_str()), RM_STATUS_OK);
-    EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
+    EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(flatAdapter), path.c_str()), RM_STATUS_OK);
+    EXPECT_STREQ(flatAdapter->firmwareVersion, "3.21a5");
 }
 
 TEST_F(Areas, WakeUpRecordDoesNotNameOverlaysThatAFlatImageHasErased)
 {
-    // The first image contains all overlays, and the second one only the SLI-2 overlay. If the record still named the
-    // other overlays, the adapter could not restart.
+    // The first image contains all overlays. The second image contains only the SLI-2 overlay, and its download erases
+    // all others. If the wake-up record still named an erased overlay, the adapter could not start.
     const std::string fewerPrograms = image::createFlatDwcImage(
         {image::programOf(DRAXIL, Firmware, NEW_RELEASE), image::programOf(DRAXIL, Sli2, NEW_RELEASE)});
-    ASSERT_EQ(downloadFirmware(flat, "all.dwc", image::createDwcImage(DRAXIL, {"3.11a1"})), RM_STATUS_OK);
-    EXPECT_EQ(downloadFirmware(flat, "fewer.dwc", fewerPrograms), RM_STATUS_OK);
-    EXPECT_TRUE(restartPort(flat));
-    EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
+    ASSERT_EQ(downloadFirmware(flatAdapter, "all.dwc", image::createDwcImage(DRAXIL, {"3.11a1"})), RM_STATUS_OK);
+    EXPECT_EQ(downloadFirmware(flatAdapter, "fewer.dwc", fewerPrograms), RM_STATUS_OK);
+    EXPECT_TRUE(restartPort(flatAdapter)) << "the wake-up record must not name an erased overlay";
+    EXPECT_STREQ(flatAdapter->firmwareVersion, "3.21a5");
 }
 
 TEST_F(Areas, ImagesThatAreLargerThanTheirAreaAreRefused)
 {
     // The programs are larger than the flash of the adapter.
     const std::string largePrograms = image::createDwcImage(DRAXIL, {.version = "3.21a5", .programSize = 0x18000});
-    EXPECT_EQ(downloadFirmware(flat, "a.dwc", largePrograms), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc", largePrograms), RM_STATUS_ERROR_INCOMP_IMAGE);
 
     // The kernel is larger than the area that its header names.
     constexpr uint32_t SMALL_AREA = 1024;
@@ -448,7 +481,7 @@ TEST_F(Areas, ImagesThatAreLargerThanTheirAreaAreRefused)
     image::updateChecksum(kernel);
     EXPECT_EQ(downloadFirmware(pellix, "a.awc", kernel), RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    EXPECT_EQ(countFlashChanges(flat) + countFlashChanges(pellix), 0u);
+    EXPECT_EQ(countFlashChanges(flatAdapter) + countFlashChanges(pellix), 0u) << "nothing may be erased or written";
 }
 
 TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
@@ -463,18 +496,20 @@ TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
     };
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.situation);
-        flat->chipId = row.chip;
+        flatAdapter->chipId = row.chip;
         startLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
-        EXPECT_EQ(downloadFirmware(flat, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)), row.expectedStatus);
-        EXPECT_EQ(downloadFirmware(flat, "a.prg", createPrgImage(CASKEL, Firmware)), row.expectedStatus);
-        EXPECT_EQ(countFlashChanges(flat), 0u);
+        EXPECT_EQ(downloadFirmware(flatAdapter, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)),
+                  row.expectedStatus);
+        EXPECT_EQ(downloadFirmware(flatAdapter, "a.prg", createPrgImage(CASKEL, Firmware)), row.expectedStatus);
+        EXPECT_EQ(countFlashChanges(flatAdapter), 0u);
     }
 }
 
 TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
 {
-    // Returns an image of programs with a changed word.
+    // Returns an image with programs, in which one word has a wrong value. The checksum of the image is wrong, too,
+    // unless it is calculated again (NEW_CHECKSUM).
     constexpr bool NEW_CHECKSUM = true, OLD_CHECKSUM = false;
     const auto createDamagedImage = [](size_t offset, uint32_t word, bool hasNewChecksum) {
         std::string file = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
@@ -487,8 +522,8 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
     constexpr size_t SECOND_PROGRAM = FIRST_PROGRAM + PROGRAM_SIZE;  // its first word is its length
     constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
 
-    // The first image of each file is a correct kernel, and the second one has a fault. The kernel must not be written,
-    // either.
+    // In each file, a correct kernel precedes the image with the fault. The download must find the fault before it
+    // writes the kernel. So at the end of this test, the adapter must be unchanged.
     const std::string kernel = image::createAwcImage(PELLIX_S, SIGNED_RELEASE);
     const struct {
         const char* fault;
@@ -536,23 +571,27 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.fault);
-        EXPECT_EQ(downloadFirmware(quenor, row.name, image::joinImages({kernel, row.secondImage})), row.expectedStatus);
+        EXPECT_EQ(downloadFirmware(signedPellix, row.name, image::joinImages({kernel, row.secondImage})),
+                  row.expectedStatus);
     }
 
-    // A boot area of 64 bytes could be erased, but not written.
+    // An image for the boot area that contains only one piece of data. The adapter needs at least two pieces. So the
+    // download must refuse the image before it erases the area.
     constexpr uint32_t PIECE_SIZE = 64, CHECKSUM_SIZE = 4;
-    std::string tiny = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX);
-    tiny.resize(image::HEADER_SIZE + PIECE_SIZE + CHECKSUM_SIZE);
-    storeBe(&tiny[offsetof(Aif_header, rosize)], PIECE_SIZE);
-    image::updateChecksum(tiny);
-    EXPECT_EQ(downloadFirmware(pellix, "a.bwc", tiny), RM_STATUS_ERROR);
+    std::string tinyImage = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX);
+    tinyImage.resize(image::HEADER_SIZE + PIECE_SIZE + CHECKSUM_SIZE);
+    storeBe(&tinyImage[offsetof(Aif_header, rosize)], PIECE_SIZE);
+    image::updateChecksum(tinyImage);
+    EXPECT_EQ(downloadFirmware(pellix, "a.bwc", tinyImage), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(pellix), 0u);
 
     // A single program with a wrong checksum is refused.
     std::string program = createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE);
     ++program[100];
-    EXPECT_EQ(downloadFirmware(quenor, "a.prg", program), RM_STATUS_ERROR);
-    EXPECT_EQ(countFlashChanges(quenor) + countResets(quenor), 0u);
+    EXPECT_EQ(downloadFirmware(signedPellix, "a.prg", program), RM_STATUS_ERROR);
+
+    // None of these files has changed or reset the adapter.
+    EXPECT_EQ(countFlashChanges(signedPellix) + countResets(signedPellix), 0u);
 }
 
 TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
@@ -566,7 +605,8 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
-        // All later commands report success, but have no effect.
+        // After the completed commands, all others report success, but have no effect. So the adapter reports the same
+        // progress again and again, and the download must give up.
         const int fault = sim::injectFault({.board = pellix->board,
                                             .command = MBX_LOAD_AREA,
                                             .skip = row.completedCommands,
@@ -580,13 +620,14 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
 
 TEST_F(Areas, DownloadFailsIfTheDriverIsBusyWhenTheWakeUpRecordIsRead)
 {
-    // The driver is busy for so long that all retries of one read fail.
+    // To read the wake-up record, the library sends the command MBX_DUMP_MEMORY. The driver is busy for so long that
+    // the command fails at all 16 attempts. The download must not continue without the record.
     constexpr int RETRIES = 16, DRIVER_BUSY = 1, MAILBOX_BUSY = 0xFF;
-    sim::injectFault({.board = flat->board,
+    sim::injectFault({.board = flatAdapter->board,
                       .command = MBX_DUMP_MEMORY,
                       .times = RETRIES,
                       .result = DRIVER_BUSY,
                       .status = MAILBOX_BUSY});
-    EXPECT_EQ(downloadFirmware(flat, "new.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), RM_STATUS_ERROR);
-    EXPECT_EQ(countFlashChanges(flat), 0u);
+    EXPECT_EQ(downloadFirmware(flatAdapter, "new.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), RM_STATUS_ERROR);
+    EXPECT_EQ(countFlashChanges(flatAdapter), 0u);
 }

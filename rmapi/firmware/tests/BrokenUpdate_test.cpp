@@ -21,9 +21,9 @@ namespace {
 
 constexpr HBA_NAME LOCAL_HOST{};
 
-// Starts a diagnostic test and returns its result.
+// Starts a diagnostic test, waits until it has finished, and returns its status.
 template <typename Start>
-RM_STATUS runTest(HBA_NAME port, Start start)
+RM_STATUS runDiagnosticTest(HBA_NAME port, Start start)
 {
     uint32_t handle = 0;
     rm_diag_results results{};
@@ -38,14 +38,19 @@ RM_STATUS runLoopbackTest(HBA_NAME port)
 {
     constexpr uint32_t CYCLES = 2;
     constexpr uint8_t STOP_ON_ERROR = 1;
-    return runTest(port, [&](uint32_t* handle) {
+    return runDiagnosticTest(port, [&](uint32_t* handle) {
         return RM_DiagLoopBackTest(LOCAL_HOST, port, RM_DIAG_LB_INTERNAL, CYCLES, STOP_ON_ERROR, handle);
     });
 }
 
+RM_STATUS runSelfTest(HBA_NAME port)
+{
+    return runDiagnosticTest(port, [&](uint32_t* handle) { return RM_DiagRunPOST(LOCAL_HOST, port, handle); });
+}
+
 // Repeats the call until the change of the port's names has finished.
 template <typename Call>
-RM_STATUS repeatUntilDone(Call call)
+RM_STATUS repeatUntilNamesAreChanged(Call call)
 {
     RM_STATUS status;
     do {
@@ -60,13 +65,14 @@ template <uint32_t KIND>
 RM_STATUS changeNames(HBA_NAME port)
 {
     constexpr HBA_NAME PORT{{0x10, 0, 1, 2, 3, 4, 5, 6}}, NODE{{0x20, 0, 1, 2, 3, 4, 5, 6}};
-    return repeatUntilDone([&](auto* status) { return RM_ChangeWWN(LOCAL_HOST, port, PORT, NODE, KIND, status); });
+    return repeatUntilNamesAreChanged(
+        [&](auto* status) { return RM_ChangeWWN(LOCAL_HOST, port, PORT, NODE, KIND, status); });
 }
 
 template <uint32_t KIND>
 RM_STATUS restoreNames(HBA_NAME port)
 {
-    return repeatUntilDone([&](auto* status) { return RM_RestoreWWN(LOCAL_HOST, port, KIND, status); });
+    return repeatUntilNamesAreChanged([&](auto* status) { return RM_RestoreWWN(LOCAL_HOST, port, KIND, status); });
 }
 
 void setVolatileNames(sim::Port& port)
@@ -90,8 +96,9 @@ void failWhileFlashIsWritten(const sim::Port& port)
                       .status = 1});
 }
 
-// Puts the port into service. Returns RM_STATUS_OK if this takes effect at once, and otherwise what it still needs.
-RM_STATUS enable(HBA_NAME port)
+// Puts the port into service. If this takes effect only after another step, such as a reset, returns this step: a value
+// of RM_ParamActivation.
+RM_STATUS enablePort(HBA_NAME port)
 {
     uint8_t activation = 0;
     const RM_STATUS status = RM_SetPortEnabled(LOCAL_HOST, port, true, &activation);
@@ -104,12 +111,15 @@ RM_STATUS readAttributes(HBA_NAME port)
     return RM_GetHBAAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
+// Takes the port out of service permanently.
 void holdLinkDown(sim::Port& port)
 {
     port->persistLinkDown = true;
     sim::setLink(port, sim::LinkState::Down);
 }
 
+// Leaves the port as after the death of a process that has taken the port out of service: the mark RESET_DUE says that
+// the next process must reset it.
 void leaveResetDue(sim::Port& port)
 {
     const AdapterLock lock(port->board);
@@ -117,76 +127,74 @@ void leaveResetDue(sim::Port& port)
     sim::setLink(port, sim::LinkState::Down);
 }
 
-// The calls that restart an adapter. The other versions of the loopback test and the LRM_ functions work in the same
-// way.
+// The calls that normally restart an adapter. For a half-written adapter, the restart is refused.
 const struct Restarter {
     const char* name;
     RM_STATUS (*call)(HBA_NAME port);
-    RM_STATUS refused;  // the result for a half-written adapter; for a complete one it is RM_STATUS_OK
+    RM_STATUS statusIfRefused;  // what the call returns for a half-written adapter
+    // A failure that makes the restart necessary. The default does not affect any call of the driver.
     sim::Fault fault = {.call = "none"};
     void (*prepare)(sim::Port& port) = [](sim::Port&) {};
-    size_t logLines = 1;  // the number of lines in the system log if the restart is refused
-    // Some calls only restart certain adapters. For all others, they return otherStatus.
+    size_t logLinesIfRefused = 1;  // in the system log
+    // Some calls restart only certain adapters. For the other adapters, they return statusWithoutRestart.
     bool (*restarts)(uint16_t device) = [](uint16_t) { return true; };
-    RM_STATUS otherStatus = RM_STATUS_OK;
+    RM_STATUS statusWithoutRestart = RM_STATUS_OK;
 } RESTARTERS[] = {
     {.name = "reset by name",
      .call = [](HBA_NAME port) { return RM_ResetHBA(LOCAL_HOST, port); },
-     .refused = RM_STATUS_ERROR_LIBKDL},
-    {.name = "self test",
-     .call =
-         [](HBA_NAME port) {
-             return runTest(port, [&](uint32_t* handle) { return RM_DiagRunPOST(LOCAL_HOST, port, handle); });
-         },
-     .refused = RM_STATUS_ERROR},
+     .statusIfRefused = RM_STATUS_ERROR_LIBKDL},
+    {.name = "self test", .call = runSelfTest, .statusIfRefused = RM_STATUS_ERROR},
     {.name = "loopback that does not begin",
      .call = runLoopbackTest,
-     .refused = RM_STATUS_ERROR_BAD_TARGET,
+     .statusIfRefused = RM_STATUS_ERROR_BAD_TARGET,
      .fault = {.call = "KDL_ConfigLoopback", .times = 2, .result = KDL_FAILED}},
     {.name = "loopback that does not end",
      .call = runLoopbackTest,
-     .refused = RM_STATUS_ERROR_BAD_TARGET,
+     .statusIfRefused = RM_STATUS_ERROR_BAD_TARGET,
      .fault = {.call = "KDL_EndLoopback", .result = KDL_FAILED}},
     // The first four calls take the adapter out of service. The next three calls, which would bring it back, fail.
     {.name = "dump that does not end",
      .call = [](HBA_NAME port) { return RM_GenerateDump(LOCAL_HOST, port); },
-     .refused = RM_STATUS_ERROR_LIBKDL,
+     .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .fault = {.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1}},
     {.name = "driver's dump",
      .call = [](HBA_NAME port) { return Dump_DriverDumpEpt(RizGetBoardNumber(&port), nullptr, 0); },
-     .refused = RM_STATUS_OK,
+     .statusIfRefused = RM_STATUS_OK,
      .restarts = [](uint16_t device) { return device == TAMREL; }},
     {.name = "volatile names",
      .call = changeNames<WWN_CHANGE_VOLATILE>,
-     .refused = RM_STATUS_ERROR_LIBKDL,
+     .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .restarts = supportsVolatileNames,
-     .otherStatus = RM_STATUS_ERROR_WWN_NOT_SUPPORTED},
+     .statusWithoutRestart = RM_STATUS_ERROR_WWN_NOT_SUPPORTED},
     {.name = "permanent names instead of volatile ones",
      .call = changeNames<WWN_CHANGE_NON_VOLATILE>,
-     .refused = RM_STATUS_ERROR_LIBKDL,
+     .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
      .restarts = supportsVolatileNames},
     {.name = "own names instead of volatile ones",
      .call = restoreNames<WWN_RESTORE_NON_VOLATILE>,
-     .refused = RM_STATUS_ERROR_LIBKDL,
+     .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
      .restarts = supportsVolatileNames},
     {.name = "factory names instead of volatile ones",
      .call = restoreNames<WWN_RESTORE_FACTORY>,
-     .refused = RM_STATUS_ERROR_LIBKDL,
+     .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
      .restarts = supportsVolatileNames},
-    {.name = "enabling", .call = enable, .refused = PARAM_AFTER_RESET, .prepare = holdLinkDown},
-    {.name = "any call after a killed process",
+    {.name = "putting the port into service",
+     .call = enablePort,
+     .statusIfRefused = PARAM_AFTER_RESET,
+     .prepare = holdLinkDown},
+    {.name = "reading attributes after a process was killed",
      .call = readAttributes,
-     .refused = RM_STATUS_OK,
+     .statusIfRefused = RM_STATUS_OK,
      .prepare = leaveResetDue,
-     .logLines = 0},
+     .logLinesIfRefused = 0},
 };
 
 class BrokenUpdate : public FirmwareTest {
 protected:
-    static constexpr uint16_t OLDER[] = {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL};
+    static constexpr uint16_t OLDER_ADAPTERS[] = {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL};
 
     // Returns false if the adapter was restarted with incomplete firmware.
     static bool isRunning(const sim::Port& adapter)
@@ -195,7 +203,8 @@ protected:
     }
 
     // Makes the call in a process of its own, and checks its status and the number of lines in the system log.
-    static void checkCall(const Restarter& restarter, const sim::Port& adapter, RM_STATUS status, size_t logLines)
+    static void callAndCheck(const Restarter& restarter, const sim::Port& adapter, RM_STATUS expectedStatus,
+                             size_t expectedLogLines)
     {
         const sim::SystemLog log;
         sim::Fault fault = restarter.fault;
@@ -203,12 +212,12 @@ protected:
         sim::injectFault(fault);
         ChildProcess user([&] {
             ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
-            EXPECT_EQ(restarter.call(wwpnOf(adapter)), status);
+            EXPECT_EQ(restarter.call(wwpnOf(adapter)), expectedStatus);
             RM_ExitLib();
         });
         EXPECT_TRUE(user.waitForSuccess());
         sim::removeAllFaults();
-        EXPECT_EQ(log.take().size(), logLines);
+        EXPECT_EQ(log.take().size(), expectedLogLines) << "lines in the system log";
     }
 };
 
@@ -216,7 +225,8 @@ protected:
 
 TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 {
-    for (const uint16_t device : OLDER) {
+    constexpr size_t NO_LOG_LINES = 0;
+    for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);
         const std::string update = image::createAllFile(static_cast<uint16_t>(AdapterFamily(adapter->board)),
                                                         device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE);
@@ -229,15 +239,15 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
             failWhileFlashIsWritten(adapter);
             ASSERT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_ERROR);
             sim::removeAllFaults();
-            const sim::NextStart& next = sim::nextStartOf(adapter);
-            ASSERT_TRUE(next.isPending && !next.comesUp);
+            const sim::NextStart& nextStart = sim::nextStartOf(adapter);
+            ASSERT_TRUE(nextStart.isPending && !nextStart.comesUp) << "the adapter must be half written";
 
             // A call that normally restarts the adapter must not do so now.
             if (restarter.restarts(device))
-                checkCall(restarter, adapter, restarter.refused, restarter.logLines);
+                callAndCheck(restarter, adapter, restarter.statusIfRefused, restarter.logLinesIfRefused);
             else
-                checkCall(restarter, adapter, restarter.otherStatus, 0);
-            EXPECT_TRUE(isRunning(adapter));
+                callAndCheck(restarter, adapter, restarter.statusWithoutRestart, NO_LOG_LINES);
+            EXPECT_TRUE(isRunning(adapter)) << "the adapter was restarted";
 
             // A second update repairs the adapter.
             EXPECT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_OK);
@@ -249,27 +259,30 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
 {
     constexpr size_t NO_LOG_LINES = 0;
-    for (const uint16_t device : OLDER) {
+    for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);
         for (const Restarter& restarter : RESTARTERS) {
             SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << device << ", " << restarter.name);
             store().reset();
             restarter.prepare(adapter);
-            // The adapter has complete new firmware, which it will use from its next start on.
-            sim::NextStart& next = sim::nextStartOf(adapter);
-            next = {.isPending = true, .comesUp = true};
 
-            const bool restarts = restarter.restarts(device);
-            checkCall(restarter, adapter, restarts ? RM_STATUS_OK : restarter.otherStatus, NO_LOG_LINES);
-            EXPECT_EQ(next.isPending, !restarts) << "the call must restart the adapter, unless it never does";
+            // The adapter has complete new firmware, and will use it from its next start on.
+            sim::NextStart& nextStart = sim::nextStartOf(adapter);
+            nextStart = {.isPending = true, .comesUp = true};
+
+            // The call must restart the adapter, unless it never restarts adapters of this kind.
+            const bool mustRestart = restarter.restarts(device);
+            callAndCheck(restarter, adapter, mustRestart ? RM_STATUS_OK : restarter.statusWithoutRestart, NO_LOG_LINES);
+            const bool hasRestarted = !nextStart.isPending;
+            EXPECT_EQ(hasRestarted, mustRestart);
         }
     }
 }
 
 TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
 {
-    // The driver has restarted and has given the port another name. Processes that are older than this still use the
-    // old name. This process is one of them.
+    // The driver has restarted, and has given the port a new name. This process has started before that, so it still
+    // uses the old name. Processes that start now use the new name.
     sim::Port& adapter = port(PELLIX);
     const HBA_NAME oldName = wwpnOf(adapter);
     adapter->wwpn[7] ^= 0x10;
@@ -289,13 +302,13 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
         EXPECT_TRUE(newProcess.waitForSuccess());
     };
 
-    // The update fails under the new name. The reset must be refused under the old name.
+    // A new process begins an update, which fails. This process must not reset the half-written adapter.
     runInNewProcess([&] { failUpdate(newName); });
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, oldName), RM_STATUS_ERROR_LIBKDL);
     EXPECT_TRUE(isRunning(adapter));
     runInNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(newName, path.c_str()), RM_STATUS_OK); });
 
-    // Now the update fails under the old name. The reset must be refused under the new name.
+    // Now the update of this process fails. A new process must not reset the half-written adapter.
     failUpdate(oldName);
     runInNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, newName), RM_STATUS_ERROR_LIBKDL); });
     EXPECT_TRUE(isRunning(adapter));

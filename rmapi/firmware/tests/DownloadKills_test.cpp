@@ -8,35 +8,39 @@ class DownloadKills : public FirmwareTest {};
 
 TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 {
-    // The flash of this adapter is so small that the download replaces the old program. If the process is killed before
-    // the new program is complete, the adapter still runs, but would not survive a reset. When the download begins, the
-    // port already needs a reset.
+    // The process of a download is killed at different moments. The flash of this adapter has no space for a second
+    // program. So the download first deletes the old program. If the process is killed before the new program is
+    // complete, the adapter still runs, but could not start again. So the next process must not reset it.
     constexpr int DRIVER_FAILURE = 1;
     sim::Port& adapter = port(PELLIX);
     const std::string file = createPrgImage(PELLIX, Firmware, {.version = "3.21a5", .programSize = 512});
     const auto downloadFile = [&] { return downloadFirmware(adapter, "a.prg", file); };
 
+    // The port has no link, so the download switches it to loopback mode. The mark RESET_DUE says that the port already
+    // needs a reset before the download.
     const auto prepareAdapter = [&] {
         store().reset();
         adapter.changeSetting("flash-capacity", "0x21000");
         sim::setLink(adapter, sim::LinkState::Unplugged);
         HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setMarks(RESET_DUE);
     };
+    // Makes the reset fail that the mark requests. So the mark remains during the download.
     const auto downloadWhileResetFails = [&] {
-        // The reset that the port already needs fails.
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();
     };
-    // Runs in the next process.
+    // This check runs in the next process, after the process of the download was killed.
     const auto checkAdapter = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         EXPECT_EQ(adapter->link, sim::LinkState::Unplugged) << "the port must leave loopback";
-        const bool wasKilledAtReset = outcome.failedCall.name == "KDL_ResetAdapter";  // at the end of the download
-        EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), wasKilledAtReset);
+        // The download calls KDL_ResetAdapter at its end, when the new program is complete. In all other cases, nobody
+        // may reset the adapter.
+        const bool wasKilledAtReset = outcome.failedCall.name == "KDL_ResetAdapter";
+        EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), wasKilledAtReset ? 1u : 0u);
 
         // The same download repairs the adapter.
         EXPECT_EQ(downloadFile(), RM_STATUS_OK);
-        EXPECT_TRUE(restartPort(adapter));
+        EXPECT_TRUE(restartPort(adapter)) << "the adapter must be able to start";
         EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
     };
     const size_t kills = sim::testWithEachCallKilled({
@@ -50,12 +54,15 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 
 TEST_F(DownloadKills, OldFirmwareCanBeRestoredAfterAKilledUpdate)
 {
-    // After a killed update, another process can restore the old firmware, even if a user tries another file before
-    // that.
+    // The process of an update is killed at different moments. After that, another process can restore the old
+    // firmware, even if a user tries to download a different file first.
+    constexpr size_t PROGRAM_SIZE = 512;
     const sim::Port& adapter = port(PELLIX);
     const std::string oldVersion = adapter->firmwareVersion;
-    const std::string oldFile = folder.write("old.all", image::createAllFile(PELLIX, {oldVersion, "5.30a7", {}, 512}));
-    const std::string newFile = folder.write("new.all", image::createAllFile(PELLIX, {"3.21a5", "6.13b2", {}, 512}));
+    const image::Release oldRelease{.version = oldVersion, .bootVersion = "5.30a7", .programSize = PROGRAM_SIZE},
+        newRelease{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = PROGRAM_SIZE};
+    const std::string oldFile = folder.write("old.all", image::createAllFile(PELLIX, oldRelease));
+    const std::string newFile = folder.write("new.all", image::createAllFile(PELLIX, newRelease));
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
     // Repeats the update, and kills its process before or after each call that can change the adapter. The check runs

@@ -1,8 +1,10 @@
 // CTest runs this file with: simhost --scenario firmware.scn --speed 100
-// Repeats each kind of download, each time with another failing command. If the download returns RM_STATUS_OK, the
-// adapter must run the new firmware. Otherwise the adapter must still be able to start. If the download replaces the
-// old firmware in flash, the adapter cannot start, so it must not be reset. Then only the same download repairs it, and
-// not another file.
+// Repeats each kind of download once for each of its driver calls, and lets this call fail. If the download returns
+// RM_STATUS_OK nevertheless, the adapter must run the new firmware. If the download fails, there are two cases:
+//
+// - If the old firmware is still in flash, the adapter must be able to start with it.
+// - If the download has already erased a part of the old firmware, the adapter cannot start. So it must not be reset.
+//   The same download must repair it, and a file without the missing part must be refused.
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -55,55 +57,63 @@ protected:
     void checkDownloadWithEachCallFailing(const Plan& plan) const
     {
         const sim::Port& adapter = port(plan.device);
-        const std::string path = folder.write(plan.name, plan.file),
-                          tool = folder.write(
-                              "tool.prg",
-                              image::createPrgImage(
-                                  {.type = Test, .id = 0x11, .version = "1.10a1", .size = 512, .key = plan.key}));
-        const auto isUpdated = [&] {
-            return adapter->firmwareVersion == plan.expectedFirmware &&
-                   adapter->optionRomVersion == plan.expectedBootCode;
+        const std::string path = folder.write(plan.name, plan.file);
+        const auto expectUpdated = [&] {
+            EXPECT_EQ(adapter->firmwareVersion, plan.expectedFirmware);
+            EXPECT_EQ(adapter->optionRomVersion, plan.expectedBootCode);
+        };
+        const auto prepareAdapter = [&] {
+            store().reset();
+            clearPortNotes(adapter);
+            plan.prepare(adapter);
+        };
+        const auto checkAdapter = [&](const sim::Outcome& outcome) {
+            const bool needsReboot = outcome.status == RM_STATUS_ERROR_REBOOT_REQUIRED;  // the new firmware is in flash
+            if (outcome.status == RM_STATUS_OK)
+                expectUpdated();
+            else if (!needsReboot)
+                checkFailedDownload(plan, path, outcome);
+            EXPECT_TRUE(restartPort(adapter)) << "the adapter must be able to start";
+            expectUpdated();
         };
         sim::testWithEachCallFailing({
-            .prepare =
-                [&] {
-                    store().reset();
-                    clearPortNotes(adapter);
-                    plan.prepare(adapter);
-                },
+            .prepare = prepareAdapter,
             .operation = [&] { return downloadWithLock(adapter, path); },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    if (outcome.status == RM_STATUS_OK) {
-                        EXPECT_TRUE(isUpdated());
-                    } else if (outcome.status != RM_STATUS_ERROR_REBOOT_REQUIRED) {
-                        EXPECT_EQ(countResets(adapter), 0u);
-                        EXPECT_TRUE(plan.method == OVER_OLD_PROGRAMS || restartPort(adapter));
-
-                        // Another file is only accepted if the adapter can restart. The last write of the wake-up
-                        // record can take effect although it fails: then the result of the other file is not defined.
-                        const bool isComplete = canRestart(adapter);
-                        const bool isRecordWrite = outcome.failedCall.command == MBX_UPDATE_CONFIG;
-                        const RM_STATUS toolStatus = downloadWithLock(adapter, tool);
-                        if (plan.device != DIREZOV_G5 && !(isComplete && isRecordWrite)) {
-                            EXPECT_EQ(toolStatus, isComplete ? RM_STATUS_OK : RM_STATUS_ERROR);
-                        }
-
-                        // The same download repairs the adapter.
-                        EXPECT_EQ(downloadWithLock(adapter, path), RM_STATUS_OK);
-                    }
-                    EXPECT_TRUE(restartPort(adapter));
-                    EXPECT_TRUE(isUpdated());
-                },
+            .check = checkAdapter,
             .sampleAbove = 6,
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
     }
 
+    // Checks the adapter after a failed download, and then repairs it.
+    void checkFailedDownload(const Plan& plan, const std::string& path, const sim::Outcome& outcome) const
+    {
+        const sim::Port& adapter = port(plan.device);
+        EXPECT_EQ(countResets(adapter), 0u) << "an adapter that cannot start must not be reset";
+        EXPECT_TRUE(plan.method == OVER_OLD_PROGRAMS || restartPort(adapter)) << "the old firmware must still work";
+
+        // A test program contains no missing part of the firmware. So it must be refused if the adapter cannot start.
+        const std::string testProgram = folder.write(
+            "test.prg",
+            image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1", .size = 512, .key = plan.key}));
+        const bool isComplete = canRestart(adapter);
+        const RM_STATUS testProgramStatus = downloadWithLock(adapter, testProgram);
+
+        // The status is not defined if the write of the wake-up record has failed: this write can take effect
+        // nevertheless. Newer adapters do not accept such a program at all.
+        const bool isStatusUndefined = isComplete && outcome.failedCall.command == MBX_UPDATE_CONFIG;
+        if (plan.device != DIREZOV_G5 && !isStatusUndefined) {
+            EXPECT_EQ(testProgramStatus, isComplete ? RM_STATUS_OK : RM_STATUS_ERROR);
+        }
+
+        // The same download repairs the adapter.
+        EXPECT_EQ(downloadWithLock(adapter, path), RM_STATUS_OK);
+    }
+
     // The versions of the new releases, and of the firmware that Pellix adapters have before the download
     static constexpr char NEW_FIRMWARE[] = "3.21a5", NEW_BOOT_CODE[] = "6.13b2";
     static constexpr char OLD_FIRMWARE[] = "2.02a2", OLD_BOOT_CODE[] = "5.30a7";
-    static constexpr size_t KEY = 2;
+    static constexpr size_t KEY = 2;  // the key for which signed firmware is signed
     static inline const image::Release SMALL{.version = NEW_FIRMWARE, .bootVersion = NEW_BOOT_CODE, .programSize = 512},
         SMALL_SIGNED{.version = NEW_FIRMWARE, .bootVersion = NEW_BOOT_CODE, .key = KEY, .programSize = 512};
 };
@@ -112,7 +122,8 @@ protected:
 
 TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // Firmware, boot code, and signed firmware
+    // The flash has space for the old and the new program. The three files contain firmware, boot code, and signed
+    // firmware.
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.prg",
                                       .file = createPrgImage(PELLIX, Firmware),
@@ -133,7 +144,7 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
                                       .expectedBootCode = OLD_BOOT_CODE,
                                       .key = KEY});
 
-    // The flash is too small to contain the old and the new program.
+    // The flash is too small for both programs. So the download first deletes the old one.
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.prg",
@@ -164,7 +175,8 @@ TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 
 TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
-    // The product data of the adapter list the programs that it accepts: those that are normally for another family.
+    // The product data of this Pellix adapter contain a list of the programs that it accepts. These are programs of
+    // another family (Caskel).
     const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
         port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
     };
@@ -182,8 +194,8 @@ TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 
 TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
 {
-    // Programs that the list of the adapter does not contain are refused, even if a part of the product data cannot be
-    // read.
+    // The product data of the adapter contain a list of the programs that it accepts. The two files contain other
+    // programs. They must be refused, whichever driver call fails while the library reads the product data.
     const sim::Port& adapter = port(PELLIX);
     const auto acceptOnlyOtherPrograms = [&] {
         store().reset();
@@ -228,7 +240,8 @@ TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
                                       .method = OVER_OLD_PROGRAMS,
                                       .expectedFirmware = NEW_FIRMWARE,
                                       .expectedBootCode = NEW_BOOT_CODE});
-    // The early firmware of this adapter (2.0) is so large that all programs are replaced at once.
+    // The early firmware of this adapter (version 2.0) is so large that the flash has no space for new programs beside
+    // the old ones. So all programs are replaced at once.
     checkDownloadWithEachCallFailing(
         {.device = PELLIX_S,
          .name = "a.all",
@@ -242,8 +255,9 @@ TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
 
 TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 {
-    // The old overlay was deleted, but the flash was too small for the new one. An image with complete firmware repairs
-    // the adapter.
+    // Before each download, the adapter loses its SLI-1 overlay: a first download deletes the old overlay, but the
+    // flash is too small for the new one. The wake-up record still names the old overlay, so the adapter cannot start.
+    // The tested download of an image with all programs must repair it.
     const auto loseOverlay = [&](const sim::Port& port) {
         const std::string overlay = image::createPrgImage({.type = Sli1, .id = 0x73, .version = NEW_FIRMWARE});
         port.changeSetting("flash-capacity", "0x1000");
@@ -262,8 +276,9 @@ TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 
 TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 {
-    // An update has failed, or the adapter was not reset after it, so the adapter still runs the old version. Then
-    // another process can download the file of the old version, and the adapter has its old firmware again.
+    // After each failed update, another process downloads the file of the old version. Then the adapter must have all
+    // its old programs again. This includes updates that have written the new firmware, but could not reset the
+    // adapter.
     for (const uint16_t device : {PELLIX, PELLIX_S}) {
         SCOPED_TRACE(device == PELLIX ? "plain firmware" : "signed firmware");
         const sim::Port& adapter = port(device);
@@ -272,6 +287,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
             return folder.write(firmware + std::string(".all"),
                                 image::createAllFile(device, {firmware, bootCode, key, 512}));
         };
+        // Returns the versions of the kernel, of the boot code and of all programs that the adapter runs.
         const auto readRunningVersions = [&] {
             uint32_t kernelId = 0;
             EXPECT_EQ(DumpMemory(adapter->board, &kernelId, sim::KERNEL_ID_AT, 1), 0);
@@ -282,7 +298,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
             return versions;
         };
 
-        // At first, all programs of the adapter come from the file of the old version.
+        // First, the file of the old version is downloaded, so that all programs of the adapter come from this file.
         const std::string oldFile = writeChainFile(adapter->firmwareVersion, adapter->optionRomVersion),
                           newFile = writeChainFile(NEW_FIRMWARE, NEW_BOOT_CODE);
         ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()), RM_STATUS_OK);
@@ -308,8 +324,8 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 
 TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
-    // The adapter has no boot BIOS program. Otherwise the wake-up record would name this program instead of the boot
-    // area.
+    // The adapter can have boot code in two places: a boot BIOS program, and the boot area. The program is removed,
+    // because the adapter would use it instead of the boot area.
     constexpr size_t SIZE = 512;
     constexpr uint8_t BOOT_ID = 0x79;  // of boot code for this adapter
     const auto removeBootProgram = [](const sim::Port& port) {

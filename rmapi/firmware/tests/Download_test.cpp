@@ -42,8 +42,9 @@ protected:
         return text;
     }
 
-    // Lets the older adapter fail after the first commands that write an area. So this area is half written.
-    sim::Fault failureWhileAreaIsWritten() const
+    // Returns a fault with which the older adapter executes only the first three commands that erase or write an area.
+    // So the first area that a download replaces is half written. In a .all file, this is the kernel.
+    sim::Fault createFailureWhileAreaIsWritten() const
     {
         return {.board = older->board,
                 .command = MBX_LOAD_AREA,
@@ -55,23 +56,27 @@ protected:
 
     const sim::Port& newer = port(DIREZOV_G5);
     sim::Port& older = port(PELLIX);
-    const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7");
+    const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7");  // a firmware file for the newer adapter
 };
 
 }  // namespace
 
 TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
 {
-    // After the download, the adapter reports two values: the step that it needs to run the new firmware, and whether
-    // other changes are waiting for this step, too.
+    // After the download, the adapter reports which step it needs to run the new firmware.
     const char* const NOTHING = "0";
     const char* const REBOOT_OF_HOST = "1";
-    const char* const RESET = "2";  // if other changes are waiting, they need a reset of the PCI functions
+    const char* const RESET = "2";
     const char* const RESET_OF_ADAPTER = "3";
     const char* const RESET_OF_PCI = "5";
-    const char *const NO_OTHER_CHANGES = "0", *const OTHER_CHANGES = "1";
 
-    constexpr bool CAN_RESET_PCI = true, CANNOT_RESET_PCI = false;  // whether the driver supports this reset
+    // The adapter also reports whether changes of other settings are waiting for a reset. Such changes need a reset of
+    // the PCI functions, which not every driver supports.
+    const char *const NO_OTHER_CHANGES = "0", *const OTHER_CHANGES = "1";
+    constexpr bool CAN_RESET_PCI = true, CANNOT_RESET_PCI = false;
+
+    // The statuses of the download: the firmware is active; the host must be rebooted to activate it; the other changes
+    // are still waiting.
     constexpr RM_STATUS OK = RM_STATUS_OK, REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED, WAIT = RM_STATUS_CHANGES_WAIT;
     const struct {
         uint16_t device;
@@ -89,7 +94,7 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
         {DIREZOV_G5, RESET, OTHER_CHANGES, CANNOT_RESET_PCI, WAIT, 1},
         {ZEVUDE, RESET_OF_ADAPTER, NO_OTHER_CHANGES, CANNOT_RESET_PCI, OK, 1},
         {ZEVUDE_PLUS, RESET_OF_PCI, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
-        // The reset is tried, but does not activate the firmware.
+        // The driver does not support the reset that the firmware needs. So the new firmware stays inactive.
         {DIREZOV_G6, RESET_OF_PCI, NO_OTHER_CHANGES, CANNOT_RESET_PCI, REBOOT, 1},
         // An FCoE port is not reset.
         {DIREZOV_FCOE, RESET_OF_ADAPTER, NO_OTHER_CHANGES, CAN_RESET_PCI, REBOOT, 0},
@@ -109,7 +114,7 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
                   row.expectedStatus);
         EXPECT_EQ(countResets(adapter), row.expectedResets);
 
-        // All ports of the adapter have the new firmware, unless the host must be restarted.
+        // The last port of the adapter also runs the new firmware, unless the host must be rebooted first.
         const bool hasTwoPorts = row.device == DIREZOV_G5 || row.device == ZEVUDE;
         const sim::Port& lastPort = port(row.device, hasTwoPorts ? 1 : 0);
         EXPECT_EQ(readAttribute(lastPort, FirmwareVersion) == "14.2.1.7", row.expectedStatus != REBOOT);
@@ -118,6 +123,9 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
 
 TEST_F(Download, HostMustBeRestartedIfTheResetDoesNotActivateTheFirmware)
 {
+    // After the reset, the library asks the adapter whether it runs the new firmware. The result of the reset itself
+    // does not matter.
+
     // The reset reports success, but the adapter has not restarted.
     sim::injectFault({.board = newer->board, .call = "KDL_ResetAdapter", .result = KDL_OK});
     EXPECT_EQ(downloadFirmware(newer, "new.grp", grp), RM_STATUS_ERROR_REBOOT_REQUIRED);
@@ -186,11 +194,11 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
         EXPECT_EQ(countFlashChanges(adapter) + countResets(adapter), 0u);
     }
 
-    // A file for another newer adapter
+    // A file for a newer adapter of a different generation
     EXPECT_EQ(downloadFirmware(newer, "a.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7")),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    // Missing files, and an unknown port
+    // A file that does not exist, no path at all, and a port that does not exist
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};
     EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(newer), folder.path("none.grp").c_str()),
               RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -200,6 +208,7 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
 
 TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
 {
+    // Such a "file" could block the download, or never end.
     for (const std::string ending : {".prg", ".all", ".grp"}) {
         const std::string pipe = folder.path("pipe") + ending, device = folder.path("device") + ending,
                           directory = folder.path("directory") + ending;
@@ -228,17 +237,18 @@ TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
 
 TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 {
-    // The download writes the bytes that it has checked, even if the file changes when the first piece is written.
+    // The file changes after the download has checked it, and before the first piece of data is written. The adapter
+    // must get the data that were checked.
 
     // Programs of this size are so large that the file is read in several steps.
-    constexpr size_t SEVERAL_STEPS = 16384;
-    const image::Release release{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = SEVERAL_STEPS};
+    constexpr size_t LARGE_PROGRAM = 16384;
+    const image::Release release{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = LARGE_PROGRAM};
     const struct {
         sim::Port& adapter;
         const char* name;
         std::string content;
-        int writeCommand;
-        uint32_t eraseCommands;  // the number of these commands before the first piece of data
+        int writeCommand;        // also erases flash
+        uint32_t eraseCommands;  // how often the command erases flash before the first piece of data
     } rows[] = {
         {.adapter = older,
          .name = "a.prg",
@@ -262,7 +272,7 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
             store().reset();
             const std::string path = folder.write(row.name, row.content);
 
-            // A download on another thread stops before the first piece of data.
+            // A download on another thread stops before it writes the first piece of data.
             sim::HeldCall firstPiece(
                 {.board = row.adapter->board, .command = row.writeCommand, .skip = row.eraseCommands});
             auto status = std::async(std::launch::async,
@@ -275,10 +285,10 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
             else
                 std::ofstream(path, std::ios::in) << std::string(row.content.size(), 'x');
 
-            // The download continues, and must write the original file.
+            // The download continues, and must write the original content.
             firstPiece.release();
             EXPECT_EQ(status.get(), RM_STATUS_OK);
-            EXPECT_TRUE(restartPort(row.adapter));
+            EXPECT_TRUE(restartPort(row.adapter)) << "the adapter must be able to start";
             EXPECT_STREQ(row.adapter->firmwareVersion, "3.21a5");
         }
     }
@@ -286,11 +296,12 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 
 TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 {
-    // The download writes all images that have passed its checks, even if the product data change meanwhile. Otherwise
-    // the adapter would have a new kernel and old programs.
+    // The product data of an adapter can list the programs that it accepts. If the download read this list a second
+    // time after it has written the kernel, it could refuse the programs. Then the adapter would have a new kernel and
+    // old programs.
 
-    // The product data list other programs than those in the file. But the library cannot read this list when it checks
-    // the file.
+    // The list contains only programs of another family. But the list cannot be read when the download checks the file.
+    // So the download accepts the file.
     older.changeSetting("vpd.V3", "T2:E3 T3:E3");
     RizClearCNAMgmt();  // so that the library reads the product data again
     const int readFaults[] = {
@@ -301,7 +312,8 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
                           .result = KDL_MAILBOX_FAILED,
                           .status = 1})};
 
-    // The flash is full at the first attempt, so the download checks and writes the file a second time.
+    // When the first program is written, the adapter reports once that its flash is full. So the download checks and
+    // writes the file a second time.
     sim::injectFault(
         {.board = older->board, .command = MBX_LOAD_PROGRAM, .result = KDL_FAILED, .status = FLASH_NO_SPACE});
     sim::HeldCall firstErase({.board = older->board, .command = MBX_LOAD_AREA});
@@ -309,7 +321,7 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
         return downloadFirmware(older, "a.all", image::createAllFile(PELLIX, NEW_RELEASE));
     });
 
-    // When the first image is written, the list can be read again. The download must ignore it.
+    // From the first erase on, the list can be read again. The download must ignore the list.
     firstErase.waitUntilMade();
     std::ranges::for_each(readFaults, sim::removeFault);
     firstErase.release();
@@ -351,8 +363,8 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         auto parentStatus = std::async(std::launch::async, downloadFile);
         firstWrite.waitUntilMade();
 
-        // The child tries the same download until it is no longer busy. If the child must wait for its parent, it lets
-        // the parent continue.
+        // The child tries the same download until the port is no longer busy. If the child has to wait for its parent,
+        // it must first let the parent continue.
         waitUntilOtherThreadsSleep();
         EXPECT_TRUE(runInOtherProcess([&] {
             constexpr unsigned LIMIT_IN_SECONDS = 600;
@@ -393,19 +405,19 @@ TEST_F(Download, ReportsMailboxFailuresByTheirStatuses)
 
 TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
 {
-    // Another process acquires the semaphore of the adapter's second port. The two processes use pipes to wait for each
-    // other.
-    int acquired[2], release[2];
-    ASSERT_EQ(pipe(acquired) | pipe(release), 0);
+    // Another process acquires the semaphore of the adapter's second port, and informs this process through a pipe. It
+    // releases the semaphore when this process writes to the other pipe.
+    int acquiredPipe[2], releasePipe[2];
+    ASSERT_EQ(pipe(acquiredPipe) | pipe(releasePipe), 0);
     char byte = 0;
     const pid_t holder = forkWhileOtherThreadsSleep();
     if (holder == 0) {
         AdapterLock lock(port(DIREZOV_G5, 1)->board);
-        (void)!write(acquired[1], &byte, 1);
-        (void)!read(release[0], &byte, 1);
+        (void)!write(acquiredPipe[1], &byte, 1);
+        (void)!read(releasePipe[0], &byte, 1);
         _exit(int(lock.release()));
     }
-    ASSERT_EQ(read(acquired[0], &byte, 1), 1);
+    ASSERT_EQ(read(acquiredPipe[0], &byte, 1), 1);
 
     // The download must wait, because it needs all ports of the adapter.
     auto status = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
@@ -413,20 +425,22 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     EXPECT_EQ(countFlashChanges(newer), 0u);
 
     // The other process releases the semaphore. The download must succeed.
-    ASSERT_EQ(write(release[1], &byte, 1), 1);
+    ASSERT_EQ(write(releasePipe[1], &byte, 1), 1);
     EXPECT_EQ(status.get(), RM_STATUS_OK);
     waitpid(holder, nullptr, 0);
 }
 
 TEST_F(Download, SignalEndsADownloadThatWaitsForThePort)
 {
+    // This process holds the semaphore of the port. So the download in the child process must wait.
     constexpr int ANY_BOARD = -1;
     const std::string path = folder.write("new.grp", grp);
     sim::resetCallCounts();
     AdapterLock semaphore(newer->board);
     ChildProcess waiting([&] { RM_LocalDownloadFirmware(wwpnOf(newer), path.c_str()); });
 
-    // The child process reads the attributes of the adapter before it waits for the port.
+    // Before the child process waits for the port, it reads the attributes of the adapter. After this call, it gets the
+    // signal.
     while (sim::callCount(ANY_BOARD, "HBA_GetAdapterAttributes") == 0)
         std::this_thread::yield();
     kill(waiting.pid(), SIGTERM);
@@ -440,13 +454,14 @@ TEST_F(Download, SecondDownloadToABoardIsRefused)
     const std::string path = folder.write("new.grp", grp);
     const RMDL_DownloadRequest request{path.c_str(), uint32_t(newer->board)};
 
-    // The first download, on another thread, stops before it resets the adapter.
+    // The first download, on another thread, stops before it resets the adapter. So it has not finished when the second
+    // download begins.
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto firstStatus = std::async(std::launch::async, RMDL_Download, &request);
     reset.waitUntilMade();
     EXPECT_EQ(RMDL_Download(&request), RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS);
 
-    // After the first download has finished, another one is possible.
+    // After the first download has finished, a second one is possible.
     reset.release();
     EXPECT_EQ(firstStatus.get(), RM_STATUS_OK);
     EXPECT_EQ(RMDL_Download(&request), RM_STATUS_OK);
@@ -454,9 +469,12 @@ TEST_F(Download, SecondDownloadToABoardIsRefused)
 
 TEST_F(Download, FailedDownloadKeepsTheMarksOfThePort)
 {
-    // The marks say that the port is in a test, and that it needs a reset. A failed download must not remove them. On
-    // the older adapter, all commands after the third one fail.
+    // The port has two marks, which say that it is in a link test, and that it needs a reset. Only a successful
+    // download resets the port, and may remove these marks.
     constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
+
+    // Each download in this test fails. The first two files are too short. The third file is correct, but the older
+    // adapter fails after three commands.
     sim::injectFault({.board = older->board,
                       .command = MBX_LOAD_PROGRAM,
                       .skip = 3,
@@ -496,14 +514,15 @@ TEST_F(Download, FailedDownloadKeepsTheMarksOfThePort)
 
 TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
 {
-    // The download of a chain fails when the kernel is half written.
-    const std::string chain = image::createAllFile(PELLIX, NEW_RELEASE);
-    const int fault = sim::injectFault(failureWhileAreaIsWritten());
-    EXPECT_EQ(downloadFirmware(older, "new.all", chain), RM_STATUS_ERROR);
+    // The download of a .all file fails when the kernel is half written. The adapter still runs, but could not start
+    // again.
+    const std::string allFile = image::createAllFile(PELLIX, NEW_RELEASE);
+    const int fault = sim::injectFault(createFailureWhileAreaIsWritten());
+    EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_ERROR);
     sim::removeFault(fault);
 
-    // The marks of the port say that it needs a reset. But neither the recovery of the port nor a reset may restart the
-    // adapter.
+    // Two functions would normally restart the adapter now: bringPortBack(), because the port has a mark that requests
+    // a reset, and RMDL_Reset(). Neither of them may do so.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);
@@ -517,34 +536,37 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
         EXPECT_EQ(readPortMarks(older->board), MARKS | KERNEL_WRITTEN);
     }
 
-    // A file without a kernel does not repair the adapter, but the complete chain does.
+    // A file without a kernel does not repair the adapter. The .all file does, because it contains a kernel.
     EXPECT_EQ(downloadFirmware(older, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_ERROR);
-    EXPECT_EQ(downloadFirmware(older, "new.all", chain), RM_STATUS_OK);
+    EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
     EXPECT_EQ(older->firmwareVersion, NEW_RELEASE.version);
 
-    // The reset after this download has cleared the marks.
+    // The successful download has reset the adapter. So the port has no marks any more.
     const AdapterLock lock(older->board);
     EXPECT_EQ(readPortMarks(older->board), 0);
 }
 
 TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
 {
-    // The adapter reports the version of the kernel that it runs. But its flash contains a part of another kernel.
-    const std::string chain = image::createAllFile(PELLIX, NEW_RELEASE);
-    ASSERT_EQ(downloadFirmware(older, "new.all", chain), RM_STATUS_OK);
-    sim::injectFault(failureWhileAreaIsWritten());
+    // The first download succeeds. The next one, of a later version, fails when the kernel is half written. So the
+    // adapter runs the kernel of the first file, but its flash contains a part of another kernel.
+    const std::string allFile = image::createAllFile(PELLIX, NEW_RELEASE);
+    ASSERT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
+    sim::injectFault(createFailureWhileAreaIsWritten());
     ASSERT_EQ(downloadFirmware(older, "next.all", image::createAllFile(PELLIX, {"3.22a1", "6.14b1"})), RM_STATUS_ERROR);
     sim::removeAllFaults();
 
-    // The adapter gets a new board number, as after a restart of the driver. The library must still know that the
-    // kernel is half written.
+    // The driver restarts, and gives the adapter a different board number. The library must still know that the kernel
+    // in flash is half written. So it must write the kernel of the first file again, although the adapter runs this
+    // version.
     const int formerBoard = older->board;
     std::swap(older->board, newer->board);
     startLocalAdapters();  // reads the board numbers again
-    EXPECT_EQ(downloadFirmware(older, "new.all", chain), RM_STATUS_OK);
-    EXPECT_TRUE(restartPort(older));
+    EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
+    EXPECT_TRUE(restartPort(older)) << "the flash must contain a complete kernel";
 
-    // Clears the mark of the half-written kernel, because the next test needs a port without a mark.
+    // The former board number still has the mark for a new kernel. Clears this mark, because the next test needs a port
+    // without marks.
     const AdapterLock lock(formerBoard);
     clearPortMarks(formerBoard, KERNEL_WRITTEN);
 }
@@ -553,7 +575,8 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
 {
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
-    // An adapter was half written. After a restart of the driver, another adapter has its board number.
+    // A download to the newer adapter was interrupted, so this adapter is half written. Then the driver restarts, and
+    // the older adapter gets its board number. The older adapter must not count as half-written.
     {
         const AdapterLock lock(newer->board);
         beginPart(newer->board, ALL_PARTS);
@@ -562,29 +585,31 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     startLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
 
-    // The adapter has no SLI-3 overlay, and its wake-up record names none.
+    // The adapter has no SLI-3 overlay, and its wake-up record does not name one.
     WakeupRecord record;
     ASSERT_EQ(ReadWakeupParms(older->board, &record), 0u);
     record.sli3 = {};
     ASSERT_EQ(UpdateAbsWakeupParms(older->board, &record), 0u);
     ASSERT_EQ(DeleteImageType(older->board, PROGRAM_SLI3), 0u);
 
-    // The flash is too small for a new overlay, and there is no old one that could be deleted. So the download fails
-    // without a change, and the adapter is still complete.
+    // The flash is too small for a new overlay, and there is no old overlay that could be deleted. So the download
+    // fails without a change. The adapter is still complete, and accepts the next file.
     older.changeSetting("flash-capacity", "0x1000");
     EXPECT_EQ(downloadFirmware(older, "new.prg", createPrgImage(PELLIX, Sli3)), RM_STATUS_ERROR);
     older.changeSetting("flash-capacity", "0x400000");
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
     EXPECT_EQ(countResets(older), 2u) << "one reset after each successful download";
 
-    // Removes the note of the half-written adapter, because the next test needs an adapter without it.
+    // The library still has the note that beginPart() has made at the start of this test. Removes this note, because
+    // later tests need complete adapters.
     const AdapterLock lock(newer->board);
     endPart(newer->board, ALL_PARTS);
 }
 
 TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
 {
-    // A download waits for the port while the library ends. It must stop waiting soon.
+    // This thread holds the port, and a download on another thread waits for it. Then the library ends. The download
+    // must give up soon, and not wait until the port is free.
     const auto endLibraryDuringWait = [&] {
         constexpr int ANY_BOARD = -1;
         UncutWork::allowNewWork();
@@ -605,28 +630,30 @@ TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
 
 TEST_F(Download, SystemLogContainsOldAndNewVersions)
 {
-    // Each expected line begins with the level: 6 is information, and 3 is an error.
+    // Each expected line begins with its level in the system log: 6 is information, and 3 is an error.
     const sim::SystemLog log;
-    const std::string name = formatWwpn(older), all = folder.path("new.all");
+    const std::string name = formatWwpn(older), path = folder.path("new.all");
 
-    // A chain updates firmware and boot code.
+    // A .all file updates firmware and boot code. Each of them has a line.
     ASSERT_EQ(downloadFirmware(older, "new.all", image::createAllFile(PELLIX, NEW_RELEASE)), RM_STATUS_OK);
     EXPECT_EQ(takeLines(log),
               "6 Adapter " + name + " has been updated from version 2.02a2 to version 3.21a5 using firmware file '" +
-                  all + "'. \n" + "6 Adapter " + name +
-                  " has been updated from version 5.30a7 to version 6.13b2 using bootcode file '" + all + "'. \n");
+                  path + "'. \n" + "6 Adapter " + name +
+                  " has been updated from version 5.30a7 to version 6.13b2 using bootcode file '" + path + "'. \n");
 
     // The download of a .dwc file writes no lines.
     ASSERT_EQ(downloadFirmware(older, "new.dwc", image::createDwcImage(PELLIX, NEW_RELEASE)), RM_STATUS_OK);
     EXPECT_EQ(takeLines(log), "");
 
-    // A download fails. The log contains the reason. Of the path, it contains only the part after the last backslash.
+    // A download fails, because the file is for another family. The line contains this reason. If the path contains a
+    // backslash, the line contains only the part after it.
     ASSERT_EQ(downloadFirmware(older, "a\\b.prg", createPrgImage(CASKEL, BootBios)), RM_STATUS_ERROR_INCOMP_IMAGE);
     EXPECT_EQ(takeLines(log),
               "3 Attempt to update active bootcode 6.13b2 on adapter " + name +
                   " to new version using bootcode file 'b.prg' failed - error 194. Incompatible Image. .\n");
 
-    // Secure firmware is disabled on this adapter. The host must be restarted, but the line contains the new version.
+    // On this adapter, secure firmware is disabled, which the line says. The adapter runs the old firmware until the
+    // host is rebooted, but the line already contains the new version.
     const sim::Port& insecure = port(DIREZOV_G6);
     const char* const REBOOT_OF_HOST = "1";
     insecure.changeSetting("activation", REBOOT_OF_HOST);
@@ -639,19 +666,20 @@ TEST_F(Download, SystemLogContainsOldAndNewVersions)
 
 TEST_F(Download, PortWithoutLinkDoesNotStayInLoopback)
 {
-    // During a download, a port without a link is put into loopback mode, so that it does not search for a link.
+    // During a download, a port without a link is in loopback mode, so that it does not search for a link. However the
+    // download ends, the port must leave this mode.
     sim::setLink(older, sim::LinkState::Down);
 
-    // The file is refused.
+    // The first download fails, because the file is for another family.
     EXPECT_EQ(downloadFirmware(older, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
     EXPECT_EQ(older->link, sim::LinkState::Down);
 
-    // The file is written, but the reset fails.
+    // The second download writes the file, but cannot reset the adapter.
     sim::injectFault({.call = "KDL_ResetAdapter", .result = KDL_FAILED});
     EXPECT_EQ(downloadFirmware(older, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(older->link, sim::LinkState::Down);
 
-    // The download succeeds.
+    // The third download succeeds, and resets the adapter. After the reset, the port can have a link again.
     EXPECT_EQ(downloadFirmware(older, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
     EXPECT_NE(older->link, sim::LinkState::Loopback);
     EXPECT_EQ(sim::callCount(older->board, "KDL_ConfigLoopback"), 3u) << "each download must use loopback mode";

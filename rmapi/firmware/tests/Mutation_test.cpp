@@ -14,6 +14,7 @@ namespace {
 
 class Mutation : public FirmwareTest {
 protected:
+    // A correct file, from which damaged files are made
     struct Sample {
         uint16_t device;
         const char* name;
@@ -32,29 +33,35 @@ protected:
         for (size_t at = 0; at + PROGRAM_HEADER_SIZE <= file.size(); at += 4) {
             const auto word = loadBe<uint32_t>(&file[at]);
             const bool isHeader = at == 0 || word == NOP_IMAGE_TYPE || word == PROGRAM_SIZE;
-            if (isHeader)  // in at least one kind of header, each of these words contains a kind or a length
+            // Each of these eight words contains a kind or a length in at least one kind of header.
+            if (isHeader)
                 offsets.insert(offsets.end(), {at, at + 8, at + 12, at + 20, at + 24, at + 32, at + 40, at + 44});
         }
         return offsets;
     }
 
-    // Cuts the file, changes one of its bits, or writes a limit to one of its lengths.
+    // Returns the file with a random damage: it is cut short, has a changed bit, or has a wrong length in a header.
     std::string damage(std::string file)
     {
-        const uint32_t size = uint32_t(file.size());
-        // These lengths are close to limits that the library checks, such as the size of a header or of the file.
-        const uint32_t limits[] = {0,          1,    47,         48,         220,        268,
-                                   size - 132, size, 0x7FFFFFFF, 0x80000000, 0xFFFFFF7C, 0xFFFFFFFF};
-        const std::vector<size_t> words = findHeaderWords(file);
+        const auto size = uint32_t(file.size());
         switch (random() % 3) {
             case 0:
                 return file.substr(0, random() % size);
-            case 1:
-                file[random() % size] ^= char(1 << random() % 8);
+            case 1: {
+                const auto changedBit = char(1 << random() % 8);
+                file[random() % size] ^= changedBit;
                 return file;
-            default:
-                storeBe(&file[words[random() % words.size()]], limits[random() % std::size(limits)]);
+            }
+            default: {
+                // These lengths are close to limits that the library checks, such as the size of a header or of the
+                // file.
+                const uint32_t lengths[] = {0,          1,    47,         48,         220,        268,
+                                            size - 132, size, 0x7FFFFFFF, 0x80000000, 0xFFFFFF7C, 0xFFFFFFFF};
+                const std::vector<size_t> headerWords = findHeaderWords(file);
+                const uint32_t wrongLength = lengths[random() % std::size(lengths)];
+                storeBe(&file[headerWords[random() % headerWords.size()]], wrongLength);
                 return file;
+            }
         }
     }
 
@@ -126,15 +133,17 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
                                             << ", round " << round);
             const std::string file = damage(sample.file);
             if (file == sample.file)
-                continue;
+                continue;  // the new length was the old one
 
-            // With the old checksums, the download must fail without any change of the flash.
+            // The damaged file still has the checksums of the correct file. So the download must find the damage, and
+            // must fail without any change of the flash.
             EXPECT_NE(readAndDownload(sample, file), 0u);
             EXPECT_EQ(countFlashChanges(adapter), 0u);
 
-            // With correct checksums, the adapter can accept the file. So the result of this download is not checked.
+            // Now the checksums fit the damaged file. So the download can succeed or fail, but must not crash.
             readAndDownload(sample, updateChecksums(file, sample.file));
-            if (countFlashChanges(adapter))
+            const bool hasFlashChanged = countFlashChanges(adapter) != 0;
+            if (hasFlashChanged)
                 store().reset();
         }
     }
@@ -153,16 +162,18 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
     for (int round = 0; round < 100; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
 
-        // A file for a newer adapter. These calls must only return, with any status.
+        // A damaged file for a newer adapter. These calls can return any status, but must not crash.
         const std::string path = folder.write("a.grp", damage(grp));
         VerifyFirmwareA(wwpnOf(adapter), path.c_str());
         UpdateDraxilFirmware(adapter->board, path.c_str());
 
-        // A file for converged adapters. Every second file gets a correct length and a known generation, so that the
-        // other checks are reached.
+        // A damaged file for converged adapters. A file with a wrong length or an unknown generation is refused early.
+        // So every second file gets correct values, and reaches the later checks, too. The known generations are 2, 3
+        // and 4.
         constexpr size_t LENGTH_OFFSET = 56, GENERATION_OFFSET = 72, HEADER_SIZE = 96;
         std::string file = damage(ufi);
-        if (round % 2 && file.size() > HEADER_SIZE) {
+        const bool needsCorrectHeader = round % 2 == 1;
+        if (needsCorrectHeader && file.size() > HEADER_SIZE) {
             storeLe(&file[LENGTH_OFFSET], uint32_t(file.size()));
             file[GENERATION_OFFSET] = char('2' + round % 3);
         }
@@ -171,21 +182,23 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
                                                        folder.write("a.ufi", file).c_str());
             const bool isFileError =
                 status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_OPENING_RESOURCE;
-            EXPECT_TRUE(status <= RM_STATUS_ERROR || isFileError) << "status " << status << " is not for files";
+            EXPECT_TRUE(status <= RM_STATUS_ERROR || isFileError)
+                << "status " << status << " does not describe a fault of a file";
         }
     }
 }
 
 TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
 {
-    constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
+    // Wrong values for any word of the file. If the word is a length, they are close to limits that the library checks.
+    constexpr uint32_t WRONG_VALUES[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
     constexpr uint32_t SIZE = 64, LENGTH_OFFSET = 12, TRAILER_SIZE = 16, DOWNLOAD = 2;
     const sim::Port& adapter = port(TAMREL);
     const std::string completeFile = image::createChipImage({.version = 0x05026203, .size = SIZE});
 
-    // Downloads a file, and returns whether it was accepted. The verification must have the same result as the
-    // download, and only accepted files may be sent to the chip.
-    const auto isAccepted = [&](const std::string& file) {
+    // Downloads a file, and returns whether it was accepted. Also checks that RM_VerifyZozoviFirmwareFileA() accepts
+    // the same files as the download, and that only accepted files are sent to the chip.
+    const auto downloadAndCheck = [&](const std::string& file) {
         const std::string path = folder.write("chip.bin", file);
         sim::resetCallCounts();
         const RM_STATUS status = LRM_ZozoviDownload(wwpnOf(adapter), path.c_str(), 0);
@@ -195,21 +208,25 @@ TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
         EXPECT_EQ(sim::callCount(adapter->board, sim::CHIP_CALL, sim::chipCommand(DOWNLOAD)), status == 0);
         return status == 0;
     };
-    ASSERT_TRUE(isAccepted(completeFile));
+    ASSERT_TRUE(downloadAndCheck(completeFile));
     for (int round = 0; round < 200; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
-        std::string file = damage(completeFile);
-        EXPECT_EQ(isAccepted(file), file == completeFile) << "only an unchanged file may be accepted";
 
-        // A file with a wrong word, sometimes cut short, but with a correct length and checksum. The chip may get such
-        // a file, so only the checks in isAccepted() count.
+        // A damaged file has a wrong checksum. So it must be refused, unless the damage has left the file unchanged.
+        std::string file = damage(completeFile);
+        EXPECT_EQ(downloadAndCheck(file), file == completeFile) << "only an unchanged file may be accepted";
+
+        // One word of the file is wrong, and every third file is cut short. The length and the checksum fit the damaged
+        // file, so it can be accepted. Only the checks in downloadAndCheck() matter.
         file = completeFile;
-        storeLe(&file[random() % (SIZE / 4) * 4], LIMITS[random() % std::size(LIMITS)]);
-        if (round % 3 == 0) {
+        const uint32_t wrongValue = WRONG_VALUES[random() % std::size(WRONG_VALUES)];
+        storeLe(&file[random() % (SIZE / 4) * 4], wrongValue);
+        const bool isCutShort = round % 3 == 0;
+        if (isCutShort) {
             file.resize(TRAILER_SIZE + random() % (SIZE - TRAILER_SIZE));
             storeLe(&file[LENGTH_OFFSET], uint32_t(file.size()));
         }
         image::updateChipChecksum(file);
-        isAccepted(file);
+        downloadAndCheck(file);
     }
 }

@@ -16,29 +16,33 @@ using sim::image::createAllFile, sim::image::createAwcImage, sim::image::createB
 
 const std::string VERSION = "3.21a5";
 
-// Each program and each image contains an id, which says for which adapters it was built. It is the second argument of
-// prg(), and the first one of dwc(), createAwcImage(), createBwcImage() and createFwcImage().
+// Each program and each image contains an id, which says for which adapters it was built. The id is the second argument
+// of prg(), and the first argument of dwc(), createAwcImage(), createBwcImage() and createFwcImage().
+
+// Returns a .prg file, which contains one program.
 std::string prg(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
 {
     return sim::image::createPrgImage({type, id, VERSION, 1024, key, device});
 }
 
+// Returns a .dwc file, which contains an image with several programs.
 std::string dwc(uint8_t id, const std::vector<sim::image::Program>& programs)
 {
     return sim::image::createDwcImage(id, VERSION, programs);
 }
 
-std::string withWord(std::string file, size_t offset, uint32_t word)
+// Returns the file with another word at the offset. The checksums keep their values, and so become wrong.
+std::string replaceWord(std::string file, size_t offset, uint32_t word)
 {
     storeBe(&file[offset], word);
     return file;
 }
 
-// Returns a signed program whose header contains another end of the signed data, and a correct checksum.
-std::string withSignedEnd(uint32_t end)
+// Returns a signed program. Its header contains this offset for the end of the signed data, and a correct checksum.
+std::string createProgramWithSignedEnd(uint32_t end)
 {
     constexpr size_t SIGNED_END_OFFSET = 32, FIRST_CHECKED = 4, CHECKED_SIZE = 44;
-    std::string file = withWord(prg(Firmware, 0x72, 1), SIGNED_END_OFFSET, end);
+    std::string file = replaceWord(prg(Firmware, 0x72, 1), SIGNED_END_OFFSET, end);
     sim::image::updateChecksum(file, FIRST_CHECKED, CHECKED_SIZE);
     return file;
 }
@@ -74,6 +78,9 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
                         UNREADABLE = RM_STATUS_ERROR_READING_RESOURCE, WRONG_BASE = RM_STATUS_ERROR_FW_IMAGE_BASE,
                         NOT_SIGNED = RM_STATUS_ERROR_FW_SIGNATURE;
 
+    // The first argument of checkFile() is the family of the adapter. The list of its programs and the OEM flag can
+    // follow.
+
     // ---- Single programs. prg(TYPE, ID) creates a program with an id, which says for which adapters it was built.
     // Each family accepts certain ids for each type of program.
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78)), OK);
@@ -82,11 +89,11 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(sim::ProgramType::Test, 0xF8)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFB00}, "a.prg", prg(Firmware, 0xA0)), WRONG_ADAPTER) << "this family has no programs";
 
-    // The id 0xCD is only for adapters of an OEM.
+    // Only adapters that were made for a server manufacturer (OEM) accept the id 0xCD.
     EXPECT_EQ(checkFile({0xFD00}, "a.prg", prg(Sli3, 0xCD)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", prg(Sli3, 0xCD)), OK);
 
-    // Some families accept other ids for single programs than in images.
+    // In some families, a single program has another id than the same program in an image.
     EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x39)), OK);
     EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x31)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xF912}, "a.prg", prg(Firmware, 0xD0)), OK);
@@ -95,15 +102,17 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(Sli3, 0x8C)), OK);
     EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(BootBios, 0x81)), WRONG_ADAPTER);
 
-    // Damaged programs, and a program with the extension of another kind of file
+    // A program with a changed word, a program that ends in its header, a file without a program, and a program in a
+    // file with a wrong extension
     constexpr size_t PRG_HEADER_SIZE = 48, PRG_RESERVED_OFFSET = 16;
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", withWord(prg(Firmware, 0x78), PRG_RESERVED_OFFSET, 1)), BAD_CHECKSUM);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", replaceWord(prg(Firmware, 0x78), PRG_RESERVED_OFFSET, 1)), BAD_CHECKSUM);
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78).substr(0, PRG_HEADER_SIZE - 1)), TOO_SHORT);
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", "abc"), UNREADABLE);
     EXPECT_EQ(checkFile({PELLIX}, "a.ufi", prg(Firmware, 0x78)), WRONG_ADAPTER);
 
-    // ---- An adapter can have a list of the programs that it accepts: "T2:55" is the type 2 (firmware) with the id 55.
-    // This list has priority over the ids of the family, which only count for adapters of an OEM.
+    // ---- An adapter can have a list of the programs that it accepts: "T2:0X55" is the type 2 (firmware) with the id
+    // 0x55. Most adapters accept only the programs in their list. Adapters of an OEM also accept the ids of their
+    // family.
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", prg(Firmware, 0x55)), OK);
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", prg(Firmware, 0x78)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", prg(Firmware, 0x78)), OK);
@@ -120,7 +129,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({CASKEL, "T7:55", OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, VERSION}})), OK);
     EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, VERSION}})), WRONG_ADAPTER);
 
-    // A boot image must be in the list (type 3), also for an adapter of an OEM. A kernel (type FF) need not.
+    // A boot image (type 3) must be in the list, even for an adapter of an OEM. A kernel (type FF) can be in the list,
+    // or have the id of the family.
     EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(0x79, VERSION, PELLIX)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBwcImage(0x55, VERSION, PELLIX)), OK);
     EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, VERSION)), OK);
@@ -132,10 +142,11 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x61, {{Sli2, 0x6B, VERSION}})), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, VERSION}, {BootBios, 0x79, VERSION}})),
               WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, VERSION, 1)), WRONG_ADAPTER) << "it has no loader";
+    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, VERSION, 1)), WRONG_ADAPTER)
+        << "this family has no loader";
 
-    // Some families accept kernels with any id of their group (0xC0 to 0xCF), others only with the first one. Adapters
-    // of an OEM also accept only the first one.
+    // The family 0xFD00 accepts kernels with any id from 0xC0 to 0xCF, but adapters of an OEM accept only 0xC0. The
+    // family 0xFE04 accepts only the id 0xE0. The last two families refuse this id or 0xA0.
     EXPECT_EQ(checkFile({0xFD00}, "a.awc", createAwcImage(0xCA, VERSION)), OK);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xCA, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xC0, VERSION)), OK);
@@ -151,42 +162,47 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
                         joinImages({createAwcImage(0x78, VERSION), createBwcImage(0x55, VERSION, PELLIX)})),
               WRONG_ADAPTER);
     constexpr size_t WORD_OF_KERNEL = 1000;  // offset of any word in the first image
-    EXPECT_EQ(checkFile({PELLIX}, "a.all", withWord(chain, WORD_OF_KERNEL, 0)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.all", replaceWord(chain, WORD_OF_KERNEL, 0)), WRONG_ADAPTER);
 
-    // Programs are only searched in their image: the search ends at a length of 0, and at the end of the image.
+    // The programs of an image follow each other. The search for them ends at a program with the length 0, and at the
+    // end of the image. So the program after the second image is not checked.
     constexpr size_t LENGTH_OF_FIRST_PROGRAM = 132;  // offset in a DWC image
-    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", withWord(dwc(0x73, {{Sli2, 0x73, VERSION}}), LENGTH_OF_FIRST_PROGRAM, 0)),
+    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", replaceWord(dwc(0x73, {{Sli2, 0x73, VERSION}}), LENGTH_OF_FIRST_PROGRAM, 0)),
               OK);
     EXPECT_EQ(checkFile({PELLIX}, "a.dwc", dwc(0x73, {{Sli2, 0x73, VERSION}}) + prg(Firmware, 0x11)), OK);
 
-    // ---- Adapters without an expansion ROM: the image is written to a fixed address, and the id of its firmware
-    // counts.
+    // ---- Adapters without an expansion ROM. For a kernel, the id of the image must fit. For programs, only the id of
+    // the firmware must fit. The last image contains only a test program, and no firmware.
     EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x40, VERSION)), OK);
     EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x20, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x42, VERSION}})), OK);
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x63, VERSION}})), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, VERSION}})), UNREADABLE);
 
-    // The address 0x40000 is for another family, and the address 0x30000 for none. The last image is cut short.
+    // These adapters write an image to the address that its header contains. The address 0x40000 is for another family,
+    // and the address 0x30000 is for no family. The last image is cut short.
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}, 0x40000)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}, 0x30000)), WRONG_BASE);
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}).substr(0, 900)), TOO_SHORT);
 
-    // ---- One family needs signed firmware, also for files in the list of the adapter. The last argument of prg() is
-    // the number of the key.
+    // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
+    // argument of prg() is the number of the key for which the program is signed. Without this argument, it is not
+    // signed.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72, 0)), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
 
-    // The key block of a signed program has a wrong start, an unknown name of the key, or is not inside the program.
+    // A signed program contains a key block. In these programs, the first word of the block says that there is no
+    // signature, the name of the key is unknown, or the block is not inside the program.
     constexpr size_t KEY_BLOCK = 756, KEY_NAME = KEY_BLOCK + 112;  // offsets in the file
     constexpr uint32_t PROGRAM_SIZE = 1024, SIGNED_END_IN_BLOCK = 220;
     constexpr uint32_t END_IN_NEXT_PROGRAM = PROGRAM_SIZE + KEY_BLOCK + SIGNED_END_IN_BLOCK;
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withWord(prg(Firmware, 0x72, 1), KEY_BLOCK, 0)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withWord(prg(Firmware, 0x72, 1), KEY_NAME, 0x41424344)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withSignedEnd(END_IN_NEXT_PROGRAM) + prg(Firmware, 0x72, 1)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withSignedEnd(0)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(prg(Firmware, 0x72, 1), KEY_BLOCK, 0)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(prg(Firmware, 0x72, 1), KEY_NAME, 0x41424344)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithSignedEnd(END_IN_NEXT_PROGRAM) + prg(Firmware, 0x72, 1)),
+              NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithSignedEnd(0)), NOT_SIGNED);
 
     // Kernels and loaders must be signed, too.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
@@ -208,7 +224,7 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     constexpr sim::image::KeyIndex NO_KEY = {};
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(BootBios, 0x79, NO_KEY, PELLIX_S)), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(BootBios, 0x79, NO_KEY, PELLIX)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withWord(prg(BootBios, 0x79, NO_KEY, PELLIX_S), PCI_DATA, 0)),
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(prg(BootBios, 0x79, NO_KEY, PELLIX_S), PCI_DATA, 0)),
               WRONG_ADAPTER);
 }
 

@@ -9,6 +9,8 @@ using sim::image::createUfiImage;
 
 TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
 {
+    // UFI files contain firmware for converged adapters. There are three generations of these adapters. The rules that
+    // decide whether an adapter accepts a file are different for each generation.
     constexpr RM_STATUS OK = RM_STATUS_OK, WRONG_ADAPTER = RM_STATUS_ERROR_INCOMP_IMAGE;
     constexpr uint32_t VENDOR = 0xFD1F;
     const TestFolder folder;
@@ -22,12 +24,13 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
         return verifyNamedFile("a.ufi", device, revision, file);
     };
 
-    // The device ids of adapters of each generation. The first digit in a file's build text is the generation, too.
+    // One device id of each generation. A file contains the generation as the first digit of its build text.
     constexpr uint32_t SECOND = 0x0704, THIRD = 0x0714, FOURTH = 0x0724, OTHER_DEVICE = 0x0700;
     constexpr uint32_t ANY_REVISION = 0;
     constexpr uint32_t UNKNOWN_DEVICE = 0;  // counts as generation 2
 
-    // Generation 2: the vendor and the device must fit. A text without a generation means generation 2.
+    // ---- Generation 2: the vendor and the device must fit. The build text "1.7" is from an old file, which also
+    // counts as generation 2.
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR, SECOND})), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"1.7", VENDOR, SECOND})), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR + 1, SECOND})), WRONG_ADAPTER);
@@ -42,18 +45,22 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(UNKNOWN_DEVICE, ANY_REVISION, withDirectory), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithDirectory({THIRD})), WRONG_ADAPTER);
 
-    // The flash directory does not begin at a multiple of 32 bytes, so it is not found.
-    std::string misplaced = withDirectory;
-    misplaced.insert(200, 4, '\0').resize(withDirectory.size());
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, misplaced), RM_STATUS_ERROR_OPENING_RESOURCE);
+    // A flash directory must begin at a multiple of 32 bytes. Here, four additional bytes precede it, so it is not
+    // found.
+    std::string fileWithMisplacedDirectory = withDirectory;
+    fileWithMisplacedDirectory.insert(200, 4, '\0').resize(withDirectory.size());
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, fileWithMisplacedDirectory), RM_STATUS_ERROR_OPENING_RESOURCE);
 
-    // The file ends in the middle of the flash directory. The directory begins with a cookie.
+    // This file contains the first 32 bytes of a flash directory (the cookie) near its end. So the directory is found,
+    // but the file ends before the directory is complete.
     constexpr size_t DIRECTORY_OFFSET = 512, COOKIE_SIZE = 32;
-    std::string atTheEnd = createUfiImage({"2 2.7", VENDOR, OTHER_DEVICE});
-    atTheEnd.replace(atTheEnd.size() - 2 * COOKIE_SIZE, COOKIE_SIZE, withDirectory, DIRECTORY_OFFSET, COOKIE_SIZE);
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, atTheEnd), RM_STATUS_ERROR);
+    std::string fileWithIncompleteDirectory = createUfiImage({"2 2.7", VENDOR, OTHER_DEVICE});
+    fileWithIncompleteDirectory.replace(fileWithIncompleteDirectory.size() - 2 * COOKIE_SIZE, COOKIE_SIZE,
+                                        withDirectory, DIRECTORY_OFFSET, COOKIE_SIZE);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, fileWithIncompleteDirectory), RM_STATUS_ERROR);
 
-    // Generation 3: adapters up to revision 15 accept all files. For later ones, the revision in the file must fit.
+    // ---- Generation 3: an adapter up to revision 15 accepts all files. A revision 16 adapter accepts files for the
+    // revisions 16 and 17, and later adapters accept only files for revision 17.
     const auto createThird = [](uint8_t revision) {
         return createUfiImage({.build = "3 4.0", .asicRevision = revision});
     };
@@ -64,16 +71,17 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(THIRD, 17, createThird(16)), WRONG_ADAPTER);
     EXPECT_EQ(verify(THIRD, 18, createThird(17)), OK);
 
-    // Files without a valid generation
+    // A file without a build text, and a file for a generation that does not exist
     EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({""})), WRONG_ADAPTER);
     EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({"5 4.0"})), WRONG_ADAPTER);
 
-    // Generation 4: the revision in the file must not be lower than that of the adapter.
+    // ---- Generation 4: the revision in the file must not be lower than the revision of the adapter.
     const std::string longText = "4 10.6.228.0-of-full-width";
     EXPECT_EQ(verify(FOURTH, 16, createUfiImage({.build = longText, .asicRevision = 16})), OK);
     EXPECT_EQ(verify(FOURTH, 17, createUfiImage({.build = "4 10.6", .asicRevision = 16})), WRONG_ADAPTER);
 
-    // Files that are longer or shorter than their header says, or shorter than a header
+    // ---- All generations: a file that is longer than its header says, a file that is shorter, and a file that ends in
+    // its header
     constexpr size_t FILE_SIZE = 4096, HEADER_SIZE = 96;
     const std::string file = createUfiImage({"4 10.6"});
     EXPECT_EQ(verify(FOURTH, ANY_REVISION, file + "x"), RM_STATUS_ERROR_LONG_FWIMAGE);
