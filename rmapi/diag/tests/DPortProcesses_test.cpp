@@ -1,7 +1,8 @@
 // CTest runs this file with: simhost --scenario out_of_service.scn --speed 20
 //
-// A D_Port test runs on the adapter, and no process holds the port's semaphore meanwhile. These tests check what other
-// processes can do with the port, and what happens after the process that started the D_Port test was killed.
+// While the adapter runs a D_Port test, no process holds the semaphore of the port. So other processes can use the
+// port. These tests check what other processes can do with it, and what happens if the process that has started the
+// D_Port test is killed.
 #include "RmPortControl.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "simulation/testing/KillSweep.h"
@@ -18,9 +19,10 @@ protected:
         EXPECT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
         return handle;
     }
-    // Waits until the D_Port test has finished, and returns its status. Checks that a successful test has run all
-    // phases. A canceled test has run none.
-    RM_STATUS waitForStatus(uint32_t handle, int expectedPhases = 4) const
+    static constexpr int ALL_PHASES = 4, NO_PHASES = 0;
+    // Waits until the D_Port test has finished, and returns its status. Also checks how many phases a successful test
+    // has run.
+    RM_STATUS waitForStatus(uint32_t handle, int expectedPhases) const
     {
         _RM_DIAG_RESULTS_DPORT results{};
         RM_STATUS status = RM_STATUS_ERROR_TEST_RUNNING;
@@ -31,13 +33,13 @@ protected:
         EXPECT_EQ(results.NumPhases, status == RM_STATUS_OK ? expectedPhases : 0);
         return status;
     }
-    RM_STATUS runDPortTest() const { return waitForStatus(startDPortTest()); }
+    RM_STATUS runDPortTest() const { return waitForStatus(startDPortTest(), ALL_PHASES); }
     RM_STATUS startAndCancelDPortTest() const
     {
         const uint32_t handle = startDPortTest();
         EXPECT_TRUE(waitUntil([&] { return isInDPortTest(); }));
         EXPECT_EQ(RM_DiagCancelDiagnostic(LOCAL_HOST, m_name, handle), RM_STATUS_OK);
-        return waitForStatus(handle, 0);
+        return waitForStatus(handle, NO_PHASES);
     }
 
     // Returns whether the port is online and neither in loopback nor in a D_Port test.
@@ -60,9 +62,9 @@ protected:
 
 TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 {
-    // Repeats the D_Port test, and kills its process before or after each call that can change the adapter. Then, the
-    // next process reads the attributes of the port. This must bring the port back into service, so that another D_Port
-    // test can run.
+    // Repeats the D_Port test, and kills its process before or after each call that can change the adapter. After that,
+    // the next process reads the attributes of the port. This read must bring the port back into service, so that a new
+    // D_Port test can run.
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
         const size_t kills = sim::testWithEachCallKilled({
@@ -94,7 +96,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostic
     ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
     killedProcess.stop(SIGKILL);
 
-    // The next process only reads attributes of the port. This must bring the port back into service.
+    // The next process only reads attributes of the port. This read must bring the port back into service.
     ChildProcess nextProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
@@ -125,9 +127,10 @@ TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
     EXPECT_TRUE(otherProcess.waitForSuccess());
     EXPECT_TRUE(testingProcess.waitForSuccess());
     EXPECT_TRUE(isInService());
-    EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u) << "the first process must not reset it again";
+    EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u)
+        << "the first process must not reset the port again";
 
-    // After the reset, a third process can run a test. The adapter finishes this one after two requests for its
+    // After the reset, a third process can run a test. The adapter finishes this test after two requests for its
     // results.
     m_port.changeSetting("dport-questions", "2");
     ChildProcess nextProcess([&] {

@@ -64,6 +64,8 @@ protected:
 
 TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
 {
+    // The library only starts a D_Port test. Then the adapter runs the test by itself. When a caller reads the results,
+    // the library ends the test.
     uint32_t handle = 0;
     ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
     waitForResults(m_port, handle);  // until the adapter has started the test
@@ -73,8 +75,8 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     EXPECT_FALSE(isInService(m_port));
     EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY);
 
-    // Tests of other kinds can run meanwhile. The port has only 32 handles, which are used again. But no other test may
-    // get the handle of the running D_Port test.
+    // Tests of other kinds can run during the D_Port test. The port has only 32 handles. So a new test gets the handle
+    // of a finished test, but it must not get the handle of the running D_Port test.
     constexpr int MORE_TESTS_THAN_HANDLES = 40;
     for (int i = 0; i < MORE_TESTS_THAN_HANDLES; ++i) {
         uint32_t otherHandle = 0;
@@ -223,17 +225,17 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
     for (const bool isStarting : {true, false}) {
         SCOPED_TRACE(isStarting ? "canceled while it starts" : "canceled while it runs");
 
-        // If the test is canceled while it starts, the start must take some time. So its first command takes three
-        // seconds.
         sim::resetCallCounts();
-        sim::injectFault(
-            {.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = isStarting ? 3000u : 0u, .takesEffect = true});
-        const uint32_t handle = startDPortTest();
-        if (isStarting)
+        uint32_t handle = 0;
+        if (isStarting) {
+            // The first command of the test takes three seconds. During this time, the test is canceled.
+            sim::injectFault({.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = 3000, .takesEffect = true});
+            handle = startDPortTest();
             ASSERT_TRUE(waitUntil([&] { return sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE) > 0; }));
-        else
+        } else {
+            handle = startDPortTest();
             waitForResults(m_port, handle);  // until the adapter has started the test
-
+        }
         EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
 
         // The adapter has stopped the test, and one reset has brought the port back into service.
@@ -248,6 +250,7 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 
 TEST_F(DPort, FinishesWhenPortIsReset)
 {
+    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results.
     neverFinishDPortTests();
     const struct {
         const char* situation;
@@ -277,7 +280,8 @@ TEST_F(DPort, FinishesWhenPortIsReset)
 
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
 
-        // The reset has ended the test. So reading the results must neither stop the test nor reset the port again.
+        // The adapter no longer runs the test. So the next call must neither send a command that stops the test, nor
+        // reset the port again.
         sim::resetCallCounts();
         EXPECT_EQ(_IntDPortGetResults(m_name, handle, &m_results), row.expectedStatus);
         EXPECT_EQ(m_results.results.DiagState, row.expectedState);
@@ -291,6 +295,8 @@ TEST_F(DPort, FinishesWhenPortIsReset)
 
 TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
 {
+    // The library ends a D_Port test when a caller reads the results. Here, three threads read them at the same time.
+    // Only one of these threads may end the test.
     const uint32_t handle = startDPortTest();
     const auto readResultsUntilTestHasFinished = [&] {
         _RM_DIAG_RESULTS_DPORT results{};
@@ -300,7 +306,7 @@ TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
         EXPECT_EQ(results.NumPhases, 4) << "each thread must get the results";
     };
     {
-        // Three threads read the results. The block ends when all threads have ended.
+        // This block ends when all three threads have ended.
         std::jthread readers[] = {std::jthread(readResultsUntilTestHasFinished),
                                   std::jthread(readResultsUntilTestHasFinished),
                                   std::jthread(readResultsUntilTestHasFinished)};
@@ -311,6 +317,7 @@ TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
 
 TEST_F(DPort, RequiresCertifiedTransceiver)
 {
+    // The vendor, the part and the revision of a transceiver decide whether it is certified for D_Port tests.
     const struct {
         TransceiverLabel label;
         bool isCertified;

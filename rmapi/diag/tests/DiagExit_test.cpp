@@ -9,8 +9,8 @@
 
 namespace {
 
-// These cases start diagnostic tests in a child process, and then end the library or the process. After that, the
-// tested ports must be back in service.
+// Each test starts endless diagnostic tests in a child process. Then the child ends the library, or exits. After that,
+// the ports must be back in service.
 class DiagExit : public DiagTest {
 protected:
     void SetUp() override
@@ -19,8 +19,8 @@ protected:
         m_dportPort.changeSetting("dport-questions", "1000000");  // its D_Port test never finishes
     }
 
-    // Starts the library, an endless loopback on one port, and an endless D_Port test on the other port. Another
-    // loopback waits for the first one. Returns true if the first loopback and the D_Port test are running.
+    // Starts the library and three endless tests: two loopbacks on one port, and a D_Port test on the other port. The
+    // second loopback must wait for the first one. Returns true if the first loopback and the D_Port test are running.
     bool startEndlessTests()
     {
         uint32_t dportTest = 0;
@@ -51,6 +51,7 @@ protected:
 
 TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 {
+    // The child process starts the tests and ends the library. Then it waits until this process has checked the ports.
     // The two processes use these sockets to wait for each other.
     int sockets[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
@@ -94,7 +95,7 @@ TEST_F(DiagExit, EndOfProcessRestoresPorts)
 
 TEST_F(DiagExit, RestoresPortIfAdapterDoesNotStopDPortTest)
 {
-    // The adapter reports without end that the D_Port test is running, even after the test was canceled. The end of the
+    // The adapter reports that the D_Port test is still running, even after the test was canceled. The end of the
     // library must bring the port back into service nevertheless.
     sim::injectFault({.board = m_dportPort->board,
                       .command = FCOE_GET_DPORT_RESULTS,

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint8_t TEST_SLOTS = 32;  // the largest number of unfinished tests of a port
+constexpr uint8_t TEST_SLOTS = 32;  // a port can have one unfinished test in each slot
 
 class DiagQueue : public DiagTest {
 protected:
@@ -29,13 +29,15 @@ protected:
 
 TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
 {
+    // Eight worker threads run the diagnostic tests of all ports. This test uses nine ports.
     constexpr int PORTS = 9, WORKERS = 8;
     constexpr int LAST = PORTS - 1;  // the index of the ninth port
     constexpr uint32_t CYCLES = 3;
     const auto port = [](int index) -> sim::Port& { return store().port(index); };
 
-    // Each port gets two tests. Endless loopbacks keep the eight workers busy. So the first test of the ninth port must
-    // wait for a worker, and the second test of each port must wait for the first one.
+    // Each port gets two tests. On the first eight ports, the first test is an endless loopback, which keeps a worker
+    // busy. So the first test of the ninth port must wait for a worker. The second test of each port must wait for the
+    // first one.
     uint32_t firstTests[PORTS], secondTests[PORTS];
     for (int i = 0; i < PORTS; ++i) {
         firstTests[i] = i < WORKERS ? startEndlessLoopback(port(i)) : startLoopback(port(i), CYCLES);
@@ -46,7 +48,7 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
     for (int i = 0; i < PORTS; ++i)
         EXPECT_EQ(readResults(port(i), secondTests[i]).DiagState, RM_DIAG_STATE_WAITING) << "port " << i;
 
-    // One endless loopback is canceled. Its worker must also run the tests of the ninth port.
+    // One endless loopback is canceled. Now its worker must run the tests of the ninth port.
     EXPECT_EQ(cancelTest(port(0), firstTests[0]), RM_STATUS_OK);
     EXPECT_EQ(waitForResults(port(LAST), secondTests[LAST]).ComplCycles, CYCLES);
 
@@ -64,19 +66,21 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
 
 TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
 {
-    // Starts tests on the first port, and cancels three of four after a random time. If the port accepts no more tests,
-    // cancels any other test instead.
+    // Starts tests on the first port, and cancels three of four tests after a random time. If the port accepts no more
+    // tests, a random slot is chosen, and its test is canceled instead.
     const auto startAndCancelTests = [&](unsigned seed) {
         std::minstd_rand random(seed);
         for (int round = 0; round < 150; ++round) {
             uint32_t handle = 0;
             rm_diag_results results;
             const uint32_t cycles = 1 + random() % 2;
-            if (RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(firstPort), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR,
-                                    &handle) != RM_STATUS_OK)
+            const RM_STATUS startStatus = RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(firstPort), RM_DIAG_LB_INTERNAL,
+                                                              cycles, CONTINUE_ON_ERROR, &handle);
+            if (startStatus != RM_STATUS_OK)
                 handle = SlotToDiagHandle(wwpnOf(firstPort), uint8_t(random() % TEST_SLOTS));
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000));
-            if (random() % 4) {
+            const bool mustCancel = random() % 4 != 0;
+            if (mustCancel) {
                 EXPECT_EQ(cancelTest(firstPort, handle), RM_STATUS_OK);
             }
             RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), handle, &results);
@@ -84,7 +88,7 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
         }
     };
     {
-        // Three threads do this at the same time. The block ends when all threads have ended.
+        // Three threads start and cancel tests at the same time. This block ends when all threads have ended.
         std::jthread threads[] = {std::jthread(startAndCancelTests, 1), std::jthread(startAndCancelTests, 2),
                                   std::jthread(startAndCancelTests, 3)};
     }
@@ -155,7 +159,7 @@ TEST_F(DiagQueue, RefusesTestIfNoWorkerCanBeStarted)
 
 TEST_F(DiagQueue, CancelsTestThatWaitsForSemaphore)
 {
-    // The semaphore of the port is in use, so two tests are waiting.
+    // This thread holds the semaphore of the port. So two tests must wait.
     constexpr uint32_t CYCLES = 2;
     std::optional<AdapterLock> semaphore(firstPort->board);
     const uint32_t canceledTest = startLoopback(firstPort, ONE_CYCLE);
@@ -164,10 +168,11 @@ TEST_F(DiagQueue, CancelsTestThatWaitsForSemaphore)
     rm_diag_results results;
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), canceledTest, &results), RM_STATUS_ERROR_TEST_RUNNING);
 
+    // The first test is canceled while it waits.
     EXPECT_EQ(cancelTest(firstPort, canceledTest), RM_STATUS_OK);
     EXPECT_EQ(readResults(firstPort, canceledTest).DiagState, RM_DIAG_STATE_CANCELED);
 
-    // The semaphore is released. Only the other test must run.
+    // The semaphore is released. Only the second test must run.
     semaphore.reset();
     EXPECT_EQ(waitForResults(firstPort, otherTest).ComplCycles, CYCLES);
     EXPECT_EQ(sim::callCount(firstPort->board, "KDL_RunLoopbackTest"), CYCLES) << "the canceled test must not run";
@@ -191,8 +196,8 @@ TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(secondPort), handle, &results), RM_STATUS_ERROR_NO_SUCH_TEST);
     EXPECT_EQ(cancelTest(secondPort, handle), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // The lowest byte of a handle is the slot of the test. The endless loopback has slot 0. Slot 1 is empty, and slot
-    // 32 does not exist.
+    // The lowest byte of a handle is the slot of the test. The endless loopback has slot 0. There is no test in slot 1,
+    // and slot 32 does not exist.
     for (const uint32_t unusedSlot : {1, 32}) {
         SCOPED_TRACE(testing::Message() << "slot " << unusedSlot);
         EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), handle + unusedSlot, &results),
@@ -200,7 +205,8 @@ TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
         EXPECT_EQ(cancelTest(firstPort, handle + unusedSlot), RM_STATUS_ERROR_NO_SUCH_TEST);
     }
 
-    // No test can pause. So there is nothing to resume, which counts as a success.
+    // Diagnostic tests cannot be paused. The test is not paused, so there is nothing to resume, and this counts as a
+    // success.
     EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_ERROR);
     EXPECT_EQ(gMainDiagnostic().ResumeDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_OK);
 
@@ -212,21 +218,24 @@ TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
 
 TEST_F(DiagQueue, DoesNotCancelFirmwareDownloadThatHasStarted)
 {
+    // A firmware download can run as a diagnostic test. Without a file, it does not start.
     constexpr uint32_t NO_OPTIONS = 0;
     uint32_t handle = 0;
     EXPECT_EQ(_IntDiagDownloadFW(wwpnOf(firstPort), nullptr, NO_OPTIONS, &handle), RM_STATUS_ERROR_INVALID_ARG);
+
+    // This download starts, and fails soon, because the file does not exist.
     ASSERT_EQ(_IntDiagDownloadFW(wwpnOf(firstPort), "/nowhere.grp", NO_OPTIONS, &handle), RM_STATUS_OK);
     ASSERT_TRUE(waitUntil([&] { return readResults(firstPort, handle).DiagState != RM_DIAG_STATE_WAITING; }));
 
-    // The download has started. It fails quickly, because there is no such file. So it may already have finished. Only
-    // in this case may canceling succeed.
+    // A running download refuses to be canceled. If the download has already finished, the call has no effect, and
+    // succeeds.
     const RM_STATUS cancelStatus = cancelTest(firstPort, handle);
-    EXPECT_TRUE(cancelStatus == RM_STATUS_ERROR || readResults(firstPort, handle).DiagState == RM_DIAG_STATE_COMPLETE)
-        << "canceling has returned " << cancelStatus;
+    const bool hasFinished = readResults(firstPort, handle).DiagState == RM_DIAG_STATE_COMPLETE;
+    EXPECT_TRUE(cancelStatus == RM_STATUS_ERROR || hasFinished) << "canceling has returned " << cancelStatus;
 
-    // In both cases, the results show how the download has ended, and not that it was canceled.
+    // The results must show the failure of the download, and not that it was canceled.
     const rm_diag_results results = waitForResults(firstPort, handle);
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
     EXPECT_NE(results.AddlErrInfo, RM_STATUS_OK) << "the status of the download";
-    EXPECT_EQ(cancelTest(firstPort, handle), RM_STATUS_OK) << "a finished download";
+    EXPECT_EQ(cancelTest(firstPort, handle), RM_STATUS_OK) << "the download has finished";
 }

@@ -30,10 +30,11 @@ protected:
 
 TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 {
+    // The driver of the SLI-3 port does not support diagnostics. The last part of this test uses this port.
     RM_WAKEUP_PARAMS wakeup;
-    sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;  // the driver of this port does not support diagnostics
+    sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
 
-    // The driver does not reply for one port. This must not affect the other ports.
+    // The driver does not reply to a request about one port. This must not affect the other ports.
     const int fault = sim::injectFault(
         {.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_ERROR_MAILBOX_FAILED);
@@ -45,7 +46,7 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_OK);
     EXPECT_EQ(version, 4u);
 
-    // The driver does not support diagnostics. All functions are refused, but not with the same status.
+    // All functions fail for the port without diagnostics, but not with the same status.
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_ERROR_NO_DIAGNOSTICS);
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli3Port), &handle), RM_STATUS_ERROR_NO_DIAGNOSTICS);
     EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(sli3Port), RM_BEACON_ON), RM_STATUS_ERROR_NO_DIAGNOSTICS);
@@ -54,7 +55,7 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 
 TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 {
-    // Tests that need another kind of adapter. Not even the handle may change.
+    // These ports do not support these tests.
     const HBA_NAME silvarPort = wwpnOf(port(SILVAR));
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, silvarPort, RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR, &handle),
@@ -86,7 +87,7 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
     RM_LOOPBACK_PARAMS params{
         .type = RM_DIAG_LB_INTERNAL, .NumCycles = CYCLES, .handle = &handle, .Infinite = INFINITE};
 
-    // Each row starts an infinite test, and passes a number of cycles nevertheless.
+    // Each row starts an infinite test, but also passes a number of cycles, which must be ignored.
     const struct {
         const char* function;
         std::function<RM_STATUS()> start;
@@ -123,7 +124,7 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
                                           DEFAULT_PATTERN);
              },
          .expectedCycles = RM_DIAG_UNTIL_CANCELED},
-        // The loopback of one link is an exception: it cannot be infinite.
+        // The loopback of one link is an exception: it is never infinite, and runs the requested cycles.
         {.function = "RM_DiagTrunkedLoopBackTest",
          .start =
              [&] {
@@ -132,14 +133,14 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
              },
          .expectedCycles = CYCLES},
     };
-    const AdapterLock semaphore(sli4Port->board);  // so that no test runs
+    const AdapterLock semaphore(sli4Port->board);  // keeps the tests waiting, so that they do not run
     for (const auto& row : rows) {
         SCOPED_TRACE(row.function);
-        const RM_STATUS status = row.start();
-        EXPECT_EQ(status == RM_STATUS_OK ? readResults(sli4Port, handle).RequestedCycles : 0, row.expectedCycles);
+        EXPECT_EQ(row.start(), RM_STATUS_OK);
+        EXPECT_EQ(readResults(sli4Port, handle).RequestedCycles, row.expectedCycles);
     }
 
-    // Also an infinite test needs a valid number of cycles, and each ECHO test needs a destination.
+    // The number of cycles must be valid, although an infinite test ignores it. An ECHO test needs a destination.
     constexpr uint32_t NO_CYCLES = 0;
     constexpr HBA_NAME NO_DESTINATION{};
     EXPECT_EQ(RM_DiagLoopBackTestV2(LOCAL_HOST, name, RM_DIAG_LB_INTERNAL, NO_CYCLES, CONTINUE_ON_ERROR, &handle,
@@ -152,7 +153,7 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 
 TEST_F(Diagnostics, BeaconIsSetAndReadBack)
 {
-    constexpr RM_BEACON_STATE UNKNOWN_STATE = 0x100 | RM_BEACON_ON;  // no valid state, although its low byte is one
+    constexpr RM_BEACON_STATE INVALID_STATE = 0x100 | RM_BEACON_ON;  // only the lowest byte is a valid state
     for (const sim::Port* port : {&sli3Port, &sli4Port}) {
         SCOPED_TRACE(port == &sli3Port ? "SLI-3" : "SLI-4");
 
@@ -163,8 +164,8 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, numberOfPort);
         EXPECT_EQ(readBeacon(*port), RM_BEACON_ON);
 
-        // An unknown state switches the beacon off.
-        EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), UNKNOWN_STATE), RM_STATUS_OK);
+        // An invalid state switches the beacon off.
+        EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), INVALID_STATE), RM_STATUS_OK);
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, 0);
 
         // The state cannot be read.
@@ -173,21 +174,22 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
         EXPECT_EQ(readBeacon(*port, RM_STATUS_ERROR), RM_BEACON_UNKNOWN);
     }
 
-    // The beacon is switched on for an hour. Meanwhile, the other port of the adapter cannot use it.
+    // The beacon of one port is switched on for an hour. During this time, the second port of the adapter cannot use
+    // its beacon.
     constexpr uint16_t ONE_HOUR = 3600, ONE_SECOND = 1;
     const sim::Port& otherPort = port(DIREZOV_G5, 1);
     EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli4Port), RM_BEACON_ON, ONE_HOUR), RM_STATUS_OK);
     EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(otherPort), RM_BEACON_ON), RM_STATUS_ERROR_BEACON_ONE_PORT);
 
-    // The new duration replaces the hour, so the beacon is soon off.
+    // A second call for the first port replaces the hour by one second. So the beacon is soon off.
     EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli4Port), RM_BEACON_ON, ONE_SECOND), RM_STATUS_OK);
     EXPECT_TRUE(waitUntil([&] { return readBeacon(sli4Port) == RM_BEACON_OFF; }));
 }
 
 TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
 {
-    // The generation of the adapter decides which PCI Express registers follow the conventional ones. With 0, there are
-    // none.
+    // The record begins with the conventional PCI registers. The generation of the adapter decides which PCI Express
+    // registers follow. For generation 0, no registers follow.
     constexpr uint8_t UNWRITTEN = 0x5A;
     const struct {
         uint16_t deviceId;
@@ -208,13 +210,14 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
         EXPECT_NE(registers.words[78], UNWRITTEN * 0x01010101u) << "the last word must be written, too";
     }
 
-    // The driver cannot read the whole configuration space, but its conventional part.
+    // The first read fails, which is for the whole configuration space. The second read succeeds, which is only for the
+    // conventional registers.
     RM_PCI_REGISTERS_V2 registers;
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 6);
 
-    // The first two reads fail. The third read succeeds, and returns the registers as for the oldest generation.
+    // Both reads fail. So the library reads the registers in an older way, which returns generation 0.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);
@@ -225,19 +228,22 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 4, &registers, 64), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the registers can be read only from offset 0";
 
+    // The registers of an overheated adapter cannot be read.
     sim::setTemperature(sli4Port, CRITICAL_TEMPERATURE, true);
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_ERROR_HBA_OVERHEAT);
 }
 
 TEST_F(Diagnostics, LoadListMarksProgramsThatAdapterStarts)
 {
+    // The load list contains all programs in flash. The wake-up record contains the ids of the programs that the
+    // adapter starts.
     RM_FLASHLOADLIST_PARAMS list{};
     RM_WAKEUP_PARAMS wakeup{};
     ASSERT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, wwpnOf(sli3Port), &list), RM_STATUS_OK);
     ASSERT_EQ(RM_DiagGetWakeupParams(LOCAL_HOST, wwpnOf(sli3Port), &wakeup), RM_STATUS_OK);
     EXPECT_EQ(wakeup.hasExpansionRom, 1u);
 
-    // Some of the programs in the list are marked, but not all. The wake-up record contains the id of each marked one.
+    // Some programs in the list are marked, but not all. The wake-up record must contain the id of each marked program.
     int markedPrograms = 0;
     for (const RM_FLASHLOADLIST_ENTRY& program : std::span(list.entries, list.count)) {
         EXPECT_STRNE(program.type, "");
@@ -264,7 +270,8 @@ TEST_F(Diagnostics, LoadListMarksProgramsThatAdapterStarts)
 
 TEST_F(Diagnostics, LoopMapDistinguishesThisPortFromOthers)
 {
-    // The driver lists the addresses of all ports in the loop. FF means that there is no port.
+    // The driver lists the addresses of all ports in the loop. The address of this port is E8. FF means that there is
+    // no port.
     sli3Port->fcId = 0xE8;
     sli3Port.changeSetting("loop-map", "EF FF E8 01");
 
@@ -282,12 +289,14 @@ TEST_F(Diagnostics, LoopMapDistinguishesThisPortFromOthers)
 
 TEST_F(Diagnostics, FindsNoEnclosure)
 {
-    // A port in a fabric is not connected to an enclosure. So the function does not look at the remote ports.
+    // The function searches for the enclosure of an adapter. A port in a fabric has no enclosure, so the function does
+    // not even read the first remote port.
     HBA_NAME enclosure{};
     EXPECT_EQ(RM_GetAdapterFiSpySwitch(wwpnOf(sli4Port), &enclosure), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 0u);
 
-    // Without a fabric, the function looks at the first remote port. But this library does not recognise enclosures.
+    // Without a fabric, the function reads the first remote port. But it always fails, because this library does not
+    // recognise enclosures.
     sli4Port.changeSetting("fabric", "none");
     EXPECT_EQ(RM_GetAdapterFiSpySwitch(wwpnOf(sli4Port), &enclosure), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 1u);
@@ -320,7 +329,7 @@ TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
     EXPECT_EQ(readBeacon(sli3Port), RM_BEACON_UNKNOWN);
     EXPECT_EQ(readBeacon(sli4Port), RM_BEACON_OFF);
 
-    // The D_Port test can be queued. Its results show that the adapter does not support the test.
+    // A D_Port test of a blade adapter can be started. But its results say that the adapter does not support the test.
     _RM_DIAG_RESULTS_DPORT results{};
     ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, wwpnOf(g6Port), 0, &handle), RM_STATUS_OK);
     waitForResults(g6Port, handle);

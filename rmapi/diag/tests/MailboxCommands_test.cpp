@@ -16,7 +16,7 @@ int __real_KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_
 int __real_KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay);
 }
 
-// A mailbox command that was sent to the driver library.
+// A mailbox command that was sent to the driver library. A mailbox consists of 32-bit words.
 struct SentCommand {
     uint32_t retries;  // while the adapter is busy
     uint32_t pauseMs;  // before each retry
@@ -41,10 +41,13 @@ static void recordCommand(const void* mailbox, uint32_t sentWords, uint32_t retu
 {
     SliMailbox copy{};
     memcpy(copy.bytes, mailbox, std::min(sentWords * sizeof(uint32_t), sizeof copy.bytes));
+
+    // These words of a PCI loopback contain the addresses of its buffers, which are different in each run.
     if (copy.command() == MBX_BUS_LOOPBACK)
-        for (const size_t addressWord : {3, 4, 6, 7})  // the addresses of the buffers differ in each run
+        for (const size_t addressWord : {3, 4, 6, 7})
             copy.setWord(addressWord, 0);
 
+    // The text of the mailbox ends after the last word that is not 0.
     size_t usedWords = std::size(copy.bytes) / sizeof(uint32_t);
     while (usedWords > 0 && copy.word(usedWords - 1) == 0)
         --usedWords;

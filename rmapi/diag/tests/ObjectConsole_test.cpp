@@ -49,8 +49,8 @@ protected:
 
 TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
 {
-    // The adapter writes a dump into its flash. The console reads objects in whole words. So it must cut the last word,
-    // because the length of this dump is odd.
+    // The adapter writes a dump of 1025 bytes into its flash. The console reads objects in words of four bytes. So it
+    // must cut off the last three bytes before it writes the file.
     m_port.changeSetting("dump-size", "1025");
     ASSERT_EQ(KDL_SetDumpEnv(m_port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     std::vector<uint8_t> dumpBytes;
@@ -76,11 +76,12 @@ TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
 
 TEST_F(ObjectConsole, WritesListsAndDeletesObject)
 {
-    const char* const OBJECT = "/xrom/ntr.xrom";  // one of the names that LIST_USUAL_OBJECTS looks for
+    // A file with 8 bytes is written into an object. LIST_USUAL_OBJECTS looks only for certain names, and this is one.
+    const char* const OBJECT = "/xrom/ntr.xrom";
     m_folder.write("object", "12345678");
     EXPECT_EQ(run(WRITE_OBJECT, OBJECT, m_file.c_str()), RM_STATUS_OK);
 
-    // All commands show the new object with its size of 8 bytes.
+    // All commands that list objects must show the new object with its size.
     EXPECT_EQ(run(READ_SIZE, OBJECT), RM_STATUS_OK);
     EXPECT_EQ(m_output, "ObjectSize for /xrom/ntr.xrom is 8\n");
     EXPECT_EQ(run(LIST_USUAL_OBJECTS), RM_STATUS_OK);
@@ -90,6 +91,7 @@ TEST_F(ObjectConsole, WritesListsAndDeletesObject)
     EXPECT_EQ(run(LIST_DIRECTORY, "/"), RM_STATUS_OK);
     EXPECT_THAT(m_output, HasSubstr("\t/xrom:\tType: 0x1 (Directory) elements: "));
 
+    // After the object was deleted, its size cannot be read.
     EXPECT_EQ(run(DELETE_OBJECT, OBJECT), RM_STATUS_OK);
     EXPECT_EQ(run(READ_SIZE, OBJECT), OBJECT_NOT_FOUND);
     EXPECT_EQ(m_output, "Error: Cannot find object: /xrom/ntr.xrom\n");
@@ -106,7 +108,8 @@ TEST_F(ObjectConsole, RunsDPortTestStepByStep)
     EXPECT_EQ(run(SET_LINK_STATE, ENTER_DIAGNOSTIC_STATE), RM_STATUS_OK);
     EXPECT_EQ(run(SET_DPORT_MODE, nullptr, START_TEST), RM_STATUS_OK);
 
-    // The results end with a table of the four phases. The last phase has errors in place of a latency.
+    // The results end with a table of the four phases. The last phase has an error (Err 1). So its line contains
+    // numbers of errors instead of a latency.
     EXPECT_EQ(run(READ_DPORT_RESULTS), RM_STATUS_OK);
     EXPECT_THAT(m_output,
                 HasSubstr("RoundTripLatency:  4b0\n\nPass Err Phase PhaseResult PhaseLatency LocDetErrs RemDetErrs\n"));

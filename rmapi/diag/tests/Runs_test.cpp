@@ -36,9 +36,9 @@ Outcome outcomeOf(const rm_diag_results& results)
 
 class DiagTestRuns : public DiagTest {
 protected:
-    // Returns the second port of an adapter with two trunks. Its trunk consists of the adapter's links 2 and 3, counted
-    // from 0.
-    static sim::Port& trunkedPort()
+    // Makes an adapter with four links use two trunks of two links each. Returns its second port, whose trunk consists
+    // of the links 2 and 3, counted from 0.
+    static sim::Port& enableTrunks()
     {
         constexpr uint8_t TRUNKS_OF_TWO_LINKS = 1;
         sim::Port& port = AdapterTest::port(ZEVUDE, 1);
@@ -47,17 +47,17 @@ protected:
         return port;
     }
 
-    // Starts a loopback on one link of the port's trunk. The lane is the number of the link in the trunk, counted
-    // from 1.
-    static RM_STATUS startTrunkLoopback(const sim::Port& port, uint8_t lane, uint32_t cycles, uint32_t* handle)
+    // Starts a loopback on one link of the port's trunk. The links of a trunk are counted from 1.
+    static RM_STATUS startTrunkLoopback(const sim::Port& port, uint8_t link, uint32_t cycles, uint32_t* handle)
     {
-        return RM_DiagTrunkedLoopBackTest(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, lane, cycles, STOP_ON_ERROR,
+        return RM_DiagTrunkedLoopBackTest(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, link, cycles, STOP_ON_ERROR,
                                           handle, FINITE, DEFAULT_PATTERN);
     }
-    static uint32_t startTrunkLoopback(const sim::Port& port, uint8_t lane, uint32_t cycles)
+    // Does the same, checks that the loopback has started, and returns its handle.
+    static uint32_t startTrunkLoopback(const sim::Port& port, uint8_t link, uint32_t cycles)
     {
         uint32_t handle = 0;
-        EXPECT_EQ(startTrunkLoopback(port, lane, cycles, &handle), RM_STATUS_OK);
+        EXPECT_EQ(startTrunkLoopback(port, link, cycles, &handle), RM_STATUS_OK);
         return handle;
     }
     static uint32_t startSelfTest(const sim::Port& port)
@@ -129,7 +129,7 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
         ErrorHandling errorHandling;
         Outcome expected;
     } rows[] = {
-        // Only a sixth cycle would fail. So all cycles pass, because there are only five.
+        // The driver call of the sixth cycle would fail. But the loopback has only five cycles, so all of them pass.
         {.fault = {.call = RUN_CYCLE, .skip = CYCLES, .result = KDL_NOT_READY},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
@@ -215,7 +215,8 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
 
 TEST_F(DiagTestRuns, ReportsThatPortCouldNotLeaveLoopback)
 {
-    // A port that cannot leave loopback is reset. The results show why the reset fails, too.
+    // A port that cannot leave loopback is reset. In this test, the reset fails, too. The results of the loopback must
+    // show the reason.
     const struct {
         int resetResult;
         uint32_t expectedStatus;
@@ -240,7 +241,7 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
     const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
 
     // Each cycle sends 4096 bytes. The simulated port returns the last one with a wrong value.
-    sim::Port& port = trunkedPort();
+    sim::Port& port = enableTrunks();
     port.changeSetting("spoiled-byte", "4095");
 
     // A loopback of the whole port, which continues after errors: all cycles must find the wrong byte.
@@ -260,7 +261,7 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
     EXPECT_EQ(outcomeOf(results),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 1, .cycleErrors = 1, .receiveErrors = 1}))
         << "the failure at the end must not replace the first failure";
-    EXPECT_EQ(results.TrunkLink, 2u) << "lane 1 of this trunk is link 2 of the adapter";
+    EXPECT_EQ(results.TrunkLink, 2u) << "the trunk begins with link 2 of the adapter";
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 2u);
     EXPECT_TRUE(isInService(port));
 }
@@ -270,27 +271,28 @@ TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
     constexpr uint32_t CYCLES = 2;
     constexpr uint8_t FIRST_LINK = 1, THIRD_LINK = 3;
 
-    // The adapter has four links, and two trunks of two links each.
-    trunkedPort();  // switches the trunks of the adapter on
+    // The adapter has four links, and two trunks of two links each. This test uses its first port.
+    enableTrunks();
     sim::Port& firstPort = port(ZEVUDE, 0);
     EXPECT_EQ(IsTrunkingEnabled(firstPort->board), 1);
     EXPECT_EQ(IsTrunkingEnabled(sli4Port->board), 0) << "this adapter has no trunks";
 
-    // The port is not ready twice. So the test enters loopback again, and must select the link as at the first time.
+    // At the first two attempts, the port is not ready. So the test leaves loopback and enters it again. It must select
+    // the same link as before.
     sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 2, .result = KDL_NOT_READY});
     const uint32_t handle = startTrunkLoopback(firstPort, FIRST_LINK, CYCLES);
     EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));
     EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u) << "this call is for ports without a trunk";
 
-    // The third link belongs to the trunk of the other port. So the first port cannot test this link.
-    const uint32_t handleOfOtherLink = startTrunkLoopback(firstPort, THIRD_LINK, CYCLES);
-    EXPECT_EQ(waitForResults(firstPort, handleOfOtherLink).DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT);
+    // The third link belongs to the trunk of the second port. So the first port cannot test this link.
+    const uint32_t handleOfThirdLink = startTrunkLoopback(firstPort, THIRD_LINK, CYCLES);
+    EXPECT_EQ(waitForResults(firstPort, handleOfThirdLink).DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT);
 }
 
 TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
 {
     constexpr uint8_t WHOLE_PORT = 0;  // instead of the number of a link
-    sim::Port& port = trunkedPort();
+    sim::Port& port = enableTrunks();
 
     // The driver cannot read the trunk. No test must start.
     uint32_t handle = 0;
@@ -298,7 +300,7 @@ TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
     EXPECT_EQ(startTrunkLoopback(port, WHOLE_PORT, ONE_CYCLE, &handle), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 0u);
 
-    // The driver does not support trunks. The test of the whole port starts, without selecting a link.
+    // The driver does not support trunks. So the test starts, and tests the whole port instead of a link.
     sim::injectFault({.call = "KDL_GetTrunkInfo", .result = KDL_NOT_SUPPORTED});
     EXPECT_EQ(readResults(port, startTrunkLoopback(port, WHOLE_PORT, ONE_CYCLE)).TrunkLink, 0u);
 }
@@ -306,13 +308,13 @@ TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
 TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
 {
     constexpr uint32_t CYCLES = 2;
-    constexpr uint8_t SECOND_LANE = 2;
-    constexpr uint32_t NOT_STARTED = ~0u;  // as a handle
+    constexpr uint8_t SECOND_LINK = 2;
+    constexpr uint32_t NOT_STARTED = ~0u;  // in place of the handle of a test
 
     const auto startLoopbackOfPort = [](const sim::Port& port) { return startLoopback(port, CYCLES); };
     const auto startLoopbackOfLink = [](const sim::Port& port) {
         uint32_t handle = NOT_STARTED;
-        startTrunkLoopback(port, SECOND_LANE, CYCLES, &handle);  // fails if the trunk cannot be read
+        startTrunkLoopback(port, SECOND_LINK, CYCLES, &handle);  // fails if the trunk cannot be read
         return handle;
     };
     const struct {
@@ -322,7 +324,7 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
     } tests[] = {
         {.kind = "self test", .preparePort = [&]() -> sim::Port& { return sli3Port; }, .start = startSelfTest},
         {.kind = "loopback", .preparePort = [&]() -> sim::Port& { return sli4Port; }, .start = startLoopbackOfPort},
-        {.kind = "loopback of one link", .preparePort = trunkedPort, .start = startLoopbackOfLink},
+        {.kind = "loopback of one link", .preparePort = enableTrunks, .start = startLoopbackOfLink},
     };
     for (const auto& test : tests) {
         SCOPED_TRACE(test.kind);
@@ -333,10 +335,12 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
             EXPECT_TRUE(isInService(test.preparePort()));
-            // The test can pass if one of these two calls fails: a reset replaces KDL_EndLoopback, and the port is
-            // found without KDL_GetDrvInfo.
-            if (outcome.failedCall.name != "KDL_EndLoopback" && outcome.failedCall.name != "KDL_GetDrvInfo") {
-                EXPECT_NE(outcome.status, RM_DIAG_STATUS_OK);
+            // The test needs all driver calls except two: if KDL_EndLoopback fails, a reset ends the loopback, and the
+            // port can be found without KDL_GetDrvInfo.
+            const bool isCallNeeded =
+                outcome.failedCall.name != "KDL_EndLoopback" && outcome.failedCall.name != "KDL_GetDrvInfo";
+            if (isCallNeeded) {
+                EXPECT_NE(outcome.status, RM_DIAG_STATUS_OK) << "the test must report the failure";
             }
         };
         // Repeats the test once for each of its driver calls, and lets this call fail.
@@ -353,8 +357,8 @@ TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
 {
     constexpr uint8_t FIRST_LINK = 1;
 
-    // Two endless loopbacks on different ports, which are canceled while they run
-    sim::Port& trunked = trunkedPort();
+    // Two endless loopbacks run on different ports, and are then canceled.
+    sim::Port& trunked = enableTrunks();
     const struct {
         const char* kind;
         sim::Port& port;
@@ -373,7 +377,8 @@ TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
         EXPECT_TRUE(isInService(port));
     }
 
-    // A self test that is canceled while it runs. The simulated port is locked, so the self test cannot finish earlier.
+    // A self test is canceled while it runs. The lock of the simulated port stops all driver calls. So the self test
+    // cannot finish before it is canceled.
     std::unique_lock portLock(sli3Port);
     uint32_t version = 0;
     ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_OK) << "the port must support diagnostics";
@@ -410,7 +415,7 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
         EXPECT_TRUE(isInService(sli3Port));
     }
 
-    // The adapter is overheated. It must stay out of service, so it must not be reset.
+    // The adapter is overheated. A reset would start it again, but it must stay out of service.
     sim::resetCallCounts();
     sim::setTemperature(sli3Port, CRITICAL_TEMPERATURE, true);
     EXPECT_EQ(waitForResults(sli3Port, startSelfTest(sli3Port)).DiagStatus, RM_DIAG_STATUS_ERROR_OVERHEAT);
@@ -529,8 +534,8 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, TxKBCount), NOT_COUNTED);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, ExCountOrig), 0);
 
-    // For this counter, the test always returns the total value, and not the increase. The total value is 0 if the test
-    // clears the counters first.
+    // The test returns the increase of most counters. But for this counter, it returns the total value, which is only 0
+    // if the test clears all counters before its first cycle.
     EXPECT_GT(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
 
@@ -546,7 +551,8 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
 
 TEST_F(DiagTestRuns, TestThatCannotRunFails)
 {
-    // Another ECHO test is already running on the port. The new test fails, and the mark of the other test remains.
+    // The mark of the port says that an ECHO test is already running. So the new test fails, and must not remove the
+    // mark.
     ASSERT_TRUE(SetInUse(sli4Port->board, RM_DIAG_TEST_ECHO));
     EXPECT_EQ(runFiveEchoCycles(getTargetWwpn(sli4Port, 0)).DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_TRUE(IsSameTestRunning(sli4Port->board, RM_DIAG_TEST_ECHO));
@@ -566,7 +572,7 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
 {
     // The completed cycles are counted up to UINT32_MAX - 1, and then again from 0, because UINT32_MAX means "until
     // canceled". The index of the cycles starts again at 0 after each block of 100,000 cycles.
-    constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;
+    constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;  // so that a second block begins
     rm_diag_results results{.ComplCycles = UINT32_MAX - 2};
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};
     uint32_t calls = 0, highestIndex = 0;

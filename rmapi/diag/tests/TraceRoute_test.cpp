@@ -7,6 +7,7 @@ using TraceRoute = DiagTest;
 
 TEST_F(TraceRoute, ReportsHopsOfRouteOrFailure)
 {
+    // A trace route finds the way of a frame through the fabric. Each switch on this way is a hop.
     constexpr uint32_t HOPS = 3;
     sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("fabric.hops", std::to_string(HOPS));

@@ -146,7 +146,7 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
         << "this family has no loader";
 
     // The family 0xFD00 accepts kernels with any id from 0xC0 to 0xCF, but adapters of an OEM accept only 0xC0. The
-    // family 0xFE04 accepts only the id 0xE0. The last two families refuse this id or 0xA0.
+    // family 0xFE04 accepts only the id 0xE0. The last two kernels have ids of other families.
     EXPECT_EQ(checkFile({0xFD00}, "a.awc", createAwcImage(0xCA, VERSION)), OK);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xCA, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xC0, VERSION)), OK);
