@@ -15,13 +15,15 @@
 
 using testing::ElementsAre;
 
+// The name of a dump file consists of the name of the host, the id of an adapter or port, and a time: in "h_S1_9.txt",
+// the id is "S1".
 class DumpDirectory : public StartedAdapterTest, public DumpFiles {
 protected:
-    // Dumps of newer adapters have the serial number as their id, dumps of older adapters have the WWPN.
+    // Dump files of newer adapters contain the serial number as the id. Dump files of older adapters contain the WWPN.
     static constexpr uint16_t NEWER_ADAPTER = ZEVUDE, OTHER_NEWER_ADAPTER = DIREZOV_G5, OLDER_ADAPTER = PELLIX;
 
-    // Creates empty files. The first one is the oldest. If a name begins with '!', the file is read-only and has the
-    // rest of the name.
+    // Creates empty files. The first file is the oldest. If a name begins with '!', the function removes this character
+    // from the name, and makes the file read-only.
     static void createFiles(const Names& names)
     {
         time_t time = 1000;
@@ -36,7 +38,7 @@ protected:
         }
     }
 
-    // A list with a capacity of two file names
+    // The list of the dump files that the library returns. It has a capacity of two names.
     class FileList {
     public:
         FileList() { m_list->count = 2; }
@@ -50,11 +52,10 @@ protected:
     };
 };
 
-TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
+TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
 {
-    // The name of a dump file consists of the host, the id of the adapter and a time, as in "h_S1_9.txt". The
-    // preferences say how many dumps with the same id may exist. Before each new dump, the oldest files are removed, so
-    // that there is room for one more.
+    // The preferences limit the number of dumps with the same id. Before each new dump, the oldest files are removed,
+    // so that the limit is kept after the new dump. If three files are allowed, two old ones can stay.
     const Names threeFiles = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
     const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
                                           "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
@@ -64,7 +65,7 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
         DumpFileKind kind;
         Names files, removed;  // the first file is the oldest
     } rows[] = {
-        // Dumps with other host names in their file names are counted, too.
+        // Files with another host name ("other") are counted, too.
         {.situation = "three files, four allowed",
          .preference = ":4",
          .kind = DUMP_TEXT,
@@ -85,7 +86,7 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
          .kind = DUMP_TEXT,
          .files = threeFiles,
          .removed = threeFiles},
-        {.situation = "files of other ids or kinds",
+        {.situation = "files with other ids or of other kinds",
          .preference = ":0",
          .kind = DUMP_TEXT,
          .files = filesOfOtherIdsOrKinds,
@@ -138,7 +139,8 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
         EXPECT_EQ(listDumpFiles(), expectedFiles);
     }
 
-    // The setting allows 600 dumps, but more than 500 are not valid. So the default of 10 dumps is used.
+    // The setting allows 600 dumps, but values above 500 are not valid. So the default of 10 dumps is used, and nine of
+    // the twelve files stay.
     clearDumps();
     for (int i = 0; i < 12; ++i)
         writeDumpFile("h_S1_" + std::to_string(i) + ".bin");
@@ -146,7 +148,8 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
     EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT - 1);
 
-    // Members of the management groups can write the preferences. A very large file must not use up the memory.
+    // Users who are not root can write the file with the preferences. So this file can be very large, but must not use
+    // up the memory of the process.
     constexpr off_t ONE_TERABYTE = off_t(1) << 40;
     ASSERT_EQ(truncate(PREF_SETTINGS_FILE, ONE_TERABYTE), 0);
     EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
@@ -158,32 +161,34 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
                    fcoe = wwpnOf(port(BRONDEL_FCOE));
     const std::string serial = port(NEWER_ADAPTER)->serialNumber, wwpn = formatPortDumpId(older);
     createFiles({
-        // Files of the newer adapter: dumps, a firmware log, and a dump that is read-only ("!") and so must stay
+        // The newer adapter has five files: two dumps, a firmware log, a text about a temperature event, and a
+        // read-only
+        // dump ("!"). The text has the WWPN in its name, and the other files have the serial number.
         "a_" + serial + "_1.txt",
         "b_" + serial + "_1.bin",
         serial + "_fwlog_1.txt",
-        "!a_" + serial + "_2.txt",
-        // A text about a temperature event of the newer adapter, which has the WWPN in its name
         "a_" + formatPortDumpId(newer) + "_1.txt",
-        // A file of another adapter with a similar serial number
+        "!a_" + serial + "_2.txt",
+        // A file of a different adapter, whose serial number has one more digit
         "a_" + serial + "0_1.txt",
         // Two files of the older adapter
         "a_" + wwpn + "_1.dmp",
         "a_" + wwpn + "_1.cee",
-        // A file of the FCoE port
+        // One file of the FCoE port
         "a_" + formatPortDumpId(fcoe) + "_1.txt",
-        // Two unfinished files, of which one is read-only, and a file with a similar name
+        // An unfinished file, a read-only unfinished file, and a file with a similar name
         "h_1.core.part",
         "!h_2.core.part",
         "h_3.core.part.1",
     });
 
-    // Five of the twelve files are deleted: one of the FCoE port, and four of the newer adapter.
+    // Five of the twelve files are deleted: the file of the FCoE port, and four files of the newer adapter. The
+    // read-only dump stays.
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, fcoe), RM_STATUS_OK);
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, newer), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 12u - 5u);
 
-    // The files of the older adapter and the unfinished file are deleted, too.
+    // Now the files of the older adapter and the unfinished file are deleted. Four files remain.
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, older), RM_STATUS_OK);
     EXPECT_EQ(Dump_CleanupDumpDir(), RM_STATUS_OK);
     EXPECT_THAT(listDumpFiles(),
@@ -206,9 +211,7 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
         std::string serial;
         bool isReadable;
         RM_STATUS expectedDeleteStatus;
-        // The files that remain after a new dump. The same files remain after a user has deleted all dumps of the
-        // adapter.
-        Names expectedFiles;
+        Names expectedFiles;  // remain after a new dump, and also after a user has deleted all dumps of the adapter
     } rows[] = {
         {.description = "adapter with a serial number",
          .serial = serial,
@@ -238,7 +241,7 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
                               .result = KDL_FAILED});
         startLocalAdapters();  // reads the serial number again
 
-        // A new dump replaces the old dump of this adapter.
+        // A new dump replaces the old dump of this adapter. The names of the old files end with "_1.txt".
         clearDumps();
         createFiles({ownFile, fileWithoutSerial});
         EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, name), RM_STATUS_OK);
@@ -256,7 +259,8 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 
 TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 {
-    // Another user has created links to a file. The links have the names that dumps of the next minute would have.
+    // Another user wants to make the library overwrite a file ("victim"). For that, this user has created links to the
+    // file. The links have the names that dumps of the next minute would have.
     constexpr int SECONDS = 60;
     constexpr bool IS_TEXT_ONLY = false;
     std::ofstream("/tmp/victim") << "precious";
@@ -268,7 +272,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
         std::filesystem::create_symlink("/tmp/victim", links.emplace_back(base + ".bin"));
     }
 
-    // Two dumps, each with a text and an image, must get other names.
+    // Two dumps are created, each with a text and an image. Their files must get names that no link has.
     for (int i = 0; i < 2; ++i) {
         DumpFileSet files(OTHER_NEWER_ADAPTER);
         ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
@@ -293,21 +297,23 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 
 TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
 {
-    constexpr uid_t OTHER_USER = 1;  // any user except root
+    // A user who is not root has removed the dump directory, and has created a link with its name. The link leads to
+    // another directory with a file.
+    constexpr uid_t OTHER_USER = 1;
     std::filesystem::create_directory("/tmp/elsewhere");
     std::ofstream("/tmp/elsewhere/h_S1_1.txt") << "precious";
     std::filesystem::remove(DUMP_PATH_DEFAULT);
     std::filesystem::create_symlink("/tmp/elsewhere", DUMP_PATH_DEFAULT);
     ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, OTHER_USER, OTHER_USER), 0);
 
-    // The file behind the link can be neither deleted nor read, and no dump is created there.
+    // The library must not follow the link. So it neither deletes nor reads the file, and creates no dump.
     uint32_t buffer = 0, length = 0, size = 0;
     EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_ERROR_CREATE_DUMP);
     EXPECT_EQ(CRM_GetDumpFile("h_S1_1.txt", 0, &buffer, &length, &size), RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_THAT(listDumpFiles(), ElementsAre("h_S1_1.txt"));
 
-    // Without the link, there is no directory. The next dump creates it.
+    // The link is removed. Now there is no dump directory, and the next dump creates it.
     std::filesystem::remove(DUMP_PATH_DEFAULT);
     RM_DUMP_FILE_LIST list{};
     EXPECT_EQ(RM_GetDumpFileNames(LOCAL_HOST, {}, &list), RM_STATUS_ERROR_FILE_NOT_FOUND);
@@ -341,7 +347,8 @@ TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
     // Dump files can be copied only from remote hosts.
     EXPECT_EQ(RM_GetDumpFile(LOCAL_HOST, ANY_PORT, "a"), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The list of files, which does not contain directories. It has room for two names, but counts all three files.
+    // The list of files. There are three files, and a directory, which does not count. The list has space for only two
+    // names, but returns the number of all files.
     createFiles({"a", "b", "c"});
     std::filesystem::create_directory(getDumpPath("folder"));
     FileList files;
@@ -366,8 +373,8 @@ TEST_F(DumpDirectory, ListsFilesOnlyAfterTheyAreComplete)
     EXPECT_EQ(listDumpFiles().size(), 2u);
     EXPECT_EQ(countListedFiles(), 0u);
 
-    // The dump is completed. Meanwhile, a child process has inherited the open files, and keeps them open. This must
-    // not hide the complete files.
+    // A child process inherits the open files, and keeps them open. After the dump is complete, its files must be
+    // listed nevertheless.
     const ChildProcess child([] { pause(); });
     memoryRead.release();
     EXPECT_EQ(status.get(), RM_STATUS_OK);
@@ -400,17 +407,19 @@ TEST_F(DumpDirectory, SendsOnlyRequestedFileInPieces)
     for (const std::string& name : Names{"", ".", "..", "../x", "/etc/passwd", std::string(256, 'a')})
         EXPECT_EQ(readPiece(name, 0).status, RM_STATUS_ERROR_INVALID_ARG) << name;
 
-    // Links may lead to files that the user must not read. So no link is opened, and no file that has two names.
+    // Links may lead to files that the user must not read. So the library opens neither symbolic links nor files with a
+    // second name (hard links). It also refuses pipes and missing files.
     for (const char* name : {"link", "twin", "pipe", "missing"})
         EXPECT_EQ(readPiece(name, 0).status, RM_STATUS_ERROR_FILE_NOT_FOUND) << name;
     std::filesystem::remove(getDumpPath("twin"));
 
-    // A file must be read from its start. The first piece opens the file.
+    // A file is opened when its first piece is read. So the second piece cannot be read first.
     EXPECT_EQ(readPiece("first", 4).status, RM_STATUS_ERROR) << "the file is not open";
     EXPECT_EQ(readPiece("first", 0), (Piece{RM_STATUS_OK, "aaaa"}));
     EXPECT_EQ(byteSwap(fileSize), 6u);
 
-    // When another file is opened, only that file can be continued.
+    // Only one file is open at a time. After the first piece of the second file was read, the first file can no longer
+    // be continued.
     EXPECT_EQ(readPiece("second", 0), (Piece{RM_STATUS_OK, "cccc"}));
     EXPECT_EQ(readPiece("first", 4).status, RM_STATUS_ERROR) << "another file is open";
     EXPECT_EQ(readPiece("second", 4), (Piece{RM_STATUS_OK, "dd"}));

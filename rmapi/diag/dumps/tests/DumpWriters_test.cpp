@@ -27,8 +27,8 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
     constexpr uint32_t WORD_SIZE = 4;
     const uint32_t words[] = {1, 2, 3, 4, 0xABCDEF01};
 
-    // Sections of the text file. A section begins with its heading "H" and its label "L". Each line of data begins with
-    // the offset.
+    // ---- The text file consists of sections. A section begins with its heading (here "H") and its label ("L"). Each
+    // line of data begins with the offset of its first byte.
     EXPECT_EQ(WRITTEN(Dump_DumpBufferToTxtFile_Word(file, words, std::size(words), "H", "L")),
               "H: L\n\n0000: 00000001 00000002 00000003 00000004\n0010: abcdef01\n\n");
     const std::string bytes = "0123456789 \x80~!abZ";  // a point replaces characters that cannot be printed
@@ -36,31 +36,36 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
               "H: L\n\n0000: 30 31 32 33 34 35 36 37 38 39 20 80 7e 21 61 62 0123456789..~!ab\n0010: 5a" +
                   std::string(46, ' ') + "Z\n\n");
 
-    // A text as a record of the binary file: 83, the id of the record, "HEADING: LABEL", the id again, the size of the
-    // text in three bytes, the text, and zeros up to the next multiple of four bytes.
+    // ---- The binary file consists of records. A record with a text consists of the byte 83, the id of the record,
+    // "HEADING: LABEL", the id again, the size of the text in three bytes, the text, and zeros up to the next multiple
+    // of four bytes.
     EXPECT_EQ(WRITTEN(Dump_WriteStringToDmpFile(file, "abc", SID_ADAPTER, "HBA Information", "Adapter Model")),
               "\x83\x91HBA Information: Adapter Model\0\x91\4\0\0abc\0\0\0\0"s);
 
-    // An array as a record: the size of an element (one byte) and the number of elements (two bytes) replace the size.
+    // A record with an array contains the size of an element (one byte) and the number of elements (two bytes) instead
+    // of the size of the text.
     constexpr uint32_t ELEMENTS = 2;
     EXPECT_EQ(WRITTEN(Dump_WriteHostStructToDmpFile(file, words, ELEMENTS * WORD_SIZE, WORD_SIZE, ELEMENTS, RECORD_ID,
                                                     "H", "L", NO_SWAP)),
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
 
-    // Memory of the port as a record: the eight bytes of its entry in the dump table, in another order, and the data.
+    // A record with memory of the port consists of eight bytes from the dump table of the adapter, in a different
+    // order, and of the data.
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\1\2\3\5\6\7\10\1\0\0\0"s);
     EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\3\1\2\5\6\7\10\1\0\0\0"s);
 
-    // The dump of a newer adapter: F0 and a text, the word 8A, the size of the image, the image, and the word 82.
+    // ---- The image file of a newer adapter consists of the byte F0 and a text, the word 8A, the size of the image,
+    // the image, and the word 82.
     EXPECT_EQ(WRITTEN(Dump_BuildFFSBinFile("12345", 5, file, INITIATED_BY_USER)),
               "\xF0"
               "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\10\0\0\0"
               "12345\0\0\0\x82\0\0\0"s);
 
-    // The disk is full, or there is no text file. A dump without a binary file is no failure.
+    // ---- Writing fails if the disk is full, or if there is no text file. If there is no binary file, the function
+    // does nothing and succeeds.
     const std::unique_ptr<FILE, int (*)(FILE*)> fullDevice(fopen("/dev/full", "w"), fclose);
     EXPECT_EQ(Dump_WriteStringToTxtFile(fullDevice.get(), "v", "H", "L"), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(Dump_WriteStringToTxtFile(nullptr, "v", "H", "L"), RM_STATUS_ERROR_DUMP_FAILED);
@@ -69,8 +74,9 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 
 TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
 {
-    // An item has a tag (82 name, 90 read-only keywords, 91 writable keyword), a length of two bytes, and data. Each
-    // keyword has a length of its own.
+    // Region 14 contains the product data (VPD) as a list of items. An item consists of a tag, a length of two bytes,
+    // and data. The tag 82 stands for the name. The tags 90 and 91 stand for keywords such as PN, each with a length
+    // and a value.
     const std::string completeData = "\x82\4\0Card\x90\x0F\0PN\2abSN\1cRV\3xyz\x91\5\0V1\2\x01\xFE\x78\0\0"s;
     const struct {
         const char* description;
@@ -100,7 +106,8 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
                   "Config Region Data: Config Region 14: VPD\n " + row.expectedText + "\n\n");
     }
 
-    // Data that end anywhere. The copy has no more bytes, so the address sanitizer finds a read beyond the end.
+    // The product data are cut off after each possible length. The function may print anything, but must not read
+    // beyond the end. The address sanitizer finds such a read, because the copy has no more bytes.
     for (uint32_t size = 1; size < completeData.size(); ++size) {
         const std::vector<char> truncatedData(completeData.begin(), completeData.begin() + size);
         WRITTEN(Dump_ConfigRegion_14_Decoded(file, "", truncatedData.data(), size));

@@ -31,8 +31,8 @@ public:
         for (const uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
             EXPECT_EQ(m_registrations.add(sim::wwpnOf(port), type), RM_STATUS_OK);
     }
-    // Returns the texts of all events that have occurred so far, one on each line. Events arrive in the order in which
-    // they occur. So the function causes an RSCN event, and collects texts until this event arrives.
+    // Returns the texts of all events that have occurred so far, one on each line. To find the last event, the function
+    // causes an RSCN event, which arrives after all earlier events.
     std::string receiveTexts()
     {
         sim::notifyChange(m_port, sim::Change::Targets, 1);
@@ -62,14 +62,15 @@ protected:
         store().reset();
         clearDumps();
     }
+    // Returns whether the content of a .dmp file is complete.
     static bool hasEndMark(const std::string& records) { return records.ends_with(char(SID_END)); }
 
     static void expectSemaphoreIsFree(const sim::Port& adapter)
     {
         EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
     }
-    // Returns the files that a small file system contains after it was filled: as many complete older dumps of the
-    // adapter as allowed, and a file that uses all the remaining space. The oldest dump has the number 0.
+    // Fills a small file system: creates as many complete dumps of the adapter as allowed, and a file that uses all the
+    // remaining space. Returns the names of all these files. The oldest dump has the number 0.
     static Names fillWithOlderDumps(const std::string& id, const char* extensionOfData)
     {
         for (time_t number = 0; number < DEFAULT_RETENTION_COUNT; ++number)
@@ -98,7 +99,8 @@ protected:
 
 TEST_F(DumpFailures, LeaveOlderAdapterInService)
 {
-    // Repeats a dump once for each of its driver calls, and lets this call fail.
+    // Repeats a dump once for each of its driver calls, and lets this call fail. After each dump, the adapter and its
+    // FCoE chip must be in service.
     for (const uint16_t deviceId : {PELLIX_ADAPTER, ADAPTER_WITH_FCOE_CHIP}) {
         const sim::Port& adapter = port(deviceId);
         const bool hasChip = deviceId == ADAPTER_WITH_FCOE_CHIP;
@@ -110,15 +112,19 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
                 [&](const sim::Outcome& outcome) {
                     EXPECT_TRUE(isOnline(adapter));
                     expectSemaphoreIsFree(adapter);
-                    EXPECT_FALSE(hasChip && sim::fcoeChipOf(adapter).isInMaintenance);
-                    EXPECT_TRUE(outcome.status != RM_STATUS_OK || hasEndMark(readSingleDumpFile(".dmp")))
-                        << "a successful dump must be complete";
+                    if (hasChip) {
+                        EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
+                    }
+                    if (outcome.status == RM_STATUS_OK) {
+                        EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp"))) << "a successful dump must be complete";
+                    }
                 },
             .sampleAbove = 8,
         });
     }
 
-    // The adapter can neither be brought online nor be reset. The dump must report this.
+    // The dump takes the adapter offline. After that, all attempts to bring it online or to reset it fail. The dump
+    // must report this.
     constexpr uint32_t CALLS_BEFORE_ONLINE = 4;
     const sim::Port& adapter = port(PELLIX_ADAPTER);
     sim::injectFault({.call = "KDL_SetDumpEnv", .skip = CALLS_BEFORE_ONLINE, .times = 3, .result = -1});
@@ -128,8 +134,9 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
 
 TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 {
-    // After a dump that the driver has requested, the driver restarts an older adapter. For that, the adapter must be
-    // in the state WarmStart. If the dump fails, the adapter may also be online.
+    // The driver can request a dump of an older adapter after a fault. After the dump, the driver restarts the adapter.
+    // For that, the dump must leave the adapter in the state WarmStart. If the dump fails, the adapter may also be
+    // online.
     for (const uint16_t deviceId : {OLDER_ADAPTER, PELLIX_ADAPTER}) {
         sim::Port& adapter = port(deviceId);
         const bool isPellix = deviceId == PELLIX_ADAPTER;
@@ -137,11 +144,12 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 
         const auto prepareAdapter = [&] {
             reset();
-            if (isPellix)  // a Pellix adapter is offline since the fault
+            if (isPellix)  // such an adapter is already offline after a fault
                 sim::requestAdapterState(adapter, sim::AdapterState::Offline);
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
-            // A Pellix adapter is left to its driver before the last steps of the dump, which can still fail.
+            // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
+            // last steps of the dump, which can still fail.
             const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
             const bool isReadyForDriver = sim::getRequestedState(adapter) == sim::AdapterState::WarmStart;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
@@ -161,7 +169,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 
 TEST_F(DumpFailures, ResetFcoeChipAfterDumpForDriver)
 {
-    // The dump fails after the logs of the chip were saved, because the attributes of the adapter cannot be read.
+    // The dump saves the logs of the FCoE chip, which is in maintenance mode meanwhile. After that, the dump fails,
+    // because the attributes of the adapter cannot be read.
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR});
     EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR);
@@ -175,7 +184,10 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
     constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
 
-    // The simulated firmware fills its first dump with the byte 0xD5. The end mark of the file follows.
+    // The firmware has stored a dump on the adapter. The library saves it in a file, and then deletes it on the
+    // adapter. If one of these steps fails, the dump must still exist in at least one of the two places.
+
+    // The simulated firmware fills its first dump with the byte 0xD5. In a complete file, the end mark (82) follows.
     const auto isComplete = [](const std::string& name) {
         return readDumpFile(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));
     };
@@ -185,9 +197,13 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
     };
     const auto checkOutcome = [&](const sim::Outcome& outcome) {
         const bool hasFailed = outcome.status != RM_STATUS_OK;
-        EXPECT_TRUE(std::ranges::any_of(listDumpFiles(".bin"), isComplete) || (hasFailed && hasWaitingDump(adapter)))
-            << "the dump must be in a file or still on the adapter";
-        EXPECT_TRUE(hasFailed || !hasWaitingDump(adapter)) << "a saved dump must be deleted on the adapter";
+        const bool isSaved = std::ranges::any_of(listDumpFiles(".bin"), isComplete);
+        if (hasFailed) {
+            EXPECT_TRUE(isSaved || hasWaitingDump(adapter)) << "the dump must be in a file or still on the adapter";
+        } else {
+            EXPECT_TRUE(isSaved);
+            EXPECT_FALSE(hasWaitingDump(adapter)) << "a saved dump must be deleted on the adapter";
+        }
         EXPECT_TRUE(AllPortsLock(wwpnOf(adapter))) << "the semaphores must be free";
     };
     for (const auto operation : {generateDump, generateDriverDump}) {
@@ -211,7 +227,8 @@ TEST_F(DumpFailures, SaveDumpThatCannotBeDeletedOnlyOnce)
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_DUMP_FAILED);
     EXPECT_EQ(listExtensions(), ".txt");
 
-    // The adapter does not delete its dump. So the dump must be saved only once, and not again and again.
+    // The adapter refuses to delete its stored dump. So after the dump was saved, it still seems to be a new one. The
+    // library must not save it again and again.
     crashFirmware(adapter, DUMP_SIZE);
     refuseToDeleteDumps();
     for (const auto operation : {generateDump, generateDriverDump}) {
@@ -224,6 +241,8 @@ TEST_F(DumpFailures, SaveDumpThatCannotBeDeletedOnlyOnce)
 
 TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 {
+    // A new dump replaces the oldest dump. But if the new dump cannot be written, the next attempts must not remove
+    // further dumps.
     constexpr int ATTEMPTS = 4;
     constexpr size_t DUMP_SIZE = 100'000;
     for (const uint16_t deviceId : {NEWER_ADAPTER, PELLIX_ADAPTER}) {
@@ -232,7 +251,7 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         sim::Port& adapter = port(deviceId);
         const std::string id = isNewer ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
 
-        // There are as many older dumps as allowed, and no space for another one.
+        // There are as many older dumps as allowed, and no space for a new one.
         const SmallFileSystem fileSystem("size=256k");
         Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,
@@ -252,7 +271,9 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
             sim::notifyChange(adapter, sim::Change::Dump);
         EXPECT_EQ(client.receiveTexts(), "");
         EXPECT_EQ(listDumpFiles(), filesWithoutOldest);
-        EXPECT_TRUE(!isNewer || hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
+        if (isNewer) {
+            EXPECT_TRUE(hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
+        }
 
         // Clients are notified of a temperature event although its text cannot be written.
         writeDumpFile("more", LARGE_CONTENT);
@@ -264,6 +285,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 
 TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
 {
+    // The driver reports that a dump is due, and the library saves the dumps that the adapter stores. Then it notifies
+    // its clients, but only if they can find a complete dump, which consists of an image and a text.
     const std::string notification =
         std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT + "\n";
     const struct {
@@ -288,7 +311,7 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
          .expectedText = notification,
          .expectedFiles = ".bin.txt",
          .isDumpLeftOnAdapter = true},
-        // The image is kept, because the adapter has deleted its copy.
+        // There is no complete dump. But the image is kept, because the adapter has already deleted its copy.
         {.situation = "the file system has space for the image, but not for the text",
          .fileSystemSize = "size=16k",
          .dumpSizes = {15'000},
@@ -307,7 +330,6 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
         if (!row.canDeleteDumps)
             refuseToDeleteDumps();
 
-        // The driver reports that a dump is due.
         Client client(adapter);
         sim::notifyChange(adapter, sim::Change::Dump);
         EXPECT_EQ(client.receiveTexts(), row.expectedText);
@@ -324,7 +346,8 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
     crashFirmware(adapter, DUMP_SIZE);
     Client client(adapter);
 
-    // The dump is still saved, but the callback of the client is no longer called.
+    // The driver reports that a dump is due. The library still saves the dump, but no longer calls the callback of the
+    // client.
     UncutWork::forbidNewWork();  // as at the start of an exit
     sim::notifyChange(adapter, sim::Change::Dump);
     EXPECT_EQ(client.receiveTexts(), "");
@@ -351,12 +374,16 @@ TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 
 TEST_F(DumpFailures, BusyAdapterStaysInService)
 {
+    // The semaphore of the port is in use, so both kinds of dumps must fail.
     const std::string emptyRecords("\x80\0\0\0\x82", 5);  // only the marks at the start and at the end
     const sim::Port& adapter = port(OLDER_ADAPTER);
     const AdapterLock semaphore(adapter->board);
 
+    // The dump for a user leaves no files.
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(listExtensions(), "");
+
+    // The dump for the driver leaves a file without records.
     EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(readSingleDumpFile(".dmp"), emptyRecords);
     EXPECT_EQ(sim::callCount(adapter->board, "KDL_SetDumpEnv"), 0u) << "the adapter must not be taken out of service";
@@ -371,8 +398,8 @@ TEST_F(DumpFailures, DumpWaitsWhileOtherProcessUsesPort)
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(adapter); });
     firstRead.waitUntilMade();
 
-    // Now this thread acquires the semaphore, as another process could do. So the first attempt fails, and the dump
-    // reads the attributes again.
+    // Now this thread acquires the semaphore, as another process could do. So the dump cannot read the attributes, and
+    // tries it a second time.
     std::optional<AdapterLock> otherProcess(adapter->board);
     sim::HeldCall secondRead({.call = READ_ATTRIBUTES});
     firstRead.release();

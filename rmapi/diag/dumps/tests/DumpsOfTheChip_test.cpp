@@ -12,7 +12,7 @@
 
 namespace {
 
-// The library must only run in child processes here.
+// Tests with this fixture may start the library only in child processes (see KillSweep.h).
 class KilledDump : public AdapterTest, public DumpFiles {};
 
 class FcoeChipDuringDump : public DumpTest {
@@ -89,12 +89,14 @@ TEST_F(FcoeChipDuringDump, IsInServiceBeforeDumpReleasesPort)
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(firstPort); });
     attributeRead.waitUntilMade();
 
-    // The dump has saved the logs of the chip, has released the port, and reads the attributes of the adapter.
+    // At this moment, the dump has already saved the logs of the chip, and has released the port. The chip must be back
+    // in service.
     const AdapterLock semaphore(firstPort->board);
     EXPECT_TRUE(semaphore) << "the port must be free";
     expectInServiceAfter(ONE_USE);
 
-    // The dump needs the port again, but this thread holds it. The failure must not change the chip again.
+    // The dump continues, and needs the port again. But this thread holds the port, so the dump fails. The failure must
+    // not change the chip again.
     attributeRead.release();
     EXPECT_EQ(dumpStatus.get(), RM_STATUS_ERROR_HBA_BUSY);
     expectInServiceAfter(ONE_USE);

@@ -65,8 +65,10 @@ protected:
 
 TEST_F(ExitDuringDump, RestoresPortAfterSignal)
 {
+    // A signal ends the process while the port is out of service for a dump. TearDown() checks that the port is back in
+    // service.
     const int exitStatus = terminateProcessDuringDump(adapter, fork);
-    EXPECT_TRUE(WIFSIGNALED(exitStatus));  // TearDown() checks that the port is in service
+    EXPECT_TRUE(WIFSIGNALED(exitStatus));
 }
 
 TEST_F(ExitDuringDump, CompletesDumpAndRestoresPort)
@@ -79,20 +81,20 @@ TEST_F(ExitDuringDump, CompletesDumpAndRestoresPort)
 
 TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
 {
-    // The logs of the FCoE chip are the last part of a dump. First create a complete dump, and read the size of its
-    // logs.
+    // The logs of the FCoE chip are the last part of a dump. If the process ends during the dump, these logs must be
+    // complete, too. To know their size, the test first creates a dump without interruption.
     const sim::Port& port = this->port(ADAPTER_WITH_FCOE_CHIP);
     ASSERT_TRUE(runInOtherProcess([&] { return generateDump(port) == RM_STATUS_OK; }));
     const size_t completeSize = readSingleDumpFile(".cee").size();
 
-    // The process exits by itself.
+    // The process calls exit() during the dump.
     clearDumps();
     sim::resetCallCounts();
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, port); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
     EXPECT_EQ(readSingleDumpFile(".cee").size(), completeSize);
 
-    // A signal ends the process.
+    // A signal ends the process during the dump.
     clearDumps();
     sim::resetCallCounts();
     terminateProcessDuringDump(port, forkWhileOtherThreadsSleep);
@@ -115,16 +117,19 @@ TEST_F(ExitDuringDump, CompletesDumpForDriver)
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 
-    // After such a dump, the driver restarts the adapter. TearDown() expects this.
+    // After such a dump, the driver brings the adapter online. The test does this in its place, because TearDown()
+    // checks that the adapter is online.
     ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 
 TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
 {
+    // A dump for the driver releases the semaphore of the port, and later acquires it again. Here, another thread takes
+    // the semaphore in between. Then the library ends.
     EXPECT_TRUE(runInOtherProcess([&] {
         startDump(generateDriverDump);
 
-        // Another thread acquires the semaphore as soon as the dump releases it, and never releases it.
+        // This thread acquires the semaphore as soon as the dump releases it, and keeps it.
         std::thread([this] {
             std::optional<AdapterLock> semaphore;
             while (!semaphore.emplace(adapter->board)) {
@@ -132,8 +137,8 @@ TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
             pause();
         }).detach();
 
-        // To acquire the semaphore again, the dump would try for ten minutes. It must give up early, because the
-        // library ends.
+        // Normally, the dump would wait for the semaphore for ten minutes. It must give up early, because the library
+        // ends.
         const auto begin = std::chrono::steady_clock::now();
         UncutWork::forbidNewWorkAndWait();
         return std::chrono::steady_clock::now() - begin < std::chrono::minutes(2);

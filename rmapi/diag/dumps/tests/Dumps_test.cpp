@@ -16,10 +16,10 @@ using testing::Not;
 
 namespace {
 
-// The records of a binary dump file (see DumpWriters.h), as a program for the analysis of dumps reads them.
+// Reads the records of a binary dump file. DumpWriters.h describes their format.
 struct Records {
-    std::map<std::string, std::string> ofHost;  // by "HEADING: LABEL"
-    std::map<uint32_t, std::string> ofPort;     // by the address in the memory of the adapter
+    std::map<std::string, std::string> ofHost;  // the key is the legend of the record, such as "HEADING: LABEL"
+    std::map<uint32_t, std::string> ofPort;     // the key is an address in the memory of the adapter
 
     explicit Records(const std::string& file)
     {
@@ -67,13 +67,12 @@ std::string getMemory(const sim::Port& port, uint32_t address, uint32_t size)
 
 class Dumps : public DumpTest {
 protected:
-    // Checks the image file of a newer adapter's dump. DumpObject.h describes its format. The firmware of the simulated
-    // adapter fills each dump with another byte.
     struct ExpectedImage {
         std::string text;  // says who has requested the dump
         uint32_t size;
-        uint8_t content;
+        uint8_t content;  // the simulated firmware fills the dump with this byte
     };
+    // Checks the image file of a newer adapter's dump. DumpObject.h describes the format of this file.
     static void expectImageFile(const std::string& name, const ExpectedImage& image)
     {
         constexpr size_t WORD_SIZE = 4;
@@ -164,8 +163,9 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     Records records(readSingleDumpFile(".dmp"));
 
-    // The records contain the areas of memory that the dump table of the simulated adapter lists. The table does not
-    // contain the address of the last area (0x830000), but says where the adapter stores this address.
+    // The simulated adapter has a dump table, which lists four areas of its memory. The file must have a record for
+    // each of these areas. For the last area (0x830000), the table only says where the adapter stores the address. So
+    // the record has this place as its address.
     constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
@@ -216,7 +216,8 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
     constexpr int READ_EVENT_LOG_STATUS = 0x37;  // a mailbox command
     const sim::Port& adapter = port(PELLIX_ADAPTER);
 
-    // The settings omit three groups of sections, and the event log cannot be read. Nine records remain.
+    // A dump consists of sections. The debug options omit three groups of sections, and the event log cannot be read.
+    // Nine records remain.
     Options.debugMode = DEBUG_NO_REGION_DUMP | DEBUG_NO_MEMORY_DUMP | DEBUG_NO_SLI_DUMP;
     sim::injectFault({.command = READ_EVENT_LOG_STATUS,
                       .result = MAILBOX_STATUS_HARD_FAILURE,
@@ -233,7 +234,7 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_OK);
     EXPECT_EQ(words, std::size(sim::DUMP_TABLE));
 
-    // Now the adapter has a table without a last entry. The search for the end of the table must give up.
+    // Now the adapter has a table without an end mark. The search for the end must give up.
     const std::vector<uint32_t> endlessTable(3000, sim::DUMP_TABLE[0]);
     adapter.writeBlob("memory/00003000", endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
@@ -247,8 +248,9 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     adapter.changeSetting("fcoe-chip.log-lines", "6");
 
-    // The chip has written six lines to each log. Log 1 has room for only four, so the last two lines have replaced the
-    // entries 0 and 1. The entries of each log must be printed from the oldest to the newest.
+    // The chip has written six lines to each of its two logs. Log 0 has space for all of them. Log 1 has space for only
+    // four lines, so the last two lines have replaced the entries 0 and 1. The dump must print the entries of each log
+    // from the oldest to the newest: 0 to 5, and 2, 3, 0, 1.
     const std::string line = "\n" + std::string(75, '-');
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".cee"),
@@ -257,7 +259,8 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
                             "\n  0: ", "\n  1: ", "\n\nPanic Log Registers" + line + "\nType         = ",
                             "\nRegsGp[1f]   = ", "\n\nPanic Log Entries", "\n\nDump File End\n"}));
 
-    // The chip reports logs with wrong sizes or texts.
+    // The chip reports logs with wrong sizes or texts. The dump must succeed nevertheless, and bring the chip back into
+    // service.
     for (const char* damage : {"table-size", "log-count", "log-head", "panic-size", "panic-entries", "texts"}) {
         SCOPED_TRACE(damage);
         adapter.changeSetting("fcoe-chip.damage", damage);
@@ -271,7 +274,8 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on.
     const sim::Port& adapter = port(DIREZOV_G5);
 
-    // A user requests a dump while the adapter stores two. After these, the firmware creates a new one.
+    // The adapter already stores two dumps. Then a user requests a dump, for which the firmware creates a third one.
+    // All three dumps are saved.
     crashFirmware(adapter, 3001);
     crashFirmware(adapter, 70002);
     adapter.changeSetting("dump-size", "4000");  // of the new dump
@@ -284,7 +288,8 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     EXPECT_TRUE(hasInOrder(readDumpFile(listDumpFiles()[1]),
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
-    // When the driver requests a dump, the stored dumps are saved, but the firmware does not create a new one.
+    // The adapter stores two dumps, and the driver requests a dump. Only the stored dumps are saved, because the
+    // firmware does not create a new one for the driver.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);
@@ -314,7 +319,8 @@ TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
 {
     const sim::Port &slowAdapter = port(OLDER_ADAPTER), &hotAdapter = port(PELLIX_ADAPTER);
 
-    // While the memory of one adapter is saved, another adapter reports a temperature event, which is saved as a text.
+    // One thread saves the memory of an adapter, which takes some time. Meanwhile, this thread saves a text about a
+    // temperature event of a second adapter.
     constexpr uint32_t CELSIUS = 93;
     sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 300, .takesEffect = true});
     std::jthread user([&] { EXPECT_EQ(generateDump(slowAdapter), RM_STATUS_OK); });

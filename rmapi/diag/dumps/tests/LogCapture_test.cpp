@@ -10,7 +10,7 @@ protected:
     static constexpr size_t RING_SIZE = 4096;
     static constexpr uint8_t LEVEL = 3;
 
-    // Starts the firmware log with an empty ring buffer. The firmware writes this number of bytes.
+    // Starts the firmware log with an empty ring buffer. Then the firmware writes this number of bytes into the log.
     void startLog(size_t bytes)
     {
         store().reset();
@@ -46,7 +46,8 @@ protected:
 
 TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
 {
-    // The firmware writes less than the ring buffer can store, exactly one or two ring buffers, or a little more.
+    // The firmware writes its log into a ring buffer. When the buffer is full, new bytes replace the oldest ones. So
+    // the saved file must contain the newest bytes, also if the firmware has written more than the buffer can store.
     for (const size_t written :
          {size_t(1), size_t(513), RING_SIZE, RING_SIZE + 1, 2 * RING_SIZE, 2 * RING_SIZE + 809}) {
         SCOPED_TRACE(testing::Message() << written << " bytes written");
@@ -58,7 +59,7 @@ TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
     EXPECT_THAT(listDumpFiles()[0],
                 testing::MatchesRegex(adapter->serialNumber + std::string("_fwlog_[0-9-]{13}\\.txt")));
 
-    // A log that is not running can be saved, too, and is not started.
+    // The log is stopped. It can still be saved, and must stay stopped.
     constexpr uint8_t NO_LEVEL = 0;
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_OK);
     EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
@@ -74,8 +75,8 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
         .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },
         .check =
             [&](const sim::Outcome& outcome) {
-                // The third call of KDL_FwLogConfig starts the log again. The log is only stopped afterwards if this
-                // call fails.
+                // While the library saves the log, the log is stopped. The third call of KDL_FwLogConfig starts it
+                // again. If this call fails, the log stays stopped.
                 const bool hasRestartFailed = outcome.failedCall.name == "KDL_FwLogConfig" && outcome.callsBefore == 2;
                 EXPECT_EQ(readConfig(), (Config{.isEnabled = !hasRestartFailed, .level = LEVEL}));
                 EXPECT_TRUE(outcome.status != RM_STATUS_OK ||
@@ -84,7 +85,7 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
             },
     });
 
-    // The driver reports success, but returns no data. The log must continue also then.
+    // The driver reports success, but returns no data. The call fails, but the log must continue.
     startLog(WRITTEN);
     adapter.changeSetting("firmware-log-piece", "0");
     EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_ERROR);
@@ -95,7 +96,8 @@ TEST_F(LogCapture, StoresLevelAndRefusesInvalidArguments)
 {
     constexpr uint8_t NO_LEVEL = 0, LOW_LEVEL = 2, HIGHEST_LEVEL = 4;
 
-    // The log is started, and started again with another level. The level must be kept when the host restarts.
+    // A log that is not running cannot be stopped. After its start, a second call can change the level. The level is
+    // also written to the options of the driver, so that the driver uses it after a restart of the host.
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_ERROR_FW_LOG_NOT_STARTED);
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, LOW_LEVEL), RM_STATUS_OK);
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, HIGHEST_LEVEL), RM_STATUS_OK);

@@ -14,7 +14,7 @@ protected:
     static constexpr HBA_NAME DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x30}};  // its controller is dead
     static constexpr char CREATE_CORE_DUMP[] = "RetrieveCobalinkCoreDump";     // a request to the management service
 
-    // Returns whether the management service still has data about a failure of the first controller.
+    // Returns whether the first controller still stores data about a failure.
     bool hasFatData() { return service.at("Bandcore1/FATData").flag("FATDataValid"); }
 
     // Runs the automatic core dumps until the state of each controller was read this often.
@@ -49,7 +49,7 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
                             " Port WWPN/MAC: 02-d0-f0-51-00-10\n", " Adapter Serial Number: KZ50217001\n",
                             "DIZA Report:\n\nTotal Reported Nodes: 0\n\nDump File End\n"}));
 
-    // A FAT dump has data about a failure. The controller deletes them afterwards.
+    // A FAT dump contains data about a failure. After the dump, the controller no longer stores these data.
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".fat"), "FAT data of KZ50217001\n");
     EXPECT_FALSE(hasFatData());
@@ -60,7 +60,8 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), "");
 
-    // A serial number with a "/" is not allowed in a file name.
+    // The files normally have the serial number in their names. But a serial number with a "/" could lead out of the
+    // directory. So it is replaced.
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
     EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
@@ -75,6 +76,8 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
 
 TEST_F(ConvergedDumps, ControllerKeepsDataThatCouldNotBeSaved)
 {
+    // The management service cannot read the data about a failure. So there is no dump, and the data must not be
+    // deleted.
     service.injectFault({.verb = "do", .name = "RetrieveFATData"});
     EXPECT_NE(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_TRUE(hasFatData());
@@ -111,7 +114,8 @@ TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
 
 TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 {
-    // A controller was already dead when the library read the adapters, so the library does not know its addresses.
+    // The controller was already dead when the library created its list of adapters. So the list does not contain the
+    // MAC addresses of this controller.
     service.injectFault({.verb = "get", .name = "MACAddress"});
     service.injectFault({.verb = "get", .name = "PermanentMACAddress"});
     rebuildModel();
@@ -134,30 +138,36 @@ TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 
 TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
 {
-    // The library sends SIGUSR2 to the agent, so that the agent creates no more dumps. Here, the process "sleep" runs
-    // under the name of the agent. It has no handler for this signal, so the signal ends it.
+    // The agent creates dumps of dead controllers automatically. Before a user's dump of a dead controller, the library
+    // sends SIGUSR2 to the agent, which stops this. In this test, the process "sleep" runs under the name of the agent.
+    // It has no handler for the signal, so the signal ends the process.
     ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
-    const auto waitUntilAgentIsRunning = [](bool isExpectedToRun) {
+    const auto isAgentRunning = [] { return GetAdmServerPid() > 0; };
+    constexpr bool RUNNING = true, ENDED = false;
+    const auto waitUntilAgentIs = [&](bool expectedState) {
         constexpr int MAX_SECONDS = 3000;
-        for (int i = 0; i < MAX_SECONDS && (GetAdmServerPid() > 0) != isExpectedToRun; ++i)
+        for (int i = 0; i < MAX_SECONDS && isAgentRunning() != expectedState; ++i)
             sleep(1);
-        return (GetAdmServerPid() > 0) == isExpectedToRun;
+        return isAgentRunning() == expectedState;
     };
-    ASSERT_TRUE(waitUntilAgentIsRunning(true));
+    ASSERT_TRUE(waitUntilAgentIs(RUNNING));
 
     // A dump of a live controller must not send the signal.
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
-    EXPECT_GT(GetAdmServerPid(), 0);
+    EXPECT_TRUE(isAgentRunning());
 
     // The signal is sent before the dump. So the status of the dump does not matter.
     RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "dead");
-    EXPECT_TRUE(waitUntilAgentIsRunning(false)) << "the agent has not received the signal";
+    EXPECT_TRUE(waitUntilAgentIs(ENDED)) << "the agent has not received the signal";
 }
 
 TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 {
-    // One of three controllers is dead in the first check. After that, no states can be read. Such controllers count as
-    // alive, so no dump is created.
+    // The library checks the states of all controllers again and again. It creates a dump if a controller is dead in
+    // two successive checks.
+
+    // One of the three controllers is dead in the first check. In the next checks, no states can be read. A controller
+    // whose state cannot be read counts as alive, so no dump is created.
     constexpr uint32_t READS_OF_FIRST_CHECK = 3;
     service.injectFault({.verb = "get", .name = "ControllerStatus", .skip = READS_OF_FIRST_CHECK});
     runAutomaticDumps(3);
@@ -178,22 +188,23 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 
 TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
 {
-    // The settings of the second module, for its second destination. The mask has a bit for each of the eight functions
-    // of this adapter.
+    // The event log of a controller is written by several modules. Each module has settings for each destination of the
+    // log. One of these settings is a mask with a bit for each PCI function. This adapter has the mask 5A.
     RM_EVENTLOG_CONFIG_ALL config{};
     ASSERT_EQ(RM_Get_BC_EventLogConfigDataAll(LOCAL_HOST, FIRST_NIC, &config), RM_STATUS_OK);
     RM_EVENTLOG_MODULE module = config.modules[1];
     EXPECT_EQ(module.destinations[1].PCIFunctionMask, 0x5Au);
 
-    // The first change only concerns the second destination of this module.
+    // The first call changes the trace level of one module, for its second destination.
     module.destinations[1].traceLevel = 4;
     EXPECT_EQ(RM_Set_BC_EventLogConfigDataModule(LOCAL_HOST, FIRST_NIC, &module), RM_STATUS_OK);
 
-    // The second change concerns the first destination (UART) of all modules.
+    // The second call changes the trace level of all modules, for their first destination (the UART).
     constexpr uint32_t LEVEL = 8, YES = 1, NO = 0;
     EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, LEVEL, YES, NO, NO, NO), RM_STATUS_OK);
 
-    // The firmware has other numbers for the levels: 8 is stored as 32, and 4 as 4.
+    // Both changes are stored. The firmware uses its own numbers for the levels: 8 is stored as 32, and 4 is stored
+    // as 4.
     const service::Node& storedModule = service.at("Bandcore1/ExtFATData/ExtFATModule2");
     EXPECT_EQ(storedModule.text("ExtFATMode0/TraceLevel"), "32");
     EXPECT_EQ(storedModule.text("ExtFATMode1/TraceLevel"), "4");
@@ -201,7 +212,7 @@ TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
     // At least one destination must be selected.
     EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, LEVEL, NO, NO, NO, NO), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // The defaults can be restored. A Fibre Channel port has no such settings.
+    // The default settings can be restored, but not for a Fibre Channel port, which has no such settings.
     EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
