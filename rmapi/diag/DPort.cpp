@@ -29,7 +29,7 @@ bool isDynamicDPortEnabled(int board)
 // ---- Starting the test
 
 // Returns RM_STATUS_OK if the port supports the test. Otherwise, returns the reason why it does not.
-static RM_STATUS checkPort(int board, HBA_NAME port)
+static RM_STATUS checkDPortSupport(int board, HBA_NAME port)
 {
     constexpr size_t IDENTIFICATION_OFFSET = 18, VENDOR_TEXT_OFFSET = 96, VENDOR_TEXT_SIZE = 16;
     if (isDirezovFCBlade(board))
@@ -78,7 +78,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS(failed);
     }
-    if (const RM_STATUS failed = checkPort(board, port)) {
+    if (const RM_STATUS failed = checkDPortSupport(board, port)) {
         record->OverallTestResult = uint8_t(failed);
         setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
         return failed;
@@ -178,7 +178,7 @@ static RM_STATUS endTestAfterReset(int board, rm_diag_results& results)
     return RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
-static RM_STATUS endTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
+static RM_STATUS endDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     if (readStatus != RM_STATUS_OK)
         return endTestWithoutResults(board, record, readStatus);
@@ -190,7 +190,7 @@ std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& reco
     const RM_STATUS readStatus = SC_Perform_FcoeGetDPortResults(board, &record);
     if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && mayContinue)
         return std::nullopt;
-    const RM_STATUS status = endTest(board, record, readStatus);
+    const RM_STATUS status = endDPortTest(board, record, readStatus);
     ClearInUse(board, RM_DIAG_TEST_DPORT);
     return status;
 }

@@ -51,7 +51,7 @@ void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* 
 // The data by which a transceiver identifies itself
 struct TransceiverLabel {
     std::string_view vendor, part, revision, vendorText;
-    uint8_t identification;
+    uint8_t identification;  // byte 18 of the transceiver's data; some parts are only certified with certain values
 };
 // Returns whether the transceiver is certified for the D_Port test. The test does not start with any other transceiver.
 bool isCertifiedForDPort(const TransceiverLabel& label);

@@ -8,7 +8,7 @@ namespace {
 struct CertifiedPart {
     std::string_view vendor, part;  // a transceiver matches if its texts begin with these texts
     std::string_view revision;      // the oldest certified revision
-    uint8_t identification = 0;     // 0 if all values are certified
+    uint8_t identification = 0;     // the certified TransceiverLabel::identification; 0 if any value is certified
 };
 
 constexpr CertifiedPart CERTIFIED_PARTS[] = {

@@ -8,7 +8,7 @@
 
 constexpr uint32_t MAX_REGION_WORDS = 256;
 
-static RM_STATUS convertFailure(RM_STATUS status)
+static RM_STATUS convertReadFailure(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? status : RM_STATUS_ERROR;
 }
@@ -43,7 +43,7 @@ static RM_STATUS printRegion(int board, uint32_t region, uint32_t words)
     uint32_t data[MAX_REGION_WORDS] = {};
     uint32_t size = words * 4;
     if (const RM_STATUS failed = BFS_ReadConfigRegion(board, int(region), size, &size, data))
-        return convertFailure(failed);
+        return convertReadFailure(failed);
     // For a region with port names, also print the names that the adapter returns for the command READ_NV_PARMS.
     const bool isNameRegion = region == REGION_NV_PARAMS || region == REGION_FACTORY_ADDRESS_SLI4;
     NvParams names;

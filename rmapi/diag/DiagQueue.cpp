@@ -32,7 +32,7 @@ void CRizAdapterDiagnostic::SetAdapterAddress(int board, HBA_NAME port)
 
 RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 {
-    if (const ReadResult<bool> hasDiagnostics = HasDiagnostics(); !hasDiagnostics || !*hasDiagnostics)
+    if (CheckDiagnosticsSupport(RM_STATUS_ERROR_NO_DIAGNOSTICS) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NO_DIAGNOSTICS;
     test->SetBoardNumber(m_board);
 

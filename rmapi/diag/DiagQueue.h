@@ -32,6 +32,9 @@ public:
     int GetBoardNumber() const { return m_board; }
     // Returns whether the port supports diagnostics. The first call reads this from the driver.
     ReadResult<bool> HasDiagnostics();
+    // Returns RM_STATUS_OK if the port supports diagnostics, and unsupportedStatus if it does not. If this cannot be
+    // read, returns the failure of the read.
+    RM_STATUS CheckDiagnosticsSupport(RM_STATUS unsupportedStatus);
     uint32_t DiagVersion() const { return m_diagVersion; }
 
     // Adds a test to the end of the queue. `slot` receives the number of its slot. Returns

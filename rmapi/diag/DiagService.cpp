@@ -14,8 +14,8 @@
 #include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/diag/Runs.h"
 
-// The tests and workers of a process do not run in a forked child. So the child creates a new service, and clears the
-// marks of running tests.
+// When a process forks, its diagnostic tests and worker threads do not continue in the child process. So the child
+// creates a new service, and clears the marks of running tests.
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllInUse);
 
@@ -30,7 +30,8 @@ CRizDiagnostics& gMainDiagnostic()
 // version of the driver decide.
 static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
-    // Most types of driver support diagnostics. These types never do, or only since the version in their name:
+    // Most types of driver support diagnostics. There are three exceptions: the first type never supports them. The
+    // other two types support them since version 8.0.16.22 and since version 6.1.
     enum { NEVER = 1, SINCE_8_0_16_22 = 16, SINCE_6_1 = 17 };
     constexpr uint32_t OLDEST_INTERFACE = 1;
     if (driver.driverType == SINCE_8_0_16_22)
@@ -60,6 +61,14 @@ ReadResult<bool> CRizAdapterDiagnostic::HasDiagnostics()
 {
     return m_hasDiagnostics.getOrRead(
         [this](bool& hasDiagnostics) { return readDiagnosticsSupport(m_board, hasDiagnostics); });
+}
+
+RM_STATUS CRizAdapterDiagnostic::CheckDiagnosticsSupport(RM_STATUS unsupportedStatus)
+{
+    const ReadResult<bool> hasDiagnostics = HasDiagnostics();
+    if (!hasDiagnostics)
+        return hasDiagnostics.status;
+    return *hasDiagnostics ? RM_STATUS_OK : unsupportedStatus;
 }
 
 RM_STATUS CRizDiagnostics::DiagInit()
@@ -107,8 +116,7 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     *version = queue->DiagVersion();
-    const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics();
-    return hasDiagnostics && !*hasDiagnostics ? RM_STATUS_ERROR_NO_DIAGNOSTICS : hasDiagnostics.status;
+    return queue->CheckDiagnosticsSupport(RM_STATUS_ERROR_NO_DIAGNOSTICS);
 }
 
 // ---- The workers
@@ -143,12 +151,12 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics(); !hasDiagnostics || !*hasDiagnostics)
-        return hasDiagnostics ? RM_STATUS_ERROR_NO_DIAGNOSTICS : hasDiagnostics.status;
+    if (const RM_STATUS failed = queue->CheckDiagnosticsSupport(RM_STATUS_ERROR_NO_DIAGNOSTICS))
+        return failed;
 
-    // Stop the service when the process exits. The tests use objects that other exit handlers destroy. Exit handlers
-    // run in reverse order, so this handler must be registered after the others. That is why it is only registered when
-    // the first test is queued.
+    // When the process exits, this handler stops the service. The running tests use objects that other exit handlers
+    // destroy, so this handler must run before them. Exit handlers run in reverse order. So this one is registered
+    // late, when the first test is queued.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbidNewWork();
         gMainDiagnostic().Stop();

@@ -21,13 +21,12 @@ constexpr RM_STATUS NOT_SUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 // Calls operation(board) if the port supports diagnostics and is not running a test. Returns unsupportedStatus if the
 // port does not support diagnostics.
 template <typename Operation>
-static RM_STATUS runIfIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus, Operation operation)
+static RM_STATUS runIfPortIsIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus, Operation operation)
 {
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics();
-    if (!hasDiagnostics || !*hasDiagnostics)
-        return hasDiagnostics ? unsupportedStatus : hasDiagnostics.status;
+    if (const RM_STATUS failed = queue->CheckDiagnosticsSupport(unsupportedStatus))
+        return failed;
     if (queue->IsRunningDiagnostic())
         return RM_STATUS_ERROR_TEST_RUNNING;
     return operation(queue->GetBoardNumber());
@@ -47,12 +46,12 @@ static RM_STATUS runWithSemaphore(int board, Operation operation)
     return operation(board);
 }
 
-// Like runIfIdle(), but acquires the semaphore of the port before the operation.
+// Like runIfPortIsIdle(), but acquires the semaphore of the port before the operation.
 template <typename Operation>
-static RM_STATUS runWithSemaphoreIfIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus,
-                                        Operation operation)
+static RM_STATUS runWithSemaphoreIfPortIsIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus,
+                                              Operation operation)
 {
-    return runIfIdle(queue, unsupportedStatus, [&](int board) { return runWithSemaphore(board, operation); });
+    return runIfPortIsIdle(queue, unsupportedStatus, [&](int board) { return runWithSemaphore(board, operation); });
 }
 
 // ---- PCI registers
@@ -85,7 +84,7 @@ static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
+    return runIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
         const uint32_t sizeToCopy = getSizeToCopy(board, count);
         if (!sizeToCopy)
             return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -98,7 +97,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, 
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
         const uint32_t sizeToCopy = getSizeToCopy(board, count);
         return sizeToCopy ? readRegisters(board, offset, buffer, count, sizeToCopy) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     });
@@ -122,7 +121,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR;
-    return runIfIdle(queue, NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
+    return runIfPortIsIdle(queue, NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
         if (!record || length < HEADER_SIZE || length > EXPRESS_SPACE_SIZE || length % sizeof(uint32_t))
             return RM_STATUS_ERROR_INVALID_ARG;
         if (offset != 0)
@@ -164,7 +163,7 @@ static RM_FLASHLOADLIST_ENTRY createLoadListEntry(const LoadListEntry& program, 
 RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     static_assert(LOAD_LIST_ENTRIES <= RM_FLASHLOADLIST_MAX);
-    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
         LoadList programs{};
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
@@ -183,7 +182,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
 
 RM_STATUS CRizDiagnostics::DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
         WakeupRecord record{};
         if (ReadWakeupParms(board, &record) != 0)
             return RM_STATUS_ERROR;
@@ -202,7 +201,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
     if (hasFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
         return NOT_SUPPORTED;
     map->count = 0;
-    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
         KdlLinkInfo link{};
         if (KDL_GetLinkInfo(board, &link) != KDL_OK)
             return RM_STATUS_ERROR;
@@ -221,7 +220,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 
 RM_STATUS CRizDiagnostics::DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
         constexpr uint8_t WRITE = 1;
         if (IsDrusselUsingBoardNum(board))
             return RizCNABeaconing(port, WRITE, &state);
@@ -252,7 +251,7 @@ static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
 RM_STATUS CRizDiagnostics::DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
     constexpr uint8_t READ = 0;
-    return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
         return IsDrusselUsingBoardNum(board) ? RizCNABeaconing(port, READ, state) : readBeacon(port, board, state);
     });
 }

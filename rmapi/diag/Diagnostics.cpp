@@ -12,11 +12,12 @@
 
 constexpr uint32_t NO_FEATURE = 0;  // an entry of a list of features that needs no check
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have all features of the list. A feature that cannot
-// be read does not count as missing.
+// Checks that a port has all features that an operation needs. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if one of
+// them is missing. A feature that cannot be read does not count as missing.
 //
-// FEATURE_COMSTAR has a different meaning. A port has this feature if it is in target mode. If the list contains it,
-// the port must not be in target mode. Otherwise, the function returns RM_STATUS_ERROR_TARGET_MODE.
+// FEATURE_COMSTAR is an exception: a port has this feature if it is in target mode, and the operation is not possible
+// in this mode. So if the list contains FEATURE_COMSTAR and the port is in target mode, the function returns
+// RM_STATUS_ERROR_TARGET_MODE.
 static RM_STATUS checkFeatures(HBA_NAME port, std::initializer_list<uint32_t> features)
 {
     // Reads one feature at a time. To read all features together, the library would send commands to the adapter, which

@@ -9,7 +9,7 @@
 
 // Switches the adapter to another mode (KDL_ENV_...). Returns whether this has succeeded. The trace contains the name
 // of the mode.
-static bool enterMode(DumpEnvironment& environment, uint32_t mode, const char* name)
+static bool enterAndTraceMode(DumpEnvironment& environment, uint32_t mode, const char* name)
 {
     const int reachedMode = environment.enter(mode);
     if (reachedMode == int(mode))
@@ -48,10 +48,10 @@ static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
 
 static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_results& results)
 {
-    if (!enterMode(environment, KDL_ENV_OFFLINE, "offline"))
+    if (!enterAndTraceMode(environment, KDL_ENV_OFFLINE, "offline"))
         return RM_STATUS_ERROR;
     riz_usleep(ONE_SECOND);
-    if (!enterMode(environment, KDL_ENV_WARM_START, "warmstart"))
+    if (!enterAndTraceMode(environment, KDL_ENV_WARM_START, "warmstart"))
         return RM_STATUS_ERROR;
     return restartWithSelfTest(board, results);
 }

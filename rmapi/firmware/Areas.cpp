@@ -34,8 +34,8 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
         const uint32_t refused = checkProgramFits(rules, file, programs.offset(), header);
         if (refused && !canSkipProgram(refused))
             return refused;
-        // A download that is not robust deletes all old programs. Then the image must contain the firmware itself, and
-        // not only an overlay, because the adapter would have no firmware.
+        // A download that is not robust (see Areas.h) deletes all old programs. After that, the adapter only has the
+        // programs of the image. So the image must contain the firmware itself, and not only an overlay.
         const bool isSufficient = robust || header.id.type() == PROGRAM_FIRMWARE;
         hasNeededProgram = hasNeededProgram || (!refused && isSufficient);
     }
@@ -61,7 +61,7 @@ static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& 
     return seekTo(file, image.bodyOffset()) ? ValidatePellixOrQuenorBootProgId(file, family) : IMAGE_FILE_ERROR;
 }
 
-static uint32_t checkContents(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
 {
     const bool hasPrograms = image.kind() == FILE_TYPE_DWC;
     // An image that is written as a whole must fit into its area, because the flash after the area belongs to another
@@ -84,8 +84,8 @@ static uint32_t checkImageFits(const FirmwareRules& rules, FILE* file, const Abs
     return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(), &verdict);
 }
 
-// Checks all images of the file. The caller must have called CheckOskeltImageFile() before.
-static uint32_t checkChain(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
+// Checks all images of the file. CheckOskeltImageFile() must have accepted the file before.
+static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
 {
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
@@ -96,7 +96,7 @@ static uint32_t checkChain(const FirmwareRules& rules, int fileKind, FILE* file,
             return refused;
         if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
             return damaged;
-        if (const uint32_t refused = checkContents(rules, file, image, robust))
+        if (const uint32_t refused = checkImageContents(rules, file, image, robust))
             return refused;
     }
     if (images.end() == ImageWalker::UNREADABLE)
@@ -285,7 +285,7 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
     return 0;
 }
 
-// ---- One image of a chain
+// ---- One image of the file
 
 int SkipAWC(int board, uint32_t imageFamily)
 {
@@ -401,7 +401,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
     }
 }
 
-// ---- The chain
+// ---- All images of the file
 
 // Returns whether the flash has space for the old and the new programs at the same time. Only early firmware of
 // FAMILY_QUENOR is too large for this.
@@ -459,7 +459,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
         return static_cast<uint32_t>(MBX_READ_FAILED);
     const bool robust = hasSpaceForRobustDownload(rules.family, fileKind, oldRecord) &&
                         !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
-    if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
+    if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, robust))
         return refused;
 
     WakeupRecord record = oldRecord;

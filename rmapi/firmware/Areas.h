@@ -9,10 +9,10 @@
 
 // ---- Adapters without an expansion ROM: the file contains one image
 
-// Writes the image to flash. The position in the file must be 0.
+// Writes the image to flash. The read position of the file must be 0.
 uint32_t StartAbsDownload(int board, FILE* file, int checksumKind);
 
-// ---- Adapters with an expansion ROM: the file contains a chain of images, each for its own area of flash
+// ---- Adapters with an expansion ROM: the file contains one or more images, each for its own area of flash
 //
 // Programs are in DWC images. There are two ways to write such an image:
 //
@@ -33,14 +33,14 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unu
 // false, the function checks the programs instead of writing them.
 //
 // The function skips programs of unknown types, and programs for other adapters. If no program is left, it returns
-// IMAGE_INCOMPATIBLE. The position in the file must be at the first byte after the header of the image.
+// IMAGE_INCOMPATIBLE. The read position of the file must be at the first byte after the header of the image.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* signedFlag);
 // Decides whether a download skips an AWC image that has the same version as the kernel of the adapter. Returns 0
 // (skip) if imageFamily is the type of the AWC images for this adapter, and 1 (do not skip) if not.
 int SkipAWC(int board, uint32_t imageFamily);
 
-// ---- Boot BIOS and expansion ROM of adapters with a chain of images
+// ---- Boot BIOS and expansion ROM
 
 // Lists the boot BIOS programs in flash. The list has at most ten programs.
 uint32_t GetBootBiosImages(int board, ProgramList* table);

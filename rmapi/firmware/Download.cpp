@@ -70,7 +70,7 @@ private:
     const char* const m_path;
     const bool m_isConverged;
     // True if all ports of the adapter run the same firmware. A download then needs the semaphores of all of them.
-    bool m_sharesFirmware = false;
+    bool m_portsShareFirmware = false;
     bool m_isSecureFirmwareOff = false;
     HBA_HANDLE m_handle = 0;  // only for traces
     int m_board = -1;
@@ -86,8 +86,9 @@ RM_STATUS PortDownload::checkPortAndReadVersions()
     } else {
         if (lacksFeature(m_port, FEATURE_FWDOWNLOAD))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-        m_sharesFirmware = hasFeature(m_port, FEATURE_DIREZOV_FC) || hasFeature(m_port, FEATURE_ZEVUDE) ||
-                           hasFeature(m_port, FEATURE_DIREZOV_CNA);
+        // On the adapters with one of these features, all ports run the same firmware.
+        m_portsShareFirmware = hasFeature(m_port, FEATURE_DIREZOV_FC) || hasFeature(m_port, FEATURE_ZEVUDE) ||
+                               hasFeature(m_port, FEATURE_DIREZOV_CNA);
         const LocalAdapterHandle adapter(m_port);
         if (!adapter) {
             rm_printf("RMDL_DownloadHBA: Can't find adapter.\n");
@@ -108,7 +109,7 @@ bool PortDownload::downloadIfLocked(const Lock& lock, RM_STATUS& status)
     m_uncut.emplace();
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
-    m_isSecureFirmwareOff = m_sharesFirmware && readIsSecureFirmwareOff(m_port, m_board);
+    m_isSecureFirmwareOff = m_portsShareFirmware && readIsSecureFirmwareOff(m_port, m_board);
     return true;
 }
 
@@ -117,11 +118,12 @@ bool PortDownload::tryDownload(RM_STATUS& status)
     constexpr bool NO_LOCK_NEEDED = true;  // functions of converged adapters have no semaphore
     if (m_isConverged)
         return downloadIfLocked(NO_LOCK_NEEDED, status);
-    return m_sharesFirmware ? downloadIfLocked(AllPortsLock(m_port), status)
-                            : downloadIfLocked(AdapterLock(m_board), status);
+    return m_portsShareFirmware ? downloadIfLocked(AllPortsLock(m_port), status)
+                                : downloadIfLocked(AdapterLock(m_board), status);
 }
 
-// Waits for the semaphores for at least 90 seconds, and then writes the firmware.
+// Writes the firmware as soon as the semaphores are available. Gives up after 90 attempts to acquire them, with a pause
+// of a second after each attempt.
 RM_STATUS PortDownload::downloadWhenPortIsFree()
 {
     constexpr int ATTEMPTS = 90;
@@ -146,7 +148,7 @@ Versions PortDownload::readNewVersions() const
     Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
     // A newer adapter may still run the old firmware. But it also reports the version in flash, which is the new one.
     AddlHbaAttributesSLI4 firmware;
-    if (m_sharesFirmware &&
+    if (m_portsShareFirmware &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&
         firmware.hasFirmwareVersions)
         versions.firmware = fieldText(firmware.flashFwVersion);
@@ -158,7 +160,7 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
     // Files for newer and for converged adapters always count as firmware. For older adapters, LegacyDownloadLog()
     // decides. A file that counts neither as firmware nor as boot code gets no line in the system log.
     char hasFirmware = 1, hasBootCode = 0;
-    if (int fileKind = 0; !m_sharesFirmware && !m_isConverged)
+    if (int fileKind = 0; !m_portsShareFirmware && !m_isConverged)
         LegacyDownloadLog(m_path, &fileKind, &hasFirmware, &hasBootCode);
     const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
                            status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;

@@ -37,7 +37,7 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
 // bring an older adapter back into service.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts = ONLINE_ATTEMPTS);
 
-// Acquires the semaphore of the port, and reads whether the adapter needs a reset to run new firmware. The record is
-// explained at SLI_CFG_GetResetNeededStatus_V1() (ObjectStore.h). If the semaphore cannot be acquired, the function
-// returns the reason.
+// Reads whether the adapter needs a reset to run new firmware. Byte 0 of the record is the reset that the adapter
+// needs, or 0 if it needs none. ObjectStore.h explains the other bytes. The function acquires the semaphore of the
+// port. If this fails, it returns the reason.
 RM_API RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);

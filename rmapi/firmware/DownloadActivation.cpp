@@ -225,7 +225,7 @@ bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
     return isActive;
 }
 
-RM_STATUS convertFailure(uint32_t result)
+RM_STATUS convertDownloadFailure(uint32_t result)
 {
     // If a mailbox command has failed, the lowest byte of the result is a MailboxStatus.
     switch (static_cast<uint8_t>(result)) {
@@ -273,10 +273,10 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 
     const auto [resetKind, result] = decideReset(board, kind, downloadResult);
     if (resetKind == NO_RESET)
-        return isInternalCode(result) ? convertFailure(result) : result;
+        return isInternalCode(result) ? convertDownloadFailure(result) : result;
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
-        return convertFailure(result);
+        return convertDownloadFailure(result);
     }
     const bool wasReset = resetAdapter(board, resetKind);
     if (wasReset)

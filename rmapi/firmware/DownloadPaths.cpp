@@ -101,8 +101,8 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
 }
 
 // Writes a file with one or more absolute images.
-static uint32_t downloadChain(const FirmwareRules& rules, FileKind kind, FILE* file, int checksumKind,
-                              uint8_t& signedFlag)
+static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind, FILE* file, int checksumKind,
+                                       uint8_t& signedFlag)
 {
     const auto download = [&] {
         ProgramList newPrograms;
@@ -136,7 +136,7 @@ static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFl
         return static_cast<uint32_t>(MBX_READ_FAILED);
     return imageShape == IMAGE_RELATIVE
                ? downloadProgram(rules, file.get(), signedFlag)
-               : downloadChain(rules, fileKindByExtension(path), file.get(), checksumKind, signedFlag);
+               : downloadAbsoluteImages(rules, fileKindByExtension(path), file.get(), checksumKind, signedFlag);
 }
 
 static uint32_t downloadToOlderAdapter(int board, const char* path)
@@ -167,7 +167,7 @@ static bool isFcoePortManagedByDriver(int board)
     return isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board);
 }
 
-static RM_STATUS downloadObject(int board, const char* path)
+static RM_STATUS downloadObjectFile(int board, const char* path)
 {
     struct stat file;
     if (stat(path, &file) == 0 && file.st_size < off_t{sizeof(_GRP_HEADER)})
@@ -205,7 +205,7 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
     }
     const FileKind kind = fileKindByExtension(path);
     if (kind == KIND_GRP && (adapter.isNewerFc || isFcoePortManagedByDriver(board)))
-        return downloadObject(board, path);
+        return downloadObjectFile(board, path);
     if (adapter.isConverged && kind == (adapter.isNewerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
     return adapter.isOlderFc() ? downloadToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;

@@ -91,7 +91,7 @@ uint32_t ZeroizeSecurityData(uint32_t board)
                                                                      : RM_STATUS_OK;
 }
 
-// ---- The chain of keys
+// ---- Bringing the adapter to a key
 
 static void traceStep(const char* step)
 {
@@ -111,8 +111,8 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* purpose)
     return failed;
 }
 
-// Lists the keys that the adapter must receive, from the successor of its present key to the target. Returns false if
-// the present key does not precede the target in the chain.
+// Lists the keys that the adapter must receive, from the key after its present key up to the target. Returns false if
+// the adapter cannot reach the target, because its present key comes after the target or is unknown.
 static bool listMissingKeys(const KekEntry* target, const std::string& adapterKeyId,
                             std::vector<const KekEntry*>& missingKeys)
 {
@@ -219,5 +219,6 @@ uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header,
 
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag)
 {
-    return installKeyOfImage(board, file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
+    return installKeyOfImage(board, file, signedFlag,
+                             [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
 }

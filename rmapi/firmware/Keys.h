@@ -8,9 +8,9 @@
 
 #include "rmapi/firmware/checks/Signatures.h"
 
-// Replaces the adapter's key with the key that is called targetId. An adapter accepts only the next key of a chain (see
-// KekEntry in Signatures.h). So the function also sends all keys that lie between the two keys. It reads them from the
-// secrets of the installation.
+// Replaces the adapter's key with the key that is called targetId. The keys have an order (see KekEntry in
+// Signatures.h), and an adapter accepts only the key that follows its present key. So the function also sends all keys
+// between these two keys. It reads the keys from the secrets of the installation.
 uint32_t ProcessKek(uint32_t board, const char* targetId, int unused = 0);
 // Sends one key to the adapter.
 uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry);
@@ -22,7 +22,7 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length);
 uint32_t ZeroizeSecurityData(uint32_t board);
 
 // These functions find the key for which an image or a program was signed, and call ProcessKek() for this key. The
-// position in the file must be at the first byte after the header, and does not change. If the image is signed,
+// read position of the file must be at the first byte after the header, and does not change. If the image is signed,
 // signedFlag becomes 1, and the caller must call ZeroizeSecurityData() after the download.
 //
 // If the adapter does not have such keys, the functions return 0. If the image does not contain a key name, they return

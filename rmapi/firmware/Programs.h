@@ -39,7 +39,7 @@ uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offse
 constexpr int ERASE_FIRST = 2;    // a value for eraseMode
 constexpr int DATA_AS_WORDS = 1;  // a value for dataMode
 
-// Checks the program at the position in the file, and writes it to flash.
+// Checks the program at the read position of the file, and writes it to flash.
 //
 // If `temporary` is false, the function also enters the program in the wake-up record of the adapter, which then starts
 // with the program. If `temporary` is true, the function enters the program only in wakeupRecord and programList.

@@ -108,7 +108,7 @@ bool createDumpDirectory(mode_t mode)
     return bool(openDumpDirectory());
 }
 
-static std::string formatTime(time_t time)
+static std::string formatDumpTime(time_t time)
 {
     tm local;
     char text[32] = "";
@@ -135,7 +135,7 @@ static RM_STATUS createFilesWithUnusedName(const std::string& stem, std::span<co
     const time_t now = time(nullptr);
     int error = EEXIST;
     for (time_t secondsAhead = 0; error == EEXIST && secondsAhead < MAX_SECONDS_AHEAD; ++secondsAhead) {
-        base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + formatTime(now + secondsAhead);
+        base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + formatDumpTime(now + secondsAhead);
         error = std::ranges::any_of(extensions, isTaken) ? EEXIST : createFiles();
     }
     return error ? RM_STATUS_ERROR_CREATE_DUMP : RM_STATUS_OK;

@@ -15,14 +15,14 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
-    // Adds a file to the two lists if the dump needs this file. If the stream of a necessary file is null, the list
-    // contains a null pointer, and the function fails below.
+    // Adds a file to the two lists if the dump needs this file. The caller may have passed a null pointer for the
+    // stream of this file. Then the list contains a null pointer, and createFiles() fails below.
     const auto addFile = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
-        if (isNeeded) {
-            extensions.push_back(DUMP_EXTENSIONS[kind]);
-            streams.push_back(stream);
-        }
-        if (isNeeded && stream)
+        if (!isNeeded)
+            return;
+        extensions.push_back(DUMP_EXTENSIONS[kind]);
+        streams.push_back(stream);
+        if (stream)
             *stream = nullptr;
     };
     constexpr bool ALWAYS = true;

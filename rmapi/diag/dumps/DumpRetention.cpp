@@ -75,7 +75,7 @@ bool hasExtension(std::string_view name, std::string_view extension)
 
 // Finds the files of this kind for whose names isWanted(name) returns true.
 template <typename IsWanted>
-MatchingFiles findFiles(const Descriptor& directory, int kind, IsWanted isWanted)
+MatchingFiles findDumpFiles(const Descriptor& directory, int kind, IsWanted isWanted)
 {
     MatchingFiles matchingFiles;
     for (std::string& name : listDirectory(directory)) {
@@ -91,7 +91,7 @@ MatchingFiles findFiles(const Descriptor& directory, int kind, IsWanted isWanted
     return matchingFiles;
 }
 
-bool isValid(const char* id, int kind)
+bool isValidIdAndKind(const char* id, int kind)
 {
     return id && kind >= DUMP_TEXT && kind <= DUMP_CORE;
 }
@@ -131,7 +131,7 @@ RM_STATUS callForEachKind(RM_STATUS (*call)(const char*, int), const char* id,
 RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 {
     constexpr uint32_t MAX_RETENTION_COUNT = 500;
-    if (!isValid(id, kind))
+    if (!isValidIdAndKind(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     uint32_t retentionCount = 0;
     GetRmPreference(RETENTION_KEY, &retentionCount);
@@ -141,7 +141,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
     const Descriptor directory = openDumpDirectory();
     const std::string firmwareLogId = std::string(id) + FIRMWARE_LOG_MARK;
-    auto [writable, readOnlyCount] = findFiles(directory, kind, [&](const std::string& name) {
+    auto [writable, readOnlyCount] = findDumpFiles(directory, kind, [&](const std::string& name) {
         const bool isFirmwareLog = name.find(firmwareLogId) != name.npos;
         return hasDumpId(name, id) && !isFirmwareLog;
     });
@@ -187,11 +187,11 @@ RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* pur
 
 RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
 {
-    if (!isValid(id, kind))
+    if (!isValidIdAndKind(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     const Descriptor directory = openDumpDirectory();
     const MatchingFiles matchingFiles =
-        findFiles(directory, kind, [&](const std::string& name) { return hasDumpId(name, id); });
+        findDumpFiles(directory, kind, [&](const std::string& name) { return hasDumpId(name, id); });
     for (const DumpFile& file : matchingFiles.writable)
         unlinkat(directory.get(), file.name.c_str(), 0);
     return RM_STATUS_OK;

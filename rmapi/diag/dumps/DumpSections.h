@@ -79,9 +79,9 @@ RM_API RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE* unused)
 RM_API RM_STATUS Dump_Linux7xDriverParams(FILE* text);
 RM_API RM_STATUS Dump_Linux8xDriverParams(FILE* text);
 
-// Reads a data structure that the driver and the adapter share. `region` is its number. The caller must free the
+// Reads a data structure that the driver and the adapter share. `structure` is its number. The caller must free the
 // buffer. Returns RM_STATUS_ERROR if the driver does not return the structure.
-RM_API RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t* size);
+RM_API RM_STATUS Dump_DriverRegion(int board, uint32_t structure, void** buffer, uint32_t* size);
 // Calls the next eight functions, each of which writes one of these data structures. Always returns RM_STATUS_OK.
 RM_API RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records);
 RM_API RM_STATUS Dump_SliRegisters(int board, FILE* records);

@@ -85,14 +85,14 @@ RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records)
 
 namespace {
 
-// The numbers of the data structures in the driver library. REGIONS has the same order.
-enum Region : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, PORT_POINTERS, RINGS, DRIVER_INTERNAL };
+// The numbers of the data structures in the driver library. DRIVER_STRUCTURES has the same order.
+enum DriverStructure : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, PORT_POINTERS, RINGS, DRIVER_INTERNAL };
 
 constexpr struct {
     const char* label;
     uint8_t id;               // of the record in the binary file
     uint8_t elementSize = 0;  // in bytes; 0 if the data structure is not an array
-} REGIONS[] = {
+} DRIVER_STRUCTURES[] = {
     {"SLI Registers", 8},
     {"SLIM", 5},
     {"PCB", 132},
@@ -105,27 +105,27 @@ constexpr struct {
 
 // Calls KDL_GetDriverDumpRegion(). `size` is the size of the buffer before the call, and the size of the data structure
 // afterwards. callNumber only appears in the trace.
-int readDriverRegion(int board, uint32_t region, void* buffer, uint32_t& size, int callNumber)
+int readDriverStructure(int board, uint32_t structure, void* buffer, uint32_t& size, int callNumber)
 {
     trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", callNumber);
-    const int result = KDL_GetDriverDumpRegion(board, region, buffer, &size);
+    const int result = KDL_GetDriverDumpRegion(board, structure, buffer, &size);
     trace(TRACE_DUMP, "\n After KDL_GetDriverDumpRegion: status=%d", result);
     return result;
 }
 
-// Writes one of the data structures to the binary file. If the driver has requested the dump, also writes the start of
-// the SLIM to the text file.
-RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nullptr)
+// Reads one of the data structures in DRIVER_STRUCTURES from the driver, and writes it to the binary file. In a dump
+// that the driver has requested (DUMP_BY_DRIVER), the text file also contains the start of the SLIM.
+RM_STATUS writeStructure(int board, uint32_t structure, FILE* records, FILE* text = nullptr)
 {
     constexpr char HEADING[] = "SLI Interface Structures";
     constexpr uint32_t SLIM_WORDS_IN_TEXT = 64;
     void* words = nullptr;
     uint32_t size = 0;
-    if (const RM_STATUS failed = Dump_DriverRegion(board, region, &words, &size))
+    if (const RM_STATUS failed = Dump_DriverRegion(board, structure, &words, &size))
         return failed;
     const DumpBuffer owner(static_cast<uint8_t*>(words));
-    const auto& [label, id, elementSize] = REGIONS[region];
-    if (region == SLIM && gDumpType == DUMP_BY_DRIVER)
+    const auto& [label, id, elementSize] = DRIVER_STRUCTURES[structure];
+    if (structure == SLIM && gDumpType == DUMP_BY_DRIVER)
         Dump_DumpBufferToTxtFile_Word(text, words, std::min(size / 4, SLIM_WORDS_IN_TEXT), HEADING, label);
     if (!elementSize)
         return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, 0);
@@ -138,7 +138,7 @@ RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nu
 
 }  // namespace
 
-RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t* size)
+RM_STATUS Dump_DriverRegion(int board, uint32_t structure, void** buffer, uint32_t* size)
 {
     constexpr int TOO_SMALL = 3, FIRST_CALL = 1, SECOND_CALL = 2;
     *buffer = nullptr;
@@ -146,14 +146,14 @@ RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t*
     // The buffer of the first call is too small. So this call only returns the size of the data structure.
     uint64_t unused = 0;
     uint32_t bufferSize = 0;
-    if (const int result = readDriverRegion(board, region, &unused, bufferSize, FIRST_CALL);
+    if (const int result = readDriverStructure(board, structure, &unused, bufferSize, FIRST_CALL);
         result != KDL_OK && result != TOO_SMALL)
         return RM_STATUS_ERROR;
     DumpBuffer content = allocateDumpBuffer(bufferSize);
     if (!content)
         return RM_STATUS_ERROR_MEMORY;
     uint32_t length = bufferSize;
-    if (readDriverRegion(board, region, content.get(), length, SECOND_CALL) != KDL_OK)
+    if (readDriverStructure(board, structure, content.get(), length, SECOND_CALL) != KDL_OK)
         return RM_STATUS_ERROR;
     *buffer = content.release();
     *size = std::min(length, bufferSize);
@@ -162,18 +162,19 @@ RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t*
 
 RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records)
 {
-    for (uint32_t region = 0; region < std::size(REGIONS) && !(Options.debugMode & DEBUG_NO_SLI_DUMP); ++region)
-        writeRegion(board, region, records, text);
+    for (uint32_t structure = 0; structure < std::size(DRIVER_STRUCTURES) && !(Options.debugMode & DEBUG_NO_SLI_DUMP);
+         ++structure)
+        writeStructure(board, structure, records, text);
     return RM_STATUS_OK;
 }
 
 // clang-format off
-RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeRegion(board, REGISTERS, records); }
-RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeRegion(board, SLIM, records, text); }
-RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeRegion(board, PCB, records); }
-RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeRegion(board, MAILBOX, records); }
-RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeRegion(board, HOST_POINTERS, records); }
-RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeRegion(board, PORT_POINTERS, records); }
-RM_STATUS Dump_Rings(int board, FILE* records)            { return writeRegion(board, RINGS, records); }
-RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeRegion(board, DRIVER_INTERNAL, records); }
+RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeStructure(board, REGISTERS, records); }
+RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeStructure(board, SLIM, records, text); }
+RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeStructure(board, PCB, records); }
+RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeStructure(board, MAILBOX, records); }
+RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeStructure(board, HOST_POINTERS, records); }
+RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeStructure(board, PORT_POINTERS, records); }
+RM_STATUS Dump_Rings(int board, FILE* records)            { return writeStructure(board, RINGS, records); }
+RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeStructure(board, DRIVER_INTERNAL, records); }
 // clang-format on

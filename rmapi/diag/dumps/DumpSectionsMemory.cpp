@@ -51,7 +51,7 @@ RM_STATUS readMemory(int board, uint32_t address, uint32_t words, SliMailbox& ma
 
 // Reads a value from the memory of the adapter. The value may have any type that consists of words.
 template <typename Value>
-RM_STATUS readValue(int board, uint32_t address, Value& value, SliMailbox& mailbox)
+RM_STATUS readMemoryValue(int board, uint32_t address, Value& value, SliMailbox& mailbox)
 {
     const RM_STATUS status = readMemory(board, address, sizeof value / 4, mailbox);
     if (status != RM_STATUS_OK)
@@ -68,11 +68,11 @@ struct DumpTable {
     uint32_t words = 0;  // the size of the table
 };
 
-RM_STATUS readTable(int board, DumpTable& table)
+RM_STATUS readDumpTable(int board, DumpTable& table)
 {
     constexpr size_t MAX_ENTRIES = 1024;
     SliMailbox mailbox;
-    const RM_STATUS status = readValue(board, TABLE_POINTER, table.address, mailbox);
+    const RM_STATUS status = readMemoryValue(board, TABLE_POINTER, table.address, mailbox);
     trace(TRACE_DUMP,
           "\n  Issuing 1st MBX Command: \n  W0=%08x | \n  W1=%08x | \n  W2=%08x | \n  W3=%08x | \n  W4=%08x | \n  "
           "W5=%08x",
@@ -85,7 +85,7 @@ RM_STATUS readTable(int board, DumpTable& table)
     }
     while (table.entries.size() < MAX_ENTRIES) {
         TableEntry& entry = table.entries.emplace_back();
-        if (const RM_STATUS failed = readValue(board, table.address + 4 * table.words, entry, mailbox))
+        if (const RM_STATUS failed = readMemoryValue(board, table.address + 4 * table.words, entry, mailbox))
             return failed;
         table.words += entry.countWords();
         if (entry.isLast()) {
@@ -96,7 +96,7 @@ RM_STATUS readTable(int board, DumpTable& table)
     return RM_STATUS_ERROR_DUMP_NO_TABLE;
 }
 
-std::string formatTable(const DumpTable& table)
+std::string formatDumpTable(const DumpTable& table)
 {
     constexpr size_t MAX_TEXT_SIZE = 32 * 1024;
     std::string text = formatText("Addr=%08x: w0=%08x", TABLE_POINTER, table.address);
@@ -124,13 +124,13 @@ RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
     trace(TRACE_DUMP, "\n  Obtaining Indirect Address...");
     const uint32_t pointer = address & POINTER_BITS;
     SliMailbox mailbox;
-    const RM_STATUS status = readValue(board, pointer, address, mailbox);
+    const RM_STATUS status = readMemoryValue(board, pointer, address, mailbox);
     trace(TRACE_DUMP, "\n  Dump: Addr=%08x, wc=%08x, status=%08x, w[0]=%08x", pointer, 1, status, address);
     return status;
 }
 
 // Reads an area of memory. A large area needs several commands.
-RM_STATUS readArea(int board, uint32_t address, uint8_t* area, uint32_t size)
+RM_STATUS readMemoryArea(int board, uint32_t address, uint8_t* area, uint32_t size)
 {
     uint32_t bytesRead = 0;
     while (size - bytesRead >= 4) {
@@ -151,7 +151,7 @@ RM_STATUS readArea(int board, uint32_t address, uint8_t* area, uint32_t size)
 RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words)
 {
     DumpTable table;
-    const RM_STATUS status = readTable(board, table);
+    const RM_STATUS status = readDumpTable(board, table);
     *words = status == RM_STATUS_OK ? table.words : 0;
     return status;
 }
@@ -160,7 +160,7 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
 {
     *copy = nullptr;
     DumpTable table;
-    if (const RM_STATUS failed = readTable(board, table))
+    if (const RM_STATUS failed = readDumpTable(board, table))
         return failed;
     *copy = static_cast<uint32_t*>(calloc(table.words, sizeof **copy));
     if (!*copy)
@@ -171,7 +171,7 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
         if (entry.hasArea())
             *nextWord++ = entry.address;
     }
-    return Dump_WriteStringToTxtFile(text, formatTable(table).c_str(), "HBA Memory Dump", "Dump Table");
+    return Dump_WriteStringToTxtFile(text, formatDumpTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
@@ -199,7 +199,7 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
         if (!area)
             return RM_STATUS_ERROR_MEMORY;
         const auto write = entry.isArray() ? Dump_WritePortStructToDmpFile : Dump_WritePortBlockToDmpFile;
-        status = readArea(board, address, area.get(), size);
+        status = readMemoryArea(board, address, area.get(), size);
         if (status == RM_STATUS_OK)
             status = write(records, area.get(), size, loadLe<uint64_t>(entryWords), 0);
     }

@@ -64,9 +64,9 @@ RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port)
     return Dump_DeleteDumpFiles(port);
 }
 
-// Returns whether CRM_GetDumpFileNames() lists a file. It omits directories and locked files. A locked file is still
-// being written. If a file cannot be checked, the function lists it.
-static bool isListed(const Descriptor& directory, const char* name)
+// Returns whether CRM_GetDumpFileNames() must list a file. Directories and locked files are not listed. A locked file
+// is still being written. A file that cannot be checked is listed.
+static bool mustListFile(const Descriptor& directory, const char* name)
 {
     struct stat state;
     if (fstatat(directory.get(), name, &state, AT_SYMLINK_NOFOLLOW) != 0)
@@ -87,7 +87,7 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
     if (!directory)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
     for (const std::string& name : listDirectory(directory)) {
-        if (!isListed(directory, name.c_str()))
+        if (!mustListFile(directory, name.c_str()))
             continue;
         const uint32_t index = list->count++;
         if (index >= skipCount && *storedCount < capacity)
@@ -98,11 +98,10 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
 
 namespace {
 
-// Returns whether an open file has only this name. If the file has several names, this name may be a hard link that a
-// member of a management group has created, in order to read a file that he must not read. He could remove the link
-// after it was opened, and then the file has only one name again. Therefore the function also checks that the name
-// still exists.
-bool isOnlyName(const Descriptor& directory, const char* name, const struct stat& opened)
+// Returns whether an open file has only this name. If the file has several names, this name may be a hard link: a user
+// who is not root may have created it to read a file without permission. The user could remove the link after it was
+// opened, and then the file has only one name again. Therefore the function also checks that the name still exists.
+bool isOnlyNameOfFile(const Descriptor& directory, const char* name, const struct stat& opened)
 {
     struct stat named;
     return fstatat(directory.get(), name, &named, AT_SYMLINK_NOFOLLOW) == 0 && named.st_nlink == 1 &&
@@ -117,7 +116,8 @@ public:
         const Descriptor directory = openDumpDirectory();
         Descriptor file(openat(directory.get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         struct stat state;
-        if (!file || fstat(file.get(), &state) != 0 || !S_ISREG(state.st_mode) || !isOnlyName(directory, name, state))
+        if (!file || fstat(file.get(), &state) != 0 || !S_ISREG(state.st_mode) ||
+            !isOnlyNameOfFile(directory, name, state))
             return RM_STATUS_ERROR_FILE_NOT_FOUND;
         if (state.st_size > UINT32_MAX)
             return RM_STATUS_ERROR;

@@ -79,16 +79,16 @@ static std::string toBytes(uint64_t number, size_t count)
     return {reinterpret_cast<const char*>(&number), count};
 }
 
-// Returns the start of a record with data of the host, up to the second id.
+// Returns the start of a record with data of the host: all bytes before the size (see DumpWriters.h).
 static std::string formatLegend(uint8_t id, const char* heading, const char* label)
 {
     trace(TRACE_DUMP, ", sid=%x", id);
     return std::string{char(SID_LEGEND), char(id)} + formatText("%s: %s", heading, label) + '\0' + char(id);
 }
 
-static RM_STATUS writeRecord(FILE* records, const std::string& head, const void* words, uint32_t size, int swap)
+static RM_STATUS writeRecord(FILE* records, const std::string& recordStart, const void* words, uint32_t size, int swap)
 {
-    const RM_STATUS failed = writeBytes(records, head);
+    const RM_STATUS failed = writeBytes(records, recordStart);
     return failed ? failed : Dump_WriteBufferToDmpFile(records, words, size, swap);
 }
 
@@ -123,23 +123,23 @@ RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
     trace(TRACE_DUMP, ", eleLen=%x, eleCnt=%x", elementSize, elements);
-    const std::string head = formatLegend(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
-    return writeRecord(records, head, words, size, swap);
+    const std::string recordStart = formatLegend(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
+    return writeRecord(records, recordStart, words, size, swap);
 }
 
 RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     const uint64_t type = entry >> 24, address = entry >> 32;
-    const std::string head = toBytes(type, 1) + toBytes(entry, SIZE_BYTES) + toBytes(address, 4);
-    return writeRecord(records, head, words, size, swap);
+    const std::string recordStart = toBytes(type, 1) + toBytes(entry, SIZE_BYTES) + toBytes(address, 4);
+    return writeRecord(records, recordStart, words, size, swap);
 }
 
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     const uint64_t type = entry >> 24, elementSize = entry >> 16, elementCount = entry, address = entry >> 32;
-    const std::string head =
+    const std::string recordStart =
         toBytes(type, 1) + toBytes(elementSize, 1) + toBytes(elementCount, 2) + toBytes(address, 4);
-    return writeRecord(records, head, words, size, swap);
+    return writeRecord(records, recordStart, words, size, swap);
 }
 
 // ---- Writing a text to both files

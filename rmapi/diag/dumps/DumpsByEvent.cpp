@@ -24,7 +24,7 @@ RM_STATUS readPortName(DumpedPort& port, const char* caller)
 
 // Writes the sections about the adapter and its driver. If the adapter is not in service, omits the parts for which the
 // library must send commands to it.
-RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isInService)
+RM_STATUS writeAdapterAndDriverSections(DumpedPort& port, const DumpFileSet& files, bool isInService)
 {
     // The port may be busy, because another process is creating a dump of the same adapter.
     RM_STATUS failed = RM_STATUS_OK;
@@ -80,9 +80,9 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
         return failed;
     }
     const RM_STATUS deleteStatus = logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
-    lock.reset();  // writeInformation() acquires the semaphore of the port itself
+    lock.reset();  // writeAdapterAndDriverSections() acquires the semaphore of the port itself
 
-    if (const RM_STATUS failed = writeInformation(port, files, IN_SERVICE))
+    if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, IN_SERVICE))
         return failed;
     if (const RM_STATUS failed = finishDump(files))
         return failed;
@@ -96,7 +96,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
 // Pellix adapters are an exception. Such an adapter is already offline when its driver requests the dump. The function
 // leaves it in the mode KDL_ENV_WARM_START, from which the driver restarts it. If the adapter does not reach this mode,
 // the function brings it back into service, too.
-void saveMemory(int board, const DumpFileSet& files, bool isPellix)
+void saveAdapterMemory(int board, const DumpFileSet& files, bool isPellix)
 {
     DumpEnvironment environment(board);
     if (!isPellix)
@@ -120,7 +120,7 @@ void prepareRestartByDriver(int board)
         environment.dismiss();
 }
 
-RM_STATUS traceBusyPort()
+RM_STATUS traceAndReturnBusy()
 {
     trace(TRACE_DUMP | TRACE_SEMAPHORE, "Dump: acquireHbaSemaphoreByBoardNumber: fail");
     return RM_STATUS_ERROR_HBA_BUSY;
@@ -132,7 +132,7 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 {
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
-        return traceBusyPort();
+        return traceAndReturnBusy();
     resetPort(port.board);
     ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
     writeChipLogs(port.board, maintenance, chipLog);
@@ -141,7 +141,7 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 }
 
 // Creates the whole dump of an older adapter.
-RM_STATUS createMemoryDump(DumpedPort& port)
+RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
 {
     const int board = port.board;
     const bool isPellix = IsPellixEnterprise(board);
@@ -160,18 +160,18 @@ RM_STATUS createMemoryDump(DumpedPort& port)
 
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
-        return traceBusyPort();
+        return traceAndReturnBusy();
     if (!uncut.emplace())
         return RM_STATUS_ERROR_HBA_BUSY;
-    saveMemory(board, files, isPellix);
+    saveAdapterMemory(board, files, isPellix);
     lock.reset();  // the next two functions acquire the semaphores that they need
     if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
         return failed;
-    if (const RM_STATUS failed = writeInformation(port, files, !isPellix))
+    if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, !isPellix))
         return failed;
     if (!isPellix) {
         if (!lockWithRetries(lock, board))
-            return traceBusyPort();
+            return traceAndReturnBusy();
         prepareRestartByDriver(board);
     }
     return finishDump(files);
@@ -187,7 +187,7 @@ RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
     DumpedPort port{.board = board, .kind = getDumpAdapterKind(board)};
     if (const RM_STATUS failed = readPortName(port, CALLER))
         return failed;
-    return port.kind == DUMP_OLDER_FC ? createMemoryDump(port) : saveFirmwareDump(port);
+    return port.kind == DUMP_OLDER_FC ? createDumpOfOlderAdapter(port) : saveFirmwareDump(port);
 }
 
 RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)

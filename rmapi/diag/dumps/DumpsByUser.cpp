@@ -56,7 +56,7 @@ bool hasRecentDriverLibrary()
 }
 
 // Checks that a dump of the port is possible, and reads the attributes of the port.
-RM_STATUS preparePort(DumpedPort& port)
+RM_STATUS checkPortAndReadAttributes(DumpedPort& port)
 {
     // The dump of a converged Direzov adapter is created by way of its FCoE port. All other functions of the adapter
     // have board numbers from MAX_BOARDS.
@@ -109,7 +109,7 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
 // Saves the memory of an older adapter. The adapter is out of service during this time. When the function has acquired
 // the port, it creates the object `uncut`. From then on, an exit of the process waits until the caller has finished the
 // dump.
-RM_STATUS saveMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
+RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
 {
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
@@ -156,7 +156,7 @@ bool hasEventLog(uint32_t family)
     return family == 0xF100 || family == 0xFC40 || family == 0xF180;
 }
 
-// Writes all sections of the dump that the kind of adapter has. `uncut` is explained at saveMemory().
+// Writes all sections of the dump that the kind of adapter has. `uncut` is explained at saveAdapterMemory().
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
                     std::optional<UncutWork>& uncut)
 {
@@ -173,7 +173,7 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
         Dump_PellixNVLog(port.board, files.text, files.records);
     if (port.kind != DUMP_OLDER_FC)
         return saveFirmwareDump(port, files, force);
-    if (const RM_STATUS failed = saveMemory(port.board, files, uncut))
+    if (const RM_STATUS failed = saveAdapterMemory(port.board, files, uncut))
         return failed;
     return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *uncut) : RM_STATUS_OK;
 }
@@ -184,7 +184,7 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
 {
     gDumpType = DUMP_BY_USER;
     DumpedPort port{name, RizGetBoardNumber(&name), readPortKind(name)};
-    if (const RM_STATUS failed = preparePort(port))
+    if (const RM_STATUS failed = checkPortAndReadAttributes(port))
         return failed;
     const bool isFunction = isConvergedFunction(port.kind);
     const bool usesPortId = isFunction || port.kind == DUMP_OLDER_FC;  // other dumps are about all ports of an adapter

@@ -182,7 +182,8 @@ static void stopAutoDumpOfAgent()
 
 // Creates a core dump under a temporary name, and renames the file when it is complete. If the file cannot be renamed,
 // calls logRenameFailure().
-static RM_STATUS saveCore(int32_t controller, const char* options, const DumpFileBase& base, void (*logRenameFailure)())
+static RM_STATUS saveCoreDump(int32_t controller, const char* options, const DumpFileBase& base,
+                              void (*logRenameFailure)())
 {
     const std::string finalPath = base.getPath(DUMP_CORE), temporaryPath = finalPath + UNFINISHED_EXTENSION;
     LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", temporaryPath.c_str());
@@ -213,8 +214,8 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
             return failed;
         if (options && std::string_view(options).starts_with("dead"))
             stopAutoDumpOfAgent();
-        return saveCore(controller, options, base,
-                        [] { LogMessage2(LogFp, "Dump_GenerateCoreDump: Cannot rename dump file"); });
+        return saveCoreDump(controller, options, base,
+                            [] { LogMessage2(LogFp, "Dump_GenerateCoreDump: Cannot rename dump file"); });
     });
 }
 
@@ -244,7 +245,7 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
         return failed;
     if (const RM_STATUS failed = traceFailure(base.findUnusedPath(serial), "Dump_GenerateCnaFilenameBase"))
         return failed;
-    return saveCore(controller, options, base, [] {
+    return saveCoreDump(controller, options, base, [] {
         trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
     });
 }

@@ -16,8 +16,16 @@ namespace {
 
 // ---- Results of the driver library
 
-// Results of KDL_FwLogConfig() and KDL_GetFwLog()
-enum { DISABLED = 3, BAD_ACTION = 4, BAD_LEVEL = 5, STARTED = 6, NOT_STARTED = 7, BAD_RANGE = 8, CAPTURING = 9 };
+// Results of KDL_FwLogConfig() and KDL_GetFwLog(), in addition to KDL_OK and KDL_NOT_SUPPORTED
+enum {
+    DISABLED = 3,
+    BAD_ACTION = 4,
+    BAD_LEVEL = 5,
+    ALREADY_RUNNING = 6,
+    NOT_RUNNING = 7,
+    BAD_RANGE = 8,
+    CAPTURING = 9
+};
 
 // The status codes for a result of the driver library. They depend on the function that has returned the result.
 struct StatusCodes {
@@ -26,7 +34,7 @@ struct StatusCodes {
     RM_STATUS readStatus;    // for KDL_GetFwLog()
 };
 
-StatusCodes convertResult(int result)
+StatusCodes convertDriverResult(int result)
 {
     static constexpr StatusCodes TABLE[] = {
         {KDL_OK, RM_STATUS_OK, RM_STATUS_OK},
@@ -34,8 +42,8 @@ StatusCodes convertResult(int result)
         {DISABLED, RM_STATUS_ERROR_FEATURE_DISABLED, RM_STATUS_ERROR_FEATURE_DISABLED},
         {BAD_ACTION, RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR},
         {BAD_LEVEL, RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR},
-        {STARTED, RM_STATUS_ERROR_FW_LOG_STARTED, RM_STATUS_ERROR},
-        {NOT_STARTED, RM_STATUS_ERROR_FW_LOG_NOT_STARTED, RM_STATUS_ERROR},
+        {ALREADY_RUNNING, RM_STATUS_ERROR_FW_LOG_STARTED, RM_STATUS_ERROR},
+        {NOT_RUNNING, RM_STATUS_ERROR_FW_LOG_NOT_STARTED, RM_STATUS_ERROR},
         {BAD_RANGE, RM_STATUS_ERROR, RM_STATUS_ERROR_INVALID_ARG},
         {CAPTURING, RM_STATUS_ERROR, RM_STATUS_ERROR_FW_LOG_STARTED},
     };
@@ -44,7 +52,7 @@ StatusCodes convertResult(int result)
 }
 
 // Checks that the firmware and the driver support the log, and finds the board number of the port.
-RM_STATUS checkLogSupport(HBA_NAME port, int& board)
+RM_STATUS checkLogSupportAndFindBoard(HBA_NAME port, int& board)
 {
     if (!hasFeature(port, FEATURE_RAS_SUPPORTED))
         return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
@@ -63,7 +71,8 @@ std::span<const char* const> getLogExtension()
 
 // Copies a part of the ring buffer to a file. The part begins at `offset`. If it reaches the end of the ring buffer, it
 // continues at the start of the ring buffer.
-RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offset, uint32_t bytesLeft, FILE* file)
+RM_STATUS copyRingBufferPart(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offset, uint32_t bytesLeft,
+                             FILE* file)
 {
     while (bytesLeft > 0) {
         offset %= ringSize;
@@ -73,7 +82,7 @@ RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offse
         trace(TRACE_ENTRY, "CRM_GetFWLog: offset=%u, asked=%u, size=%u, status=%d", offset, requestedSize, read.size,
               result);
         if (result != KDL_OK)
-            return convertResult(result).readStatus;
+            return convertDriverResult(result).readStatus;
         // The driver may return less than the requested size. Then the loop requests the remaining bytes.
         if (read.size == 0 || read.size > requestedSize)
             return RM_STATUS_ERROR;
@@ -86,11 +95,11 @@ RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offse
 }
 
 // Saves the whole log in a new file of the dump directory.
-RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
+RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& stem)
 {
     KdlFwLogRead positions{};
     if (const int failure = KDL_GetFwLog(board, &positions))
-        return convertResult(failure).readStatus;
+        return convertDriverResult(failure).readStatus;
     if (positions.writeOffset >= ringSize)
         return RM_STATUS_ERROR;
     const DumpBuffer buffer = allocateDumpBuffer(ringSize);
@@ -106,8 +115,8 @@ RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
     // byte is the oldest one, and the log has the size of the ring buffer. Otherwise, the log begins at offset 0.
     const uint32_t end = positions.writeOffset + 1;
     const bool wasFilled = positions.wrapCount != 0;
-    const RM_STATUS status = wasFilled ? copyRing(board, buffer.get(), ringSize, end, ringSize, files[0])
-                                       : copyRing(board, buffer.get(), ringSize, 0, end, files[0]);
+    const RM_STATUS status = wasFilled ? copyRingBufferPart(board, buffer.get(), ringSize, end, ringSize, files[0])
+                                       : copyRingBufferPart(board, buffer.get(), ringSize, 0, end, files[0]);
     return fclose(files[0]) != 0 && status == RM_STATUS_OK ? RM_STATUS_ERROR_WRITING_FILE : status;
 }
 
@@ -129,7 +138,7 @@ RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
 RM_STATUS CRM_GetFWLog(HBA_NAME port)
 {
     int board = 0;
-    if (const RM_STATUS failure = checkLogSupport(port, board))
+    if (const RM_STATUS failure = checkLogSupportAndFindBoard(port, board))
         return failure;
     if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
@@ -140,12 +149,12 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     const bool isRunning = config.capturing == 1;
     if (isRunning)
         result = stoppedLog.emplace(board, config.level).enter(config);
-    if (result != KDL_OK && result != NOT_STARTED)
-        return convertResult(result).configStatus;
+    if (result != KDL_OK && result != NOT_RUNNING)
+        return convertDriverResult(result).configStatus;
 
-    const RM_STATUS status = saveRing(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
+    const RM_STATUS status = saveRingBuffer(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
     result = stoppedLog ? stoppedLog->end() : KDL_OK;
-    return result != KDL_OK ? convertResult(result).configStatus : status;
+    return result != KDL_OK ? convertDriverResult(result).configStatus : status;
 }
 
 // ---- Starting and stopping the log
@@ -154,7 +163,7 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
 {
     constexpr uint8_t HIGHEST_LEVEL = 4;
     int board = 0;
-    if (const RM_STATUS failure = checkLogSupport(port, board))
+    if (const RM_STATUS failure = checkLogSupportAndFindBoard(port, board))
         return failure;
     if (enable > 1 || level > HIGHEST_LEVEL)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -163,8 +172,8 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
         config = {.action = KDL_FW_LOG_START, .level = level};
     const int result = KDL_FwLogConfig(board, &config);
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
-    if (!enable || (result != KDL_OK && result != STARTED))
-        return convertResult(result).configStatus;
+    if (!enable || (result != KDL_OK && result != ALREADY_RUNNING))
+        return convertDriverResult(result).configStatus;
     // Also store the level in the driver parameters, so that it is still valid after the host has restarted.
     return SdpLinuxPermGlobalV2(port, formatText("%s=%d", "ras-fwlog-level", level).c_str(),
                                 SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);

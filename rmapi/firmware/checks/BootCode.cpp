@@ -48,7 +48,7 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
 }
 
 // Checks that a .all file is complete, and that its checksum is correct.
-static uint32_t checkChain(FILE* file, int checksumType, int& bootState)
+static uint32_t checkAllImages(FILE* file, int checksumType, int& bootState)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
     ImageWalker images(file, checksumType);
@@ -61,7 +61,7 @@ static uint32_t checkChain(FILE* file, int checksumType, int& bootState)
     traceAndReturnResult(CALLER, "End Of File");
     if (checksumType == WITH_CHECKSUMS) {
         traceAndReturnResult(CALLER, "Validate Checksum");
-        if (const uint32_t checksum = images.checkChainChecksum()) {
+        if (const uint32_t checksum = images.checkChecksumOfAllImages()) {
             trace(TRACE_ADAPTER, "[%s] .ALL file: BAD checksum %08X\n", CALLER, checksum);
             return IMAGE_BAD_CHECKSUM;
         }
@@ -74,13 +74,14 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     if (fileKind != KIND_ALL)
         return RM_STATUS_ERROR;
     int bootState = CHAIN_WITHOUT_BWC;
-    if (const uint32_t failed = checkChain(file, checksumType, bootState))
+    if (const uint32_t failed = checkAllImages(file, checksumType, bootState))
         return failed;
 
     ImageWalker images(file, checksumType);
     for (AbsoluteImage image; images.next(image);) {
         trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] fileSize %08x accumulated size %08x\n",
-              static_cast<uint32_t>(images.chainLength() - image.offset), static_cast<uint32_t>(images.chainLength()));
+              static_cast<uint32_t>(images.lengthOfAllImages() - image.offset),
+              static_cast<uint32_t>(images.lengthOfAllImages()));
         if (const uint32_t failed = ProcessLoadAreaAbs2MbForDWCBootBios(fileKind, bootState, file, image.offset,
                                                                         checksumType, hasBootCode)) {
             trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] ProcessLoadAreaAbs2MbForDWCBootBios Error %08x\n", failed);

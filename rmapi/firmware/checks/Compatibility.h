@@ -46,13 +46,13 @@ uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
 // Before the call, *fVerified must contain the OEM flag of the adapter: OEM_PLATFORM or 0. Afterwards, it contains the
 // ListVerdict for the last program or image that was checked.
 
-// Checks one image. The position in the file must be at the first byte after the header of the image, and does not
+// Checks one image. The read position of the file must be at the first byte after the header of the image, and does not
 // change.
 uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, const char* vpdProgType,
                            uint8_t* fVerified);
 // Checks all images of a .all file (extKind is KIND_ALL), and the checksum of the file. Sets *bootState to
 // CHAIN_WITH_BWC or CHAIN_WITHOUT_BWC. If extKind has any other value, checks only the image that begins at the
-// position in the file.
+// read position of the file.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified);
 constexpr int CHAIN_WITHOUT_BWC = 1, CHAIN_WITH_BWC = 2;

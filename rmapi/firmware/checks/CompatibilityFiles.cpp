@@ -1,5 +1,6 @@
-// Checks whether an adapter accepts absolute images and chains of such images. If the list of the adapter contains an
-// image, the table in ImageFamilies.cpp is not used. But the image may still need a signature.
+// Checks whether an adapter accepts a file with absolute images. Some adapters have a list of the images that they
+// accept. If this list contains the image, the table in ImageFamilies.cpp is not used. But the image may still need a
+// signature.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -294,7 +295,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
         if (isTracing(TRACE_ADAPTER))
             printHeader(image.header);
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
-              static_cast<uint32_t>(images.chainLength()));
+              static_cast<uint32_t>(images.lengthOfAllImages()));
         if (image.kind() == FILE_TYPE_BWC)
             *bootState = CHAIN_WITH_BWC;
         *fVerified = oemFlag;  // the check of the previous image has replaced the flag
@@ -306,5 +307,5 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     }
     if (const uint32_t failed = checkEndOfChain(file, images, image))
         return failed;
-    return checksumType == WITH_CHECKSUMS && images.checkChainChecksum() != 0 ? IMAGE_BAD_CHECKSUM : 0;
+    return checksumType == WITH_CHECKSUMS && images.checkChecksumOfAllImages() != 0 ? IMAGE_BAD_CHECKSUM : 0;
 }

@@ -16,7 +16,7 @@ struct Generation {
 constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003, 0xFEAA0003}, 0xF70C},
                      ZEVUDE = {{0xFEAA0005, 0xFEAA0005}, 0xF7A4}, ZEVUDE_PLUS = {{0xFEAA0020, 0xFEAA0010}, 0xF7A5};
 
-RM_STATUS checkHeader(const char* path, const Generation& generation)
+RM_STATUS checkGrpHeader(const char* path, const Generation& generation)
 {
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
     const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
@@ -44,25 +44,25 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 
 RM_STATUS FFS_VerifyFirmware(void*, const char* path)
 {
-    return checkHeader(path, G5);
+    return checkGrpHeader(path, G5);
 }
 
 RM_STATUS FFS_VerifyFirmwareV2(const char* path)
 {
-    return checkHeader(path, G5);
+    return checkGrpHeader(path, G5);
 }
 
 RM_STATUS FFS_VerifyFirmwareG6(const char* path)
 {
-    return checkHeader(path, G6);
+    return checkGrpHeader(path, G6);
 }
 
 RM_STATUS FFS_VerifyFirmwareZevude(const char* path)
 {
-    return checkHeader(path, ZEVUDE);
+    return checkGrpHeader(path, ZEVUDE);
 }
 
 RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path)
 {
-    return checkHeader(path, ZEVUDE_PLUS);
+    return checkGrpHeader(path, ZEVUDE_PLUS);
 }

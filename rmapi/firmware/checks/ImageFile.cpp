@@ -28,7 +28,7 @@ constexpr Extension EXTENSIONS[] = {{".all", ".ALL", KIND_ALL}, {".prg", ".PRG",
                                     {".grp", ".GRP", KIND_GRP}};
 
 template <typename Test>
-FileKind findFirstKind(Test test)
+FileKind findFirstFileKind(Test test)
 {
     const auto found = std::ranges::find_if(EXTENSIONS, test);
     return found == std::end(EXTENSIONS) ? KIND_NONE : found->kind;
@@ -38,17 +38,17 @@ FileKind findFirstKind(Test test)
 
 FileKind fileKindByExtension(std::string_view path)
 {
-    return findFirstKind([&](const Extension& extension) { return extension.isEndOf(path); });
+    return findFirstFileKind([&](const Extension& extension) { return extension.isEndOf(path); });
 }
 
 FileKind findFileKindInPath(std::string_view path)
 {
-    return findFirstKind([&](const Extension& extension) { return extension.isPartOf(path); });
+    return findFirstFileKind([&](const Extension& extension) { return extension.isPartOf(path); });
 }
 
 bool containsExtension(std::string_view path, FileKind kind)
 {
-    return findFirstKind([&](const Extension& extension) {
+    return findFirstFileKind([&](const Extension& extension) {
                return extension.kind == kind && extension.isPartOf(path);
            }) != KIND_NONE;
 }
@@ -71,7 +71,7 @@ const char* imageKindName(uint32_t kind)
 
 // ---- Copy in memory
 
-static bool copyContent(const Descriptor& from, const Descriptor& to)
+static bool copyFileContent(const Descriptor& from, const Descriptor& to)
 {
     constexpr size_t MAX_FILE_SIZE = 256 << 20;
     char piece[1 << 16];
@@ -91,7 +91,7 @@ ImageFile openImageFile(const char* path)
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
     const Descriptor file = openRegularFile(path, FOLLOWS_FOREIGN_LINKS);
     Descriptor copy(file ? memfd_create("image", MFD_CLOEXEC) : -1);
-    ImageFile image(copy && copyContent(file, copy) ? fdopen(copy.get(), "rb") : nullptr, fclose);
+    ImageFile image(copy && copyFileContent(file, copy) ? fdopen(copy.get(), "rb") : nullptr, fclose);
     if (image)
         copy.release();  // the stream closes the descriptor
     return image;

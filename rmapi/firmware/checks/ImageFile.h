@@ -10,7 +10,7 @@
 // - BWC images contain boot code.
 // - FWC images contain other firmware, which only one family needs.
 //
-// A .all file is a chain of absolute images, with one more checksum word at the end.
+// A .all file consists of several absolute images, one after the other, and a checksum word for the whole file.
 #pragma once
 
 #include <memory>
@@ -47,8 +47,8 @@ ImageFile openImageFile(const char* path);
 
 bool seekTo(FILE* file, uint64_t offset);
 uint64_t positionOf(FILE* file);
-// Calls read() and then restores the position in the file. Returns the result of read(), or IMAGE_FILE_ERROR if the
-// position cannot be restored.
+// Calls read() and then restores the read position of the file. Returns the result of read(), or IMAGE_FILE_ERROR if
+// the position cannot be restored.
 template <typename Read>
 uint32_t readKeepingPosition(FILE* file, Read read)
 {
@@ -57,7 +57,7 @@ uint32_t readKeepingPosition(FILE* file, Read read)
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
 
-// These functions change the position in the file. They return 0, IMAGE_END_OF_FILE if the file is too short, or
+// These functions change the read position of the file. They return 0, IMAGE_END_OF_FILE if the file is too short, or
 // IMAGE_FILE_ERROR if it cannot be read.
 uint32_t readHeader(FILE* file, Aif_header& header);  // fills the missing words with 0 if the file is too short
 uint32_t readHeader(FILE* file, Image_header& header);
@@ -82,14 +82,15 @@ struct AbsoluteImage {
         return sizeof header + bodySize() + (checksumKind == WITH_CHECKSUMS ? 4 : 0);
     }
 };
-// Returns the image to which the header belongs. The position in the file must be at the first byte after the header.
+// Returns the image to which the header belongs. The read position of the file must be at the first byte after the
+// header.
 inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
 {
     return {positionOf(file) - sizeof header, header};
 }
 
-// Finds the absolute images of a file, one after the other. After next(), the position in the file is at the first byte
-// after the header of the image.
+// Finds the absolute images of a file, one after the other. After next(), the read position of the file is at the first
+// byte after the header of the image.
 class ImageWalker {
 public:
     // The reason why there are no more images
@@ -105,9 +106,9 @@ public:
     // follow the last image.
     bool next(AbsoluteImage& image);
     End end() const { return m_end; }
-    uint64_t chainLength() const { return m_next; }  // the length of all images that next() has found
-    // Checks the checksum of all images together. It is in the word after the last image.
-    uint32_t checkChainChecksum() const { return checkChecksum(m_file, 0, m_next + sizeof(uint32_t)); }
+    uint64_t lengthOfAllImages() const { return m_next; }  // the length of all images that next() has found
+    // Checks the checksum of all images together, which is in the word after the last image.
+    uint32_t checkChecksumOfAllImages() const { return checkChecksum(m_file, 0, m_next + sizeof(uint32_t)); }
 
 private:
     FILE* m_file;

@@ -95,11 +95,15 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
 
 int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOut)
 {
+    constexpr int FAILED = 0, SUCCEEDED = 1;
     WakeupRecord record{};
-    if (readHeader(file, *headerOut) || !setWakeupProgramsFromImage(file, *headerOut, FLASH_BASE, record))
-        return 0;
+    if (readHeader(file, *headerOut) != 0)
+        return FAILED;
+    const bool hasPrograms = setWakeupProgramsFromImage(file, *headerOut, FLASH_BASE, record);
+    if (!hasPrograms)
+        return FAILED;
     *recordOut = record;
-    return 1;
+    return SUCCEEDED;
 }
 
 RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)

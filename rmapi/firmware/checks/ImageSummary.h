@@ -1,16 +1,17 @@
 // Describes the content of a firmware file for the older adapters. The description is an Sra (see RmFirmware.h).
 //
-// The arguments and status codes are those of RM_GetSra(). The position in the file must be 0.
+// The arguments and status codes are those of RM_GetSra(). The read position of the file must be 0.
 #pragma once
 
 #include "RmFirmware.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 
-// Fills in the description of a file with absolute images. The adapters of the family must have an expansion ROM.
+// Fills in the description of a file with absolute images, for a family whose adapters have an expansion ROM. The
+// caller must check this before.
 RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
                            const char* vpdProgType, uint8_t* fVerified);
-// Fills in the description of a file with one absolute image. The adapters of the family must not have an expansion
-// ROM.
+// Fills in the description of a file with one absolute image, for a family whose adapters have no expansion ROM. The
+// caller must check this before.
 RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t family);
 // Fills in the description of a file with a single program.
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified);

@@ -67,9 +67,9 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
     });
 }
 
-// Calculates the offset of a key block from the present position in the file. The arguments blockStart and position
-// count from the start of the image or program, and `size` is its size in bytes. Returns IMAGE_NOT_SIGNED if the block
-// would begin or end outside of the image or program.
+// Calculates the offset of a key block from the present read position of the file. The arguments blockStart and
+// position count from the start of the image or program, and `size` is its size in bytes. Returns IMAGE_NOT_SIGNED if
+// the block would begin or end outside of the image or program.
 static uint32_t calculateBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
 {
     if (blockStart < 0 || blockStart > INT32_MAX || blockStart + int64_t{sizeof(KeyBlock)} > size)
@@ -98,8 +98,8 @@ uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
         trace(TRACE_ADAPTER, "[AuthenticateAWC] Failed reading KEK from AWC image\n");
         return IMAGE_FILE_ERROR;
     }
-    constexpr int64_t AT_START = 0;  // the body of the image begins at the position in the file
-    return calculateBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, AT_START, offset);
+    constexpr int64_t START_OF_BODY = 0;  // the body of the image begins at the read position of the file
+    return calculateBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, START_OF_BODY, offset);
 }
 
 uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset)
@@ -111,13 +111,15 @@ uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offs
     return calculateProgramBlockOffset(*program, DISTANCE_FROM_END, position, offset);
 }
 
-uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset)
+uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
 {
-    constexpr int64_t DISTANCE_FROM_END = 216, AT_START = 0;
+    // An FWC image contains one program, which begins at the read position of the file. The header of this program says
+    // where the key block is.
+    constexpr int64_t DISTANCE_FROM_END = 216, START_OF_PROGRAM = 0;
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return calculateProgramBlockOffset(program, DISTANCE_FROM_END, AT_START, offset);
+    return calculateProgramBlockOffset(program, DISTANCE_FROM_END, START_OF_PROGRAM, offset);
 }
 
 // Returns 0 if the image or program is signed for a known key. findBlock(offset) finds its key block.
@@ -145,7 +147,7 @@ uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* si
 
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
 {
-    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
+    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
 }
 
 // ---- Boot code

@@ -3,7 +3,7 @@
 //
 // A signed image or program contains a key block of 264 bytes. The block contains the name of the key.
 //
-// Before each call, the position in the file must be at the first byte after the header of the image or program.
+// Before each call, the read position of the file must be at the first byte after the header of the image or program.
 // Offsets count from this position.
 #pragma once
 
@@ -42,34 +42,34 @@ const KekEntry* findKek(std::string_view id);
 // be at least KEY_ID_SIZE. Afterwards, *length is the length of the name. A name of KEY_ID_SIZE bytes has no
 // terminating zero.
 //
-// If the block is signed, signedFlag becomes 1. Otherwise, it keeps its value. After the call, the position in the file
-// is at the first byte after the block.
+// If the block is signed, signedFlag becomes 1. Otherwise, it keeps its value. After the call, the read position of the
+// file is at the first byte after the block.
 uint32_t ReadKekIdFromImage(FILE* file, char* idOut, uint32_t* length, int32_t offset, uint8_t* signedFlag);
 // Returns 0 if the key block at the offset contains the name of a known key, and KEY_FAILED if not. Does not change the
-// position in the file.
+// read position of the file.
 uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag);
 
-// These functions find the offset of the key block. They do not change the position in the file. They return
+// These functions find the offset of the key block. They do not change the read position of the file. They return
 // - 0 if they have found the block,
 // - IMAGE_NOT_SIGNED if the image or program contains no block,
 // - RM_STATUS_ERROR_INVALID_ARG if the header is null,
 // - any other value if the file cannot be read.
 //
-// If shortForm is true, the position in the file must be 4 bytes before the end of the program's header.
+// If shortForm is true, the read position of the file must be 4 bytes before the end of the program's header.
 uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset);
 uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset);
-uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset);
+uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset);
 
 // These functions check that an image or program is signed for a known key. They return 0 if it is, and
-// IMAGE_NOT_SIGNED or a failure of findKeyBlock() if not. They do not change the position in the file.
+// IMAGE_NOT_SIGNED or a failure of findKeyBlock() if not. They do not change the read position of the file.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t shortForm);
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag);
 
 constexpr size_t PCI_DATA_SIZE = 28;
-// Reads the PCI data structure of a boot code image, which must begin at the position in the file. Returns
-// RM_STATUS_ERROR if there is no such image. After the call, the position in the file is at the first byte after the
-// structure.
+// Reads the PCI data structure of a boot code image, which must begin at the read position of the file. Returns
+// RM_STATUS_ERROR if there is no such image. After the call, the read position of the file is at the first byte after
+// the structure.
 uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE]);
 // Checks that an adapter of this family accepts the boot code. FAMILY_QUENOR needs its own boot code, which no other
 // family accepts. Returns 0, IMAGE_INCOMPATIBLE or a failure of ReadBootImagePciHeader().

@@ -8,7 +8,8 @@ enum Generation : uint8_t { BC2 = 2, BC3 = 3, MORVANE = 4 };
 
 // Checks that the file is for the expected generation, and that its length is correct. The trace contains the names of
 // the calling function and of the header field.
-static RM_STATUS checkGeneration(const char* path, Generation expectedGeneration, const char* caller, const char* field)
+static RM_STATUS checkUfiGeneration(const char* path, Generation expectedGeneration, const char* caller,
+                                    const char* field)
 {
     char text[24], version[25];
     uint8_t generation = 0;
@@ -35,7 +36,7 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
     trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] BC2 device detected.  Verifying BC2 firmware.\n");
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkGeneration(request->path, BC2, __func__, "ufi_header.buildVersionString[0]"))
+    if (const RM_STATUS refused = checkUfiGeneration(request->path, BC2, __func__, "ufi_header.buildVersionString[0]"))
         return refused;
     ufi_header header;
     if (const RM_STATUS failed = ReadUFIHeaderBC2(request->path, &header))
@@ -66,7 +67,8 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
           : revision == BC3_R ? "BC3-R"
                               : "BC3-R P2",
           revision);
-    if (const RM_STATUS refused = checkGeneration(request->path, BC3, __func__, "ufi_header_bc3.buidVersionString[0]"))
+    if (const RM_STATUS refused =
+            checkUfiGeneration(request->path, BC3, __func__, "ufi_header_bc3.buidVersionString[0]"))
         return refused;
     constexpr bool ACCEPTED = true;
     if (revision < BC3_R)
@@ -88,7 +90,7 @@ RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
 {
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkGeneration(request->path, MORVANE, __func__, "ufi_header.buidVersionString"))
+    if (const RM_STATUS refused = checkUfiGeneration(request->path, MORVANE, __func__, "ufi_header.buidVersionString"))
         return refused;
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))

@@ -107,7 +107,7 @@ void WriteUFIFlashDirDebug(const ufi_flash_dir* directory)
 
 // ---- Headers
 
-static ImageFile openUfi(const char* path, const char* caller)
+static ImageFile openUfiFile(const char* path, const char* caller)
 {
     ImageFile file = openImageFile(path);
     if (!file)
@@ -121,7 +121,7 @@ RM_STATUS ReadUFIHeader(const char* path, uint8_t* buffer, uint32_t length)
     if (!path || !buffer)
         return RM_STATUS_ERROR_INVALID_ARG;
     memset(buffer, 0, length);
-    const ImageFile file = openUfi(path, __func__);
+    const ImageFile file = openUfiFile(path, __func__);
     if (!file)
         return RM_STATUS_ERROR_READING_RESOURCE;
     const size_t read = fread(buffer, 1, length, file.get());
@@ -219,7 +219,7 @@ RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOf
     if (!path || !out)
         return RM_STATUS_ERROR_INVALID_ARG;
     *out = {};
-    const ImageFile file = openUfi(path, __func__);
+    const ImageFile file = openUfiFile(path, __func__);
     if (!file || !seekTo(file.get(), startOffset))
         return RM_STATUS_ERROR_READING_RESOURCE;
     char piece[COOKIE_SIZE];
