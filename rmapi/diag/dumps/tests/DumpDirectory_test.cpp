@@ -55,7 +55,7 @@ protected:
 TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
 {
     // The preferences limit the number of dumps with the same id. Before each new dump, the oldest files are removed,
-    // so that the limit is kept after the new dump. If three files are allowed, two old ones can stay.
+    // so that the new dump does not exceed the limit. If three files are allowed, two old files can stay.
     const Names threeFiles = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
     const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
                                           "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
@@ -162,8 +162,7 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
     const std::string serial = port(NEWER_ADAPTER)->serialNumber, wwpn = formatPortDumpId(older);
     createFiles({
         // The newer adapter has five files: two dumps, a firmware log, a text about a temperature event, and a
-        // read-only
-        // dump ("!"). The text has the WWPN in its name, and the other files have the serial number.
+        // read-only dump ("!"). The text has the WWPN in its name, and the other files have the serial number.
         "a_" + serial + "_1.txt",
         "b_" + serial + "_1.bin",
         serial + "_fwlog_1.txt",

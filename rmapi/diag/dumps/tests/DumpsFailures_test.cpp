@@ -346,8 +346,8 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
     crashFirmware(adapter, DUMP_SIZE);
     Client client(adapter);
 
-    // The driver reports that a dump is due. The library still saves the dump, but no longer calls the callback of the
-    // client.
+    // The process is exiting, and the driver reports that a dump is due. The library still saves the dump, but no
+    // longer calls the callback of the client.
     UncutWork::forbidNewWork();  // as at the start of an exit
     sim::notifyChange(adapter, sim::Change::Dump);
     EXPECT_EQ(client.receiveTexts(), "");

@@ -29,8 +29,8 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     constexpr uint32_t ANY_REVISION = 0;
     constexpr uint32_t UNKNOWN_DEVICE = 0;  // counts as generation 2
 
-    // ---- Generation 2: the vendor and the device must fit. A build text that begins with 1 also counts
-    // as generation 2.
+    // ---- Generation 2: the vendor and the device must fit. A build text that begins with 1 also counts as
+    // generation 2.
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR, SECOND})), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"1.7", VENDOR, SECOND})), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR + 1, SECOND})), WRONG_ADAPTER);
