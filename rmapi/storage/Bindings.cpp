@@ -73,7 +73,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
     };
     bool methodFound = false, automapFound = false;
     const RM_STATUS failed = changeFrfcConf([&](const std::string& option, std::string& line) {
-        if (methodFound && automapFound)  // both lines were changed before; the others stay as they are
+        if (methodFound && automapFound)  // only the first line of each setting is changed
             return true;
         if (option == methodKey) {
             methodFound = true;

@@ -45,9 +45,9 @@ const BindKind* findBindKind(uint32_t BindKind::*code, uint32_t value)
     return kind == end ? nullptr : kind;
 }
 
-EntryList<KdlBindingList> readDriverBindings(int board, uint32_t expectedCount, int& result)
+EntryList<KdlBindingList> readDriverBindings(int board, uint32_t firstCapacity, int& result)
 {
-    return readEntryList(&KdlBindingList::count, expectedCount, result,
+    return readEntryList(&KdlBindingList::count, firstCapacity, result,
                          [=](KdlBindingList* list) { return GetFcpBindList(board, list); });
 }
 
@@ -78,9 +78,9 @@ static void fillBindingEntry(const KdlBinding& binding, RM_NodeInfoEntry& entry)
 
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
 {
-    constexpr uint32_t EXPECTED_COUNT = 255;
+    constexpr uint32_t FIRST_CAPACITY = 255;
     int result = KDL_OK;
-    const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, EXPECTED_COUNT, result);
+    const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, FIRST_CAPACITY, result);
     if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK)
@@ -198,7 +198,7 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
 }
 
 // Returns true for targets, and false for the services of the fabric.
-bool isListed(const KdlBinding& binding)
+bool isTarget(const KdlBinding& binding)
 {
     constexpr uint32_t NAME_SERVER = 0xFFFFFC, FABRIC_PORT = 0xFFFFFE;
     return (binding.flags & (KDL_REMOTE_MAPPED | KDL_REMOTE_UNMAPPED)) && binding.portId != NAME_SERVER &&
@@ -269,9 +269,9 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     LocalPort local;
     if (const RM_STATUS failed = readLocalPort(port, driverType, local))
         return failed;
-    constexpr uint32_t EXPECTED_COUNT = 1;
+    constexpr uint32_t FIRST_CAPACITY = 1;
     int result = KDL_OK;
-    const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, EXPECTED_COUNT, result);
+    const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, FIRST_CAPACITY, result);
     if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK) {
@@ -280,20 +280,20 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     }
 
     const std::span<const KdlBinding> bindings(driverBindings->entries, driverBindings->count);
-    const auto count = static_cast<uint32_t>(std::count_if(bindings.begin(), bindings.end(), isListed));
+    const auto count = static_cast<uint32_t>(std::count_if(bindings.begin(), bindings.end(), isTarget));
     const bool fits = count <= list->NumberOfEntries;
     list->NumberOfEntries = count;
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
     const auto isFoundByName = [](const KdlBinding& binding) {
-        return isListed(binding) && !hasScsiTargetNumber(binding);
+        return isTarget(binding) && !hasScsiTargetNumber(binding);
     };
     if (local.scsiHost >= 0)
         local.hostTargets =
             readSysfsTargets(local.scsiHost, std::any_of(bindings.begin(), bindings.end(), isFoundByName));
     RM_NodeInfoEntry* entry = list->entries;
     for (const KdlBinding& binding : bindings)
-        if (isListed(binding))
+        if (isTarget(binding))
             fillNodeEntry(local, binding, *entry++);
     return RM_STATUS_OK;
 }

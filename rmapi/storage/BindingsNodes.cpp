@@ -27,7 +27,7 @@ RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
 
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
-    constexpr uint32_t EXPECTED_COUNT = 8;
+    constexpr uint32_t FIRST_CAPACITY = 8;
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     trace(TRACE_DETAIL, "\nGetAllTgtNodes: Entered NumEntries=%08x", list->NumberOfEntries);
@@ -36,7 +36,7 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
 
     RM_STATUS status = RM_STATUS_OK;
     const EntryList<RM_NodeInfo> nodes =
-        readEntryList(&RM_NodeInfo::NumberOfEntries, EXPECTED_COUNT, status,
+        readEntryList(&RM_NodeInfo::NumberOfEntries, FIRST_CAPACITY, status,
                       [&](RM_NodeInfo* buffer) { return GetAllNodeInfo(port, handle, buffer); });
     if (!nodes)
         return RM_STATUS_ERROR_MEMORY;

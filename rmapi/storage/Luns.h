@@ -43,7 +43,8 @@ RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int selector, uint32_t* unmasked)
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, int selector, uint32_t* unmasked);
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME target);
 
-// Converts a list that a remote host sent, with this number of entries, from big-endian to host byte order.
+// Converts the numbers in a list of LUNs from big-endian to host byte order. The list comes from a remote host, and has
+// entryCount entries.
 void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount);
 
 // ---- Attributes and device names
@@ -57,9 +58,10 @@ void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount);
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size);
 
-// Finds the device name of a LUN, such as "/dev/sdc". Returns RM_STATUS_ERROR_NOT_FOUND if the LUN has none.
+// Finds the device name of a LUN, such as "/dev/sdc". Returns RM_STATUS_ERROR_NOT_FOUND if the LUN has no device name.
 //
-// The device names of one port are cached for five minutes. They are read again earlier if the LUN is not among them.
+// The function caches the device names of all LUNs of a port for five minutes. If the cache does not contain the LUN,
+// the function reads the names again.
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256]);
 // Like getOSDeviceName, but a LUN that is missing in the cache does not cause the names to be read again. If
 // forceRefresh is not 0, they are always read again.

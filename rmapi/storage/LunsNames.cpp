@@ -52,7 +52,7 @@ private:
 
 RM_STATUS CachedNames::refresh(const HBA_NAME& port)
 {
-    constexpr uint32_t EXPECTED_COUNT = 32;
+    constexpr uint32_t FIRST_CAPACITY = 32;
     m_names.clear();
     const LocalAdapterHandle adapter(port);
     if (!adapter)
@@ -66,7 +66,7 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
 
     HBA_STATUS status = HBA_STATUS_OK;
     const auto mapping =
-        readEntryList(&HBA_FCPTARGETMAPPING::NumberOfEntries, EXPECTED_COUNT, status,
+        readEntryList(&HBA_FCPTARGETMAPPING::NumberOfEntries, FIRST_CAPACITY, status,
                       [&](HBA_FCPTARGETMAPPING* list) { return HBA_GetFcpTargetMapping(adapter.handle(), list); });
     if (!mapping)
         return RM_STATUS_ERROR_BUFFER_ALLOC;

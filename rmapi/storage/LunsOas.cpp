@@ -1,5 +1,5 @@
-// Optimised access storage (OAS): LUNs that the driver serves before all others. The driver has two lists of them: the
-// current list, and the configured list, which it uses after its next start.
+// Optimised access storage (OAS): LUNs that the driver serves before all others. The driver has two lists of these
+// LUNs. The current list is in use. The configured list becomes the current list when the driver starts the next time.
 #include <algorithm>
 #include <cstring>
 
@@ -37,7 +37,8 @@ RM_STATUS findOasBoard(const HBA_NAME& port, int& board)
 
 // ---- Reading
 
-int readDriverList(const Path& path, int selector, OASDriverList* list)
+// Reads as many LUNs as the list has space for. Returns the result of the driver library.
+int readOasLuns(const Path& path, int selector, OASDriverList* list)
 {
     return KDL_GetOASLunList(path.board, &path.initiator, &path.target, static_cast<uint32_t>(selector), list);
 }
@@ -61,13 +62,15 @@ RM_STATUS convertReadResult(int result)
     }
 }
 
-RM_STATUS readWholeList(const Path& path, int selector, EntryList<OASDriverList>& list)
+// Reads one of the driver's two lists, however long it is. If the function returns RM_STATUS_OK, the list is not null.
+RM_STATUS readAllOasLuns(const Path& path, int selector, EntryList<OASDriverList>& list)
 {
-    constexpr uint32_t EXPECTED_COUNT = 1;
+    constexpr uint32_t FIRST_CAPACITY = 1;  // if this is too small, readEntryList() creates a larger list
     int result = KDL_OK;
-    list = readEntryList(&OASDriverList::count, EXPECTED_COUNT, result,
-                         [&](OASDriverList* buffer) { return readDriverList(path, selector, buffer); });
-    return list ? convertReadResult(result) : RM_STATUS_ERROR_MEMORY;
+    list = readEntryList(&OASDriverList::count, FIRST_CAPACITY, result,
+                         [&](OASDriverList* buffer) { return readOasLuns(path, selector, buffer); });
+    const bool hasMemory = list != nullptr;
+    return hasMemory ? convertReadResult(result) : RM_STATUS_ERROR_MEMORY;
 }
 
 template <typename Entry>
@@ -92,7 +95,7 @@ RM_STATUS fillCallersList(const HBA_NAME& port, const HBA_NAME& initiator, const
     const EntryList<OASDriverList> list = makeEntryList(&OASDriverList::count, luns->count);
     if (!list)
         return RM_STATUS_ERROR_MEMORY;
-    const int result = readDriverList(path, selector, list.get());
+    const int result = readOasLuns(path, selector, list.get());
     if (result == KDL_MORE_DATA)
         luns->count = list->count;
     if (result == KDL_OK) {
@@ -142,10 +145,10 @@ constexpr Writer INFO_WRITER = {
 };
 
 // Reads the LUN's setting from the current list. A LUN that is not in the list is switched off.
-RM_STATUS readSetting(const Path& path, uint64_t lun, Setting& setting)
+RM_STATUS readCurrentSetting(const Path& path, uint64_t lun, Setting& setting)
 {
     EntryList<OASDriverList> list;
-    if (const RM_STATUS failed = readWholeList(path, OAS_CURRENT, list))
+    if (const RM_STATUS failed = readAllOasLuns(path, OAS_CURRENT, list))
         return failed;
     setting = {};
     for (uint32_t i = 0; i < list->count; ++i)
@@ -156,10 +159,11 @@ RM_STATUS readSetting(const Path& path, uint64_t lun, Setting& setting)
     return RM_STATUS_OK;
 }
 
-// The functions below use an option for a single list as the selector of this list. So both need the same value.
+// The functions below pass an option (OasOption) that stands for one list to the driver library, which expects a
+// selector (OasList). So the two constants for the same list must be equal.
 static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
 
-bool isOption(int option)
+bool isKnownOption(int option)
 {
     return option == OAS_DRIVER_ONLY || option == OAS_CONFIGURATION_ONLY || option == OAS_BOTH;
 }
@@ -192,7 +196,7 @@ RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
 {
     EntryList<OASDriverList> lists[2];
     for (int selector : {OAS_CURRENT, OAS_CONFIGURED})
-        if (const RM_STATUS failed = readWholeList(path, selector, lists[selector]))
+        if (const RM_STATUS failed = readAllOasLuns(path, selector, lists[selector]))
             return failed;
 
     int result = KDL_OK;
@@ -228,14 +232,14 @@ RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
     Path path{0, initiator, target};
     if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
-    if (!isOption(option) || (lun == OAS_ALL_LUNS && state))
+    if (!isKnownOption(option) || (lun == OAS_ALL_LUNS && state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (lun == OAS_ALL_LUNS)
         return switchAllOff(path, STATE_WRITER, option);
 
     Setting previous{};
     if (option == OAS_BOTH)
-        if (const RM_STATUS failed = readSetting(path, lun, previous))
+        if (const RM_STATUS failed = readCurrentSetting(path, lun, previous))
             return failed;
     return changeLun(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
 }
@@ -246,13 +250,13 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     Path path{0, initiator, target};
     if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
-    if (!isOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
+    if (!isKnownOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (info->lun == OAS_ALL_LUNS)
         return switchAllOff(path, INFO_WRITER, option);
 
     Setting previous{};
-    if (const RM_STATUS failed = readSetting(path, info->lun, previous)) {
+    if (const RM_STATUS failed = readCurrentSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);
         return failed;
     }

@@ -11,10 +11,10 @@
 
 RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId)
 {
-    constexpr uint32_t EXPECTED_COUNT = 16;
+    constexpr uint32_t FIRST_CAPACITY = 16;
     RM_STATUS status = RM_STATUS_OK;
     const auto list =
-        readEntryList(&RM_NvmeSubsystemList::count, EXPECTED_COUNT, status, [&](RM_NvmeSubsystemList* buffer) {
+        readEntryList(&RM_NvmeSubsystemList::count, FIRST_CAPACITY, status, [&](RM_NvmeSubsystemList* buffer) {
             buffer->version = 1;
             // This function is not supported, and ignores the last two arguments.
             const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, passed, target, buffer, 2, 1);

@@ -58,7 +58,7 @@ BoardPciInfo getBoardPciInfo(int board)
     };
 }
 
-static bool isMapped(int board)
+static bool isInBoardMap(int board)
 {
     return board >= 0 && uint32_t(board) < _gBoardMapCount;
 }
@@ -327,7 +327,7 @@ int createHbaSemaphore(int)
 {
     trace(TRACE_SEMAPHORE, "EPT: createHbaSemaphore:");
     std::vector<SemaphorePort> ports;
-    for (int board = 0; isMapped(board); ++board)
+    for (int board = 0; isInBoardMap(board); ++board)
         if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
             ports.push_back({port.wwpn, port.serial_number, board, verifyBoardOwner});
     const RM_STATUS status = fillSemaphoreTable(ports);
@@ -347,7 +347,7 @@ static int findBoard(const HBA_NAME* port)
 {
     if (!port || *port == HBA_NAME{})  // boards whose name could not be read have the name zero in the map
         return -1;
-    for (int board = 0; isMapped(board); ++board)
+    for (int board = 0; isInBoardMap(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)
             return verifyBoardOwner(board) ? board : -1;  // the driver may have given the number to another port
     return -1;
@@ -373,7 +373,7 @@ int RizGetWwpn(int board, HBA_NAME* port)
 {
     if (board >= MAX_BOARDS)  // the number of a function of a converged adapter
         return int(RizGetCNAHbaName(board, port));
-    if (!isMapped(board))
+    if (!isInBoardMap(board))
         return RM_STATUS_ERROR;
     *port = _gBoardNumberMap[board].wwpn;
     return RM_STATUS_OK;
@@ -386,12 +386,12 @@ int RizGetHbaApiBoardNumber(const HBA_NAME* port)
 
 int RizBrdNumToHbaApiBrdNum(int board)
 {
-    return isMapped(board) ? _gBoardNumberMap[board].hbaapi_boardNumber : -1;
+    return isInBoardMap(board) ? _gBoardNumberMap[board].hbaapi_boardNumber : -1;
 }
 
 int RizHbaApiBrdNumToBrdNum(int hbaIndex)
 {
-    for (int board = 0; isMapped(board); ++board)
+    for (int board = 0; isInBoardMap(board); ++board)
         if (_gBoardNumberMap[board].hbaapi_boardNumber == hbaIndex)
             return board;
     return -1;
@@ -399,7 +399,7 @@ int RizHbaApiBrdNumToBrdNum(int hbaIndex)
 
 ReadResult<uint32_t> getOrReadFamily(int board)
 {
-    if (!isMapped(board))
+    if (!isInBoardMap(board))
         return {nullptr, RM_STATUS_ERROR_NOT_DOVOVE_PORT};
     return families[board].getOrRead([=](uint32_t& family) { return readFamily(board, family); });
 }
@@ -408,7 +408,7 @@ uint32_t AdapterFamily(int board)
 {
     HBA_NAME function;
     uint32_t family = 0;
-    if (isMapped(board)) {
+    if (isInBoardMap(board)) {
         const ReadResult<uint32_t> result = getOrReadFamily(board);
         return result ? *result : 0;
     }
@@ -423,7 +423,7 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64])
         return RM_STATUS_ERROR_INVALID_ARG;
     if (!boardMapInitialized)
         return RM_STATUS_ERROR;
-    if (!isMapped(board))
+    if (!isInBoardMap(board))
         return RM_STATUS_ERROR_INVALID_ARG;
     memcpy(serial, _gBoardNumberMap[board].serial_number, sizeof BoardMapEntry::serial_number);
     return RM_STATUS_OK;
@@ -467,7 +467,7 @@ uint32_t PrintRizBoardTable()
         return 0;
     }
     printf("_gBoardNumberMap[%d]:\n", _gBoardMapCount);
-    for (int i = 0; isMapped(i); ++i) {
+    for (int i = 0; isInBoardMap(i); ++i) {
         const BoardMapEntry& entry = _gBoardNumberMap[i];
         printf("\t_gBoardNumberMap[%d]:\n", i);
         printf("\t\tDovove board # = %d\n", i);

@@ -42,8 +42,9 @@ struct PciIds {
     uint8_t singleFunction;
 };
 
-// Finds the family of a board below 256. Sends commands to the adapter if its device id is not enough. Prefer
-// AdapterFamily() (BoardMap.h), which stores the result. Sets family to 0 if the adapter belongs to no known family.
+// Finds the family of an adapter. The board number must be less than 256. If the device id is not enough to find the
+// family, the function sends commands to the adapter. So prefer AdapterFamily() (BoardMap.h), which stores the result.
+// Sets family to 0 if the adapter belongs to no known family.
 RM_STATUS readFamily(int board, uint32_t& family);
 // Like readFamily(), but also returns 0 if the family cannot be read.
 uint32_t GetAdapterFamily(int board);

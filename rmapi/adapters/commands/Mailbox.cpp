@@ -181,8 +181,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // If the last attempt also fails, the function returns the mailbox status for a busy mailbox, and the result of
-        // the driver library for a busy driver.
+        // The mailbox or the driver is busy. If this was the last attempt, the function returns this value.
         lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
         riz_usleep(PAUSE_US);
     }
@@ -419,8 +418,8 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
     constexpr uint32_t MAX_WORDS = 58;
-    constexpr uint32_t WORDS_BEFORE = 6;    // the reply contains these words in addition to the data
-    constexpr uint8_t UNKNOWN_FLAG = 0x02;  // the meaning of this flag is not known
+    constexpr uint32_t WORDS_BEFORE = 6;  // the reply contains these words in addition to the data
+    constexpr uint8_t UNKNOWN_FLAG = 0x02;
     constexpr uint8_t MEMORY = 1;
     if (words > MAX_WORDS)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -116,7 +116,13 @@ void recordCommandResult(int result, uint16_t mailboxStatus);
 extern uint32_t gHostEndian;
 
 // Sends a prepared mailbox and copies outSize bytes of the reply back into it. Tries up to 16 times in 8 seconds while
-// the mailbox or the driver is busy. inSize is ignored: the whole mailbox is sent. Does not change gErrorData.
+// the mailbox or the driver is busy. inSize is ignored: the whole mailbox is sent. Does not change gErrorData. Returns:
+// - 0 on success
+// - RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot
+// - MAILBOX_STATUS_HARD_FAILURE or MAILBOX_STATUS_TIMEOUT if the mailbox has this status
+// - MAILBOX_STATUS_BUSY_RETRY if the mailbox was busy at the last attempt
+// - the result of the driver library if the driver was busy at the last attempt
+// - -1 for all other failures
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
 // Like IssueMboxWithRetry, but records the outcome for getNoResponseStatus(), and a failure in gErrorData.
 int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize);
@@ -165,7 +171,8 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 // Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no forced link speed.
 int ReadForcedLinkSpeed(int board, uint8_t out[252]);
 int ReadConfig4(int board, uint8_t out[252]);
-// Returns RM_STATUS_OK, RM_STATUS_ERROR, or a status code for a MailboxStatus (see convertMailboxStatus).
+// If the command fails, returns the status that convertMailboxStatus() has for the reason, such as
+// RM_STATUS_ERROR_RESPONSE_TIMEOUT. Returns RM_STATUS_ERROR for all other reasons.
 int ReadTopology(int board, uint8_t out[52]);
 
 // ---- Memory, flash and the locally administered address

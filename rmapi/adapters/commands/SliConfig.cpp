@@ -292,8 +292,10 @@ RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
     if (const RM_STATUS failed = exchange.issue(board))
         return failed;
     const uint8_t* details = exchange.payload();
-    const auto half = [&](size_t offset) { return loadLe<uint16_t>(details + offset); };
-    *config = {{half(0), half(2), loadLe<uint32_t>(details + 4), half(10), half(8), half(14), half(12)}};
+    const auto read16Bits = [&](size_t offset) { return loadLe<uint16_t>(details + offset); };
+    const auto read32Bits = [&](size_t offset) { return loadLe<uint32_t>(details + offset); };
+    *config = {
+        {read16Bits(0), read16Bits(2), read32Bits(4), read16Bits(10), read16Bits(8), read16Bits(14), read16Bits(12)}};
     return RM_STATUS_OK;
 }
 

@@ -78,7 +78,10 @@ RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint
 // A region can have different sizes. minSize is the smallest one. "read" is the function that reads the region.
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read = BFS_ReadConfigRegion);
-// Returns the status that readWholeRegion() returns if a read operation has returned "status" and "length" bytes.
+// Checks whether a successful read operation has returned enough bytes of a region. Returns:
+// - RM_STATUS_ERROR_REGION_NOT_INITIALIZED if "status" is RM_STATUS_OK and "length" is 0
+// - RM_STATUS_ERROR_BAD_DATA if "status" is RM_STATUS_OK and "length" is less than minSize
+// - otherwise "status"
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
 // The size of each image is a value of ConfigRegionSize. The caller must clear an image before the call, because a
@@ -115,9 +118,11 @@ RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
 // Like BFS_InitConfigRegion0Data. But if the names in the image are not those that the adapter got in the factory,
 // returns RM_STATUS_ERROR_REGION_UNREADABLE. Such names may be volatile, and must not be written to flash.
 RM_STATUS fillDefaultNvParams(int board, NvParams& image);
-// Reads the region, and replaces the hard AL_PA in the image. If a newer adapter does not have the region, the image
-// contains the names that the port is using. If these can be volatile, returns RM_STATUS_ERROR_REGION_UNREADABLE; see
-// fillDefaultNvParams. If the region was never written, the image contains only the AL_PA.
+// Creates an image that the caller can write to region 0, to change the hard AL_PA of the port. The image contains the
+// new AL_PA, and the names from the region. There are two exceptions:
+// - If a newer adapter does not have the region, the image contains the names that the port is using. If they are not
+//   the names from the factory, returns RM_STATUS_ERROR_REGION_UNREADABLE, because they may be volatile.
+// - If the region was never written, the image contains only the AL_PA.
 RM_API RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
 // Writes the AL_PA if it has changed. Adds default names to a region that was never written. Writes nothing if the
 // region cannot be read.

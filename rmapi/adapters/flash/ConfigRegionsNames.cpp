@@ -38,8 +38,8 @@ static bool hasPortName(const NvParams& image)
     return std::any_of(image.wwpn, std::end(image.wwpn), [](uint8_t byte) { return byte != 0; });
 }
 
-// Reads the names of the port from flash. If a newer adapter does not have this region, reads the names that the port
-// is using, and sets isFromFlash to false. These names may be volatile.
+// Reads the names of the port from region 0 of the flash. If a newer adapter does not have region 0, reads the names
+// that the port is using, and sets isFromFlash to false. These names may be volatile.
 static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
 {
     isFromFlash = true;

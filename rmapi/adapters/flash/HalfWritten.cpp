@@ -104,9 +104,10 @@ static bool isNoteOfAdapter(unsigned index, const AdapterIdentity& adapter, int 
         return true;
     if (function && adapter.isCurrent && !isPciFunctionGone(function))
         return false;
-    // The PCI function does not decide: the adapter was removed and inserted again, or one of the functions is not
-    // known. Then the name decides. But a note contains only the end of a name. If the port whose board number is this
-    // index has a name with the same end, the note belongs to that port.
+    // The PCI functions cannot be compared: one of them is not known, or the adapter of the note was removed, and may
+    // have been inserted again with another PCI function. So the names are compared. But a note contains only the end
+    // of a name. If the port whose board number is this index has a name with the same end, the note belongs to that
+    // port.
     return readName(index) == adapter.name &&
            (index == unsigned(board) || identifyAdapter(int(index)).name != adapter.name);
 }

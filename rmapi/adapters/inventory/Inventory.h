@@ -72,7 +72,7 @@ struct HbaPort {
 
     // The model of converged adapters sets these members for the FCoE ports that it contains.
     bool m_FcoeMapped = false;
-    int32_t m_PortName = -1;  // -1 if the port has no name
+    int32_t m_PortName = -1;  // the ASCII code of a letter, or a number; -1 if the port has no name
 
     // These functions read data from the adapter or the driver, and store them after the first success.
     ReadResult<PciIds> Ids() const;

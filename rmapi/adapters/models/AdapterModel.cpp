@@ -21,8 +21,8 @@ using BoardPredicate = int (*)(uint16_t device, uint16_t vendor, uint16_t subsys
 // The texts of one or more models. Each family has a table of such rows. The first matching row determines the texts,
 // and the last row matches all adapters of the family.
 struct ModelRow {
-    uint32_t device;         // or ANY
-    BoardPredicate isBoard;  // or ANY_BOARD, which ignores the vendors and the subsystem
+    uint32_t device;         // a PCI device id, or ANY
+    BoardPredicate isBoard;  // an additional condition, or ANY_BOARD if there is none
     ModelTexts texts;
     bool hasTwoPorts = false;  // the row matches only if AdapterModelDesc::dualPort is set
 };

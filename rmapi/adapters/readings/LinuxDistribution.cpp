@@ -47,7 +47,7 @@ static std::string describeOsRelease(const std::string& release)
 
 // Splits the text at the separator, and returns the part with this number. The first part has the number 1. Returns an
 // empty text if there are fewer parts.
-static std::string getPart(const std::string& text, char separator, int number)
+static std::string getNthPart(const std::string& text, char separator, int number)
 {
     std::istringstream parts(text);
     std::string part;
@@ -63,9 +63,9 @@ static std::string describeRedHatRelease(const std::string& release)
     constexpr int VERSION_WORD = 7;
     if (release.find("XenServer") != std::string::npos)
         return "XenSrv";
-    const std::string firstLine = getPart(release, '\n', 1);
-    const std::string version = getPart(firstLine, ' ', VERSION_WORD);
-    return "RH" + getPart(version, '.', 1) + "." + getPart(version, '.', 2);
+    const std::string firstLine = getNthPart(release, '\n', 1);
+    const std::string version = getNthPart(firstLine, ' ', VERSION_WORD);
+    return "RH" + getNthPart(version, '.', 1) + "." + getNthPart(version, '.', 2);
 }
 
 // Returns the value from the line that contains the key, for example "3" from "PATCHLEVEL = 3".
@@ -75,7 +75,7 @@ static std::string findSuseValue(const std::string& release, const char* key)
     std::istringstream lines(release);
     for (std::string line; std::getline(lines, line);)
         if (line.find(key) != std::string::npos)
-            return getPart(line, ' ', VALUE_WORD);
+            return getNthPart(line, ' ', VALUE_WORD);
     return "";
 }
 

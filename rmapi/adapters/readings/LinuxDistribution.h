@@ -5,7 +5,8 @@
 
 #include "RmTypes.h"
 
-// Copies the name and the version of the Linux distribution. Returns 0, or 1 and an empty text if they are unknown.
+// Copies the name and the version of the Linux distribution. Returns 0. If the distribution is unknown, returns 1 and
+// copies an empty text.
 int GetLinuxDistribution(char* text, uint32_t size);
 // Copies the names of the operating system, the distribution, the machine type and the kernel version. Cuts the text if
 // it is too long for the buffer. Always returns 0x40000,

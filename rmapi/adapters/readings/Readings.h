@@ -58,7 +58,8 @@ struct AddlHbaStatistics {
     uint32_t primitiveSeqTimeouts;
     uint32_t elasticBufOverruns;
     uint32_t arbitrationTimeouts;
-    uint32_t linkStatusCount84;  // the meaning of these two counters is not known; they are at the offsets 84 and 88
+    // The meaning of these two counters is not known. The reply of the adapter contains them at the offsets 84 and 88.
+    uint32_t linkStatusCount84;
     uint32_t linkStatusCount88;
 
     // These members say which counters could be read.

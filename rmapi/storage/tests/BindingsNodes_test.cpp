@@ -59,6 +59,16 @@ protected:
         return indices;
     }
 
+    // Returns the device name that the list contains for a target.
+    std::string findDeviceName(NodeList& list, Target target) const
+    {
+        const std::vector<size_t> indices = targetIndices(list);
+        for (size_t i = 0; i < indices.size(); ++i)
+            if (indices[i] == target)
+                return list->entries[i].OSDeviceName;
+        return "the target is not in the list";
+    }
+
     sim::Port& m_port = port(ZEVUDE);
     HBA_NAME m_name = wwpnOf(m_port);
     std::string m_hostDevice = "/sys/class/scsi_host/host" + std::to_string(m_port->scsiHost);
@@ -69,8 +79,8 @@ protected:
 
 TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 {
-    // The first list is too small by one entry. The failed call sets the right size. The ports of the fabric itself do
-    // not count.
+    // The list has space for all targets except for one. The failed call stores the number of targets in the list. So
+    // the second call succeeds.
     NodeList list;
     list->NumberOfEntries = TARGETS - 1;
     EXPECT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);
@@ -88,39 +98,43 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     EXPECT_EQ(disk.Type, NODE_BY_WWPN);
     EXPECT_EQ(disk.nodeState, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01);
 
-    // Targets without SCSI LUNs are not mapped to a SCSI target number. But all targets have a device name.
+    // These two targets have no SCSI LUNs, so the driver does not assign a SCSI target number to them.
     EXPECT_EQ(list->entries[NVME].Type, NODE_UNMAPPED);
     EXPECT_EQ(list->entries[NVME].nodeState, NODE_STATE_NVME);
     EXPECT_EQ(list->entries[WITHOUT_LUNS].Type, NODE_UNMAPPED);
     EXPECT_EQ(list->entries[WITHOUT_LUNS].targetID, 0u);
+
+    // All targets have a device name.
     for (size_t i = 0; i < TARGETS; ++i)
         EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i)) << "target " << i;
 
-    // Without remote ports in sysfs, the device names are shorter, or missing. Nobody knows the meaning of the driver's
-    // flag 0x08. The second target is neither mapped nor unmapped now, so it is not listed.
+    // The driver now reports a flag whose meaning is not known. The second target has only this flag. It is neither
+    // mapped nor unmapped, so it is not listed. The disk target is also mapped, and remains in the list.
     const char* const FLAG_0x08 = "0x08";
     const char* const FLAG_0x08_AND_MAPPED = "0x0C";
-    m_port.changeSetting("target.1.flags", FLAG_0x08);
-    m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);
+    m_port.changeSetting("target.1.flags", FLAG_0x08);             // SECOND
+    m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);  // DISK
+
+    // Sysfs contains no remote ports any more. So the device names are made from other data:
+    // - usually from the SCSI target number
+    // - for a target with the flag 0x08, from the name of the local port
+    // - A target without a SCSI target number has no device name.
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
-    EXPECT_EQ(list->entries[0].OSDeviceName,
-              m_hostDevice + "/device/target" + std::to_string(m_port->scsiHost) + ":0:0");
-    EXPECT_EQ(list->entries[1].OSDeviceName, m_hostDevice);
-    EXPECT_STREQ(list->entries[2].OSDeviceName, "Not Available");
+    EXPECT_EQ(findDeviceName(list, FIRST), m_hostDevice + "/device/target" + std::to_string(m_port->scsiHost) + ":0:0");
+    EXPECT_EQ(findDeviceName(list, DISK), m_hostDevice);
+    EXPECT_EQ(findDeviceName(list, NVME), "Not Available");
     std::filesystem::rename("/sys/class/gone", "/sys/class/fc_remote_ports");
 
-    // An old driver has no device tree. Its names consist of the host, the bus and the SCSI target number.
+    // The device names of an old driver consist of the host, the bus 0 and the SCSI target number 3.
     strcpy(m_port->driverVersion, "7.4.1");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
-    EXPECT_EQ(list->entries[3].OSDeviceName, m_hostDevice + "0,3");
+    EXPECT_EQ(findDeviceName(list, BOTH_PROTOCOLS), m_hostDevice + "0,3");
 }
 
 TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
 {
-    constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind counts
-
     // Returns the indices of the listed targets.
     const auto listTargets = [&](int kind, uint32_t capacity = TARGETS) {
         NodeList list;
@@ -130,13 +144,16 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
             EXPECT_EQ(node.isNvme, (node.nodeState & NODE_STATE_NVME) ? 1u : 0u);
         return targetIndices(list);
     };
+
+    // A target that supports both protocols is listed for each of them. Only the lowest byte of the kind counts.
+    constexpr int UNUSED_BIT = 0x100, NVME_TARGETS = 2;
     EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(FIRST, SECOND, DISK, BOTH_PROTOCOLS, WITHOUT_LUNS));
-    EXPECT_THAT(listTargets(NODES_NVME, 2), ElementsAre(NVME, BOTH_PROTOCOLS));
+    EXPECT_THAT(listTargets(NODES_NVME, NVME_TARGETS), ElementsAre(NVME, BOTH_PROTOCOLS));
     EXPECT_THAT(listTargets(UNUSED_BIT | NODES_ALL),
                 ElementsAre(FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS, WITHOUT_LUNS));
 
-    // Add more SCSI targets than the function expects at first. Each has one LUN. Only the target NVME is no SCSI
-    // target.
+    // The port sees ten more SCSI targets. The first list that the function creates has space for only 8 targets, so
+    // the function must create a larger one. NVME is the only target that is not a SCSI target.
     constexpr uint32_t NEW_TARGETS = 10, ALL_TARGETS = TARGETS + NEW_TARGETS, SCSI_TARGETS = ALL_TARGETS - 1;
     const std::vector<sim::Lun> oneLun{{.number = 0}};
     for (uint32_t i = 0; i < NEW_TARGETS; ++i)
@@ -148,13 +165,14 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_OK);
     EXPECT_EQ(targetIndices(list).back(), ALL_TARGETS - 1) << "the last target must be listed";
 
-    // Invalid arguments
+    // Unknown kinds, and a missing list
     for (const int unknownKind : {0, 4})
         EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), unknownKind, list), RM_STATUS_ERROR_INVALID_ARG)
             << "kind " << unknownKind;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // A port without NVMe ignores the kind, unless NVMe targets are requested. It sees two targets.
+    // A port that does not support NVMe. It cannot list NVMe targets. For any other kind, it lists the two targets that
+    // every port sees.
     constexpr int UNKNOWN_KIND = 0;
     const HBA_NAME portWithoutNvme = wwpnOf(port(PELLIX));
     const LocalAdapterHandle adapter(portWithoutNvme);
@@ -171,7 +189,7 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     list->NumberOfEntries = CAPACITY;
     const auto listTargets = [&] { return GetAllTgtNodes(m_name, m_adapter.handle(), NODES_ALL, list); };
 
-    // Another caller holds the semaphore of the port.
+    // The semaphore of the port is already held.
     {
         const AdapterLock semaphore(m_port->board);
         EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, LINUX_FROM_8, list), RM_STATUS_ERROR_HBA_BUSY);
@@ -179,7 +197,7 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
         EXPECT_EQ(list->NumberOfEntries, 0u);
     }
 
-    // The HBA API has stale data, which must be refreshed.
+    // The HBA API reports stale data once. The function refreshes the data, and succeeds.
     list->NumberOfEntries = CAPACITY;
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(listTargets(), RM_STATUS_OK);
@@ -189,11 +207,11 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR);
     EXPECT_EQ(AdapterLock(m_port->board).status(), RM_STATUS_OK);
 
-    // The type of the driver cannot be read. The device names of the targets depend on this type.
+    // The type of the driver cannot be read. The function needs this type to build the device names of the targets.
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_DRIVER_TYPE);
 
-    // If this call is made a second time, it fails. The type of the driver is known then, so this must have no effect.
+    // The same call succeeds once, and would then fail. One successful call is enough to find the type of the driver.
     const int secondCallFails =
         sim::injectFault({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = HBA_STATUS_ERROR});
     list->NumberOfEntries = CAPACITY;
@@ -201,18 +219,21 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     EXPECT_EQ(list->entries[0].OSDeviceName, deviceNameOf(0));
     sim::removeFault(secondCallFails);
 
-    // The driver's list grows at each call. Then the function returns the number of entries that was needed last.
+    // The driver reports at each call that its list does not fit into the buffer. So the function gives up, and returns
+    // the length of the driver's list. This list also contains two services of the fabric.
+    constexpr size_t FABRIC_SERVICES = 2;
     sim::injectFault({.call = "GetFcpBindList", .times = sim::ALL_CALLS, .result = KDL_MORE_DATA, .takesEffect = true});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(list->NumberOfEntries, CAPACITY);
+    EXPECT_EQ(list->NumberOfEntries, TARGETS + FABRIC_SERVICES);
 
+    // The port is not on this host.
     constexpr HBA_HANDLE NO_HANDLE = 0;
     EXPECT_EQ(GetAllNodeInfo(UNKNOWN_PORT, NO_HANDLE, list), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
 TEST(NodeState, FollowsFromDriverFlags)
 {
-    // Nobody knows the meaning of these flags of the driver.
+    // SetNodeState() converts the driver's flags of a target to state bits. The meaning of these flags is not known.
     constexpr uint32_t FLAG_0x08 = 0x08, FLAG_0x10 = 0x10, FLAG_0x40 = 0x40;
     const struct {
         uint32_t driverFlags;
@@ -236,7 +257,8 @@ TEST(NodeState, FollowsFromDriverFlags)
              FLAG_0x08,
          NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_PORT_NAME | NODE_STATE_READY | STATE_0x01 | STATE_0x04},
     };
-    constexpr uint32_t PREVIOUS_STATE = 0x100;  // must be kept
+    // The function adds its bits to the previous state.
+    constexpr uint32_t PREVIOUS_STATE = 0x100;
     for (const auto& row : rows) {
         uint32_t state = PREVIOUS_STATE;
         SetNodeState(row.driverFlags, &state);

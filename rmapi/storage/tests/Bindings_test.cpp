@@ -33,7 +33,8 @@ protected:
 
 TEST_F(BindingTest, ListsPersistentBindings)
 {
-    // One binding of each kind. Each uses another identifier of the remote port.
+    // There are four kinds of bindings: by port name, by node name, by the address in the fabric, or by an identifier
+    // that the driver chooses. The port has one binding of each kind.
     constexpr uint32_t FIRST_ADDRESS = 0x010203, SECOND_ADDRESS = 0x040506;
     const sim::Target& target = sim::targets(m_port)[1];
     sim::Binding byWwpn{.by = sim::BindBy::Wwpn, .scsiId = 1};
@@ -62,7 +63,8 @@ TEST_F(BindingTest, ListsPersistentBindings)
     EXPECT_EQ(list->entries[3].Type, NODE_BY_D_ID_AL_PA);
     EXPECT_EQ(list->entries[3].d_id, SECOND_ADDRESS);
 
-    // The driver has more bindings than the function expects at first.
+    // The driver has more than 255 bindings. The first list that the function creates is too small for them, so the
+    // function must create a larger one.
     for (uint32_t id = 8; sim::bindings(m_port).size() < sim::MAX_BINDINGS; ++id)
         sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = id, .fcId = id});
     list->NumberOfEntries = 300;
@@ -76,7 +78,7 @@ TEST_F(BindingTest, ListsPersistentBindings)
 
 TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
 {
-    constexpr uint32_t OLD_RESULT = 0xEE;
+    // The port has two targets, with the SCSI target numbers 0 and 1. This is the name of the second target.
     const HBA_NAME target1 = targetWwpn(m_port, 1);
     const struct {
         RM_NodeInfoEntry binding;
@@ -84,7 +86,7 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
     } rows[] = {
         {.binding = {.Type = NODE_BY_WWPN, .targetID = 1, .wwpn = target1}, .expectedResult = RM_STATUS_OK},
         {.binding = {.Type = NODE_UNMAPPED, .targetID = 20}, .expectedResult = RM_STATUS_ERROR_BIND_TYPE},
-        // The target already has the number 1, and another target has the number 0.
+        // A target can have only one number, and a number can belong to only one target.
         {.binding = {.Type = NODE_BY_WWPN, .targetID = 21, .wwpn = target1},
          .expectedResult = RM_STATUS_ERROR_BOUND_ELSEWHERE},
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 0, .d_id = 0x010203},
@@ -98,7 +100,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 26, .d_id = 0x010206}, .expectedResult = RM_STATUS_ERROR},
     };
 
-    // A single call adds the bindings of all rows.
+    // All bindings are added with a single call. It stores the result of each binding in nodeState.
+    constexpr uint32_t OLD_RESULT = 0xEE;
     BindingList list;
     list->NumberOfEntries = std::size(rows);
     std::vector<uint32_t> expectedResults;
@@ -108,31 +111,31 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         expectedResults.push_back(rows[i].expectedResult);
     }
 
-    // The binding without a valid type does not reach the driver. So the last two bindings are the seventh and the
-    // eighth one for the driver. The first of these faults affects the seventh call, and the second fault the eighth
-    // one.
-    sim::injectFault({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EIO});
-    sim::injectFault({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EPERM});
+    // The driver refuses the last two bindings: the first of them with EIO, the second one with EPERM. Before that, it
+    // receives six bindings, because the library does not send the one with an invalid type.
+    constexpr uint32_t CALLS_BEFORE = 6;
+    sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EIO});
+    sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EPERM});
     ASSERT_EQ(SetPersistentBindingsImmediate(m_name, list), RM_STATUS_OK);
-
-    // The state of each entry is the result for this binding.
     std::vector<uint32_t> results;
     for (size_t i = 0; i < std::size(rows); ++i)
         results.push_back(list->entries[i].nodeState);
     EXPECT_EQ(results, expectedResults);
 
-    // The driver has the successful bindings, and no others.
+    // The driver has only the four bindings whose result is RM_STATUS_OK.
     std::vector<std::pair<sim::BindBy, uint32_t>> addedBindings;
     for (const sim::Binding& binding : sim::bindings(m_port))
         addedBindings.emplace_back(binding.by, binding.scsiId);
     EXPECT_THAT(addedBindings, ElementsAre(std::pair(sim::BindBy::Wwpn, 1), std::pair(sim::BindBy::FcId, 22),
                                            std::pair(sim::BindBy::Wwnn, 23), std::pair(sim::BindBy::Other, 24)));
 
+    // The port is not on this host.
     EXPECT_EQ(SetPersistentBindingsImmediate(UNKNOWN_PORT, list), RM_STATUS_ERROR_WWN_FORMAT);
 }
 
 TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
 {
+    // These functions return a status of the HBA API. The port supports bindings by port name.
     constexpr RM_STATUS SUCCESS = HBA_STATUS_OK;
     constexpr uint32_t ADDRESS = 0x010203;  // of the remote port in the fabric
     uint32_t capability = 0;
@@ -151,7 +154,7 @@ TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
     EXPECT_EQ(Riz_RemovePersistentBinding(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
 
-    // All bindings are removed.
+    // The binding is set again, and then all bindings are removed.
     EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(Riz_RemoveAllPersistentBindings(m_adapter.handle(), m_name), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
@@ -159,6 +162,7 @@ TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
 
 TEST_F(BindingTest, ReadsRangeOfTargetNumbers)
 {
+    // On Linux, a binding can use the SCSI target numbers from 0 to 254, and only the SCSI bus 0.
     constexpr RM_BindingRange EXPECTED = {.maxTarget = 254};  // all other numbers are 0
     RM_BindingRange range{1, 1, 1, 1, 1, 1, 1};
     ASSERT_EQ(GetRangeValue(m_name, m_adapter.handle(), &range), RM_STATUS_OK);
@@ -184,7 +188,7 @@ protected:
         initDirPaths();
         strcpy(m_port->driverVersion, "7.4.1");
         linkFile("frfc/frfc.conf");
-        writeFile(fileWith(1, METHOD_WWPN));
+        writeFile(createFileText(1, METHOD_WWPN));
         fs::remove(PREVIOUS_FILE);
     }
 
@@ -205,9 +209,10 @@ protected:
     // Returns how the settings of this port begin, such as "frfc0".
     std::string settingPrefix() const { return "frfc" + std::to_string(adapters[m_port->board].driverInstance); }
 
-    // Returns a file with both settings of this port, between lines that are similar but must not be changed: comments,
-    // settings of another port, a setting with a longer name, and a repeated setting.
-    std::string fileWith(int automap, int method) const
+    // Returns the contents of a file that defines two settings of this port: automap and fcp_bind_method. The other
+    // lines are similar, but must not be changed: a comment, a setting of another port, a setting with a longer name,
+    // and a second line for automap.
+    std::string createFileText(int automap, int method) const
     {
         const std::string prefix = settingPrefix();
         // clang-format off
@@ -229,8 +234,8 @@ protected:
 
 TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
 {
-    // Each row changes the two settings of this port in the file, and no other line. The previous file is kept under
-    // another name.
+    // SetLinuxBindingSupport() converts the flags to two settings of this port, and writes them to the file. It keeps
+    // the previous file under another name.
     const struct {
         uint32_t flags;
         int expectedAutomap, expectedMethod;
@@ -239,7 +244,7 @@ TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
         {.flags = BIND_TO_WWPN, .expectedAutomap = 0, .expectedMethod = METHOD_WWPN},
         {.flags = BIND_AUTOMAP | BIND_TO_WWNN, .expectedAutomap = 1, .expectedMethod = METHOD_WWNN},
         {.flags = BIND_TO_AL_PA, .expectedAutomap = 0, .expectedMethod = METHOD_AL_PA},
-        // Without a method, the previous one is kept.
+        // The flags of the next two rows contain no method. So the method in the file must not change.
         {.flags = BIND_AUTOMAP, .expectedAutomap = 1, .expectedMethod = METHOD_AL_PA},
         {.flags = 0, .expectedAutomap = 0, .expectedMethod = METHOD_AL_PA},
     };
@@ -247,18 +252,20 @@ TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
         SCOPED_TRACE(testing::Message() << "flags 0x" << std::hex << row.flags);
         const std::string previousText = readFile();
         ASSERT_EQ(setBindingSupport(row.flags), RM_STATUS_OK);
-        EXPECT_EQ(readFile(), fileWith(row.expectedAutomap, row.expectedMethod));
+        EXPECT_EQ(readFile(), createFileText(row.expectedAutomap, row.expectedMethod));
         EXPECT_EQ(readFile(PREVIOUS_FILE), previousText);
     }
 
-    // The file has settings for all ports. The driver uses them after its restart.
+    // The settings in this file are for all ports, because they do not contain the number of a port. The driver uses
+    // them after its restart.
     writeFile("int frfc_automap = 0;\nint frfc_fcp_bind_method = 1;\n");
     sim::reloadDriver();
     uint32_t flags = 0;
     EXPECT_EQ(GetCurrentBindingSupport(m_name, m_adapter.handle(), &flags), RM_STATUS_OK);
     EXPECT_EQ(flags, uint32_t{BIND_TO_WWNN});
 
-    // The file has settings for this port, which are changed before the restart.
+    // The settings in this file are only for this port. They are changed, and the driver uses the new ones after its
+    // restart.
     writeFile("int " + settingPrefix() + "_automap = 0;\nint " + settingPrefix() + "_fcp_bind_method = 1;\n");
     ASSERT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_OK);
     sim::reloadDriver();
@@ -269,9 +276,9 @@ TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
 TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
 {
     constexpr uint32_t NEW_FLAGS = BIND_AUTOMAP | BIND_TO_D_ID;
-    const std::string oldText = fileWith(1, METHOD_WWPN);
+    const std::string oldText = createFileText(1, METHOD_WWPN);
 
-    // Several methods, or an unknown one, are refused. So is an unknown port.
+    // The flags contain several methods or an unknown method, or the port is not on this host.
     constexpr uint32_t UNKNOWN_METHOD = 0x8;
     const uint32_t invalidFlags[] = {BIND_AUTOMAP | BIND_TO_D_ID | BIND_TO_WWPN, BIND_CONFIGURED,
                                      BIND_TO_WWPN | BIND_TO_WWNN, UNKNOWN_METHOD};
@@ -290,7 +297,7 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
     EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
     EXPECT_EQ(readFile(), oldText);
 
-    // The file does not exist.
+    // The file does not exist any more.
     umount("/etc/full");
     EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
 

@@ -10,8 +10,10 @@ class DhchapStatus : public AdapterTest {};
 
 TEST_F(DhchapStatus, FollowsFromDriverStatus)
 {
-    // The codes of the driver have no names, and neither have most of the status codes from 70 to 96.
-    constexpr uint32_t NO_DRIVER_STATUS = 0x8012, STATUS_OF_THE_LIBRARY = 70;  // such numbers are no driver statuses
+    // The function replaces a status of the driver by a status of this library. Most of the numbers below have no
+    // names, because only the driver knows their meaning.
+    constexpr uint32_t UNKNOWN_STATUS = 0x8012;  // the driver never returns this number
+    constexpr uint32_t ALREADY_CONVERTED = 70;   // a status of this library, and not of the driver
     constexpr struct {
         uint32_t driverStatus;
         RM_STATUS expectedStatus;
@@ -29,8 +31,8 @@ TEST_F(DhchapStatus, FollowsFromDriverStatus)
         {0x8033, 95},
         {0x8034, 94},
         {0x8040, 96},
-        {NO_DRIVER_STATUS, RM_STATUS_ERROR},
-        {STATUS_OF_THE_LIBRARY, RM_STATUS_ERROR},
+        {UNKNOWN_STATUS, RM_STATUS_ERROR},
+        {ALREADY_CONVERTED, RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         uint32_t status = row.driverStatus;

@@ -9,16 +9,17 @@ class LunNamesThreads : public StorageTest {};
 
 TEST_F(LunNamesThreads, ThreadsGetRightDeviceNamesFromSharedCache)
 {
-    // The cache keeps the device names of only one port. So threads that read the names of two ports replace the cached
-    // names all the time.
+    // The cache contains the device names of only one port. Here, two threads read a name of one port, and two other
+    // threads read a name of a second port. So the threads replace the cached names all the time.
     constexpr uint32_t LUN = 1;
+    constexpr int READS = 25;
     std::vector<std::thread> threads;
     for (const uint16_t deviceId : {DIREZOV_G5, ZEVUDE_PLUS, DIREZOV_G5, ZEVUDE_PLUS}) {
         sim::Port& port = this->port(deviceId);
         const sim::Target& target = sim::targets(port)[1];
         const std::string expectedName = std::string("/dev/") + sim::luns(port, target)[LUN].deviceName;
         threads.emplace_back([=, portName = wwpnOf(port), targetName = targetWwpn(port, 1)] {
-            for (int i = 0; i < 25; ++i) {
+            for (int i = 0; i < READS; ++i) {
                 char deviceName[256];
                 EXPECT_EQ(getOSDeviceName(portName, targetName, fcpLun(LUN), deviceName), RM_STATUS_OK);
                 EXPECT_EQ(deviceName, expectedName);

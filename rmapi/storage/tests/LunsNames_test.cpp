@@ -24,7 +24,7 @@ constexpr size_t DEVICE_NAME_SIZE = 256;
 
 class LunNamesTest : public StorageTest {
 protected:
-    // Returns the device name of a LUN, and checks the status of the function that reads it.
+    // Returns the device name of a LUN, or an empty text after a failure. Also checks the status of the function.
     std::string readDeviceName(sim::Port& port, const HBA_NAME& target, uint32_t lun,
                                RM_STATUS expectedStatus = RM_STATUS_OK)
     {
@@ -33,7 +33,7 @@ protected:
         return name;
     }
 
-    // Returns how often the names were read from the HBA API since the last call of this function.
+    // Returns how often the library has read the names from the HBA API, and sets this count to 0.
     uint32_t takeReadCount()
     {
         constexpr int ANY_BOARD = -1;
@@ -63,11 +63,12 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 1), 1), expectedDeviceName(port1, 1, 1));
     EXPECT_EQ(takeReadCount(), 0u);
 
-    // The cache does not contain the names of another port.
+    // The cache contains only names of port1. So the names of port2 are read.
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
 
-    // The cache expires after five minutes, even if the wall clock is set back meanwhile.
+    // The cache expires after five minutes, and the names are read again. It does not matter that somebody has set the
+    // wall clock back.
     riz_usleep(FIVE_MINUTES_AND_ONE_SECOND);
     gClockSetBackBy = ONE_HOUR;
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
@@ -81,16 +82,20 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     sim::Port& port = this->port(DIREZOV_G5);
     readDeviceName(port, targetWwpn(port, 0), 0);  // fills the cache
 
-    // Now the port sees a third target. It has more LUNs than the function expects at first, so the names are read
-    // twice.
-    const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(40));
+    // Now the port sees a third target, whose LUNs are not in the cache. The names are read twice: the first list has
+    // space for only 32 names, and the target has 40 LUNs.
+    constexpr size_t LUNS = 40;
+    const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(LUNS));
     takeReadCount();
     EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
     EXPECT_EQ(takeReadCount(), 2u);
+
+    // The target does not have this LUN.
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
     takeReadCount();
 
-    // A failed read does not remove the cached names.
+    // The unknown LUN causes the names to be read again, but reading fails. After that, the other names must still be
+    // found.
     sim::injectFault({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR), "");
     EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
@@ -101,6 +106,7 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
     EXPECT_EQ(readDeviceName(port, newTarget, 0, RM_STATUS_ERROR_NOT_FOUND), "");
 
+    // The port is not on this host.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     char name[DEVICE_NAME_SIZE];
     EXPECT_EQ(getOSDeviceName(UNKNOWN_PORT, newTarget, 0, name), RM_STATUS_ERROR_WWN_FORMAT);
@@ -108,6 +114,8 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 
 TEST_F(LunNamesTest, FindsRemotePortOfScsiTarget)
 {
+    // The function finds the name of the remote port in sysfs, such as "rport-2:0-3". All simulated targets are on the
+    // SCSI bus 0.
     constexpr int FOUND = 0, NOT_FOUND = 1;
     constexpr int SCSI_BUS = 0, OTHER_BUS = 1;
     sim::Port& port = this->port(DIREZOV_G5);

@@ -1,5 +1,6 @@
 // CTest runs this file with: simhost
 #include <functional>
+#include <utility>
 
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
@@ -25,8 +26,8 @@ void PrintTo(const Entry& entry, std::ostream* out)
     *out << "LUN " << entry.lun << " is " << (entry.state == OFF ? "off" : "on") << " with priority " << entry.priority;
 }
 
-// OAS (optimised access storage): the driver serves certain LUNs before all others. It has two lists of them: the
-// current list, and the configured list, which it uses after its next start.
+// OAS (optimised access storage): the driver serves certain LUNs before all others. It has two lists of these LUNs. The
+// current list is in use. The configured list becomes the current list when the driver starts the next time.
 class OasTest : public StorageTest {
 protected:
     // Reads one of the driver's two lists (OAS_CURRENT or OAS_CONFIGURED).
@@ -48,8 +49,9 @@ protected:
         ASSERT_EQ(KDL_SetOASLunV2(m_port->board, &m_name, &m_target, selector, &record), KDL_OK);
     }
 
-    // These two functions change a LUN by the functions under test. The second one also sets the priority. The option
-    // selects the current list (OAS_DRIVER_ONLY), the configured list (OAS_CONFIGURATION_ONLY) or both lists.
+    // setState() and setInfo() call the functions under test, which switch a LUN on or off. setInfo() also sets the
+    // priority of the LUN. The option says which list is changed: the current list (OAS_DRIVER_ONLY), the configured
+    // list (OAS_CONFIGURATION_ONLY), or both (OAS_BOTH).
     RM_STATUS setState(uint32_t lun, LunState state, int option)
     {
         return RIZ_SetOASLunState(m_name, m_name, m_target, lun, state, option);
@@ -72,7 +74,8 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
     setInDriver(KDL_OAS_CURRENT, 1, ON, 5);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, OFF, 6);
 
-    // The first list has no space. The failed call sets the right size.
+    // The count of the list is 0, so the list has no space. The failed call stores the number of LUNs in the count, and
+    // the second call succeeds.
     ListWithCapacity<RM_OAS_LUN_LIST> list;
     EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_ERROR_MORE_DATA);
     ASSERT_EQ(list->count, 2u);
@@ -87,20 +90,20 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
     EXPECT_EQ(readList(OAS_CURRENT),
               (Entries{{.lun = 1, .state = ON, .priority = 5}, {.lun = HIGH_LUN, .state = OFF, .priority = 6}}));
 
-    // The driver does not reply to the first call, which is repeated. The other list is empty.
+    // The configured list is empty. Here one call of the driver library fails, and must be repeated.
     sim::injectFault({.call = "KDL_GetDrvInfo", .result = KDL_FAILED});
     EXPECT_EQ(readList(OAS_CONFIGURED), Entries{});
 }
 
 TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 {
-    // Each change concerns one list.
+    // LUN 1 is changed only in the current list, and LUN 2 only in the configured list.
     EXPECT_EQ(setState(1, ON, OAS_DRIVER_ONLY), RM_STATUS_OK);
     EXPECT_EQ(setInfo(2, ON, 3, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
     EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = 0}}));
     EXPECT_EQ(readList(OAS_CONFIGURED), (Entries{{.lun = 2, .state = ON, .priority = 3}}));
 
-    // Each change concerns both lists. Without a new priority, the previous one is kept.
+    // Both LUNs are changed in both lists. setState() keeps the priority 3 that LUN 2 has in the configured list.
     EXPECT_EQ(setInfo(1, ON, 4, OAS_BOTH), RM_STATUS_OK);
     EXPECT_EQ(setState(2, OFF, OAS_BOTH), RM_STATUS_OK);
     EXPECT_EQ(readList(OAS_CURRENT),
@@ -111,35 +114,34 @@ TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 
 TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
-    // The driver calls of the two functions under test. The first call changes the current list, and the second call
-    // changes the configured list.
-    const char* const SET_STATE = "KDL_SetOASLun";
-    const char* const SET_INFO = "KDL_SetOASLunV2";
-    constexpr uint32_t CURRENT_LIST = 0, CONFIGURED_LIST = 1;  // the number of calls before the one that fails
-
-    // After some errors, the driver has changed the LUN although the call fails.
+    // To change both lists, the library calls the driver twice: first for the current list, and then for the configured
+    // list. One of these two calls fails. After some errors of the driver, the LUN has changed although the call fails.
+    const char* const SET_STATE = "KDL_SetOASLun";   // called by setState()
+    const char* const SET_INFO = "KDL_SetOASLunV2";  // called by setInfo()
+    enum FailingCall : uint32_t { FIRST_CALL, SECOND_CALL };
     constexpr bool UNCHANGED = false, CHANGED = true;
     const struct {
-        const char* failingCall;
-        uint32_t callsBefore;
+        const char* driverCall;
+        FailingCall failingCall;
         int result;
         bool takesEffect;
         RM_STATUS expectedStatus;
     } rows[] = {
-        {SET_STATE, CURRENT_LIST, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
-        {SET_STATE, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {SET_STATE, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_STATE, CONFIGURED_LIST, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
-        {SET_INFO, CURRENT_LIST, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
-        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {SET_INFO, CURRENT_LIST, KDL_OAS_INITIATOR_LOST, CHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_LOST, CHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_LOST, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_INFO, CONFIGURED_LIST, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
+        {SET_STATE, FIRST_CALL, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
+        {SET_STATE, FIRST_CALL, KDL_OAS_TARGET_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_STATE, SECOND_CALL, KDL_OAS_INITIATOR_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_STATE, SECOND_CALL, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
+        {SET_INFO, FIRST_CALL, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
+        {SET_INFO, FIRST_CALL, KDL_OAS_TARGET_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_INFO, FIRST_CALL, KDL_OAS_INITIATOR_LOST, CHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, FIRST_CALL, KDL_OAS_TARGET_LOST, CHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_INFO, SECOND_CALL, KDL_OAS_INITIATOR_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, SECOND_CALL, KDL_OAS_INITIATOR_LOST, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, SECOND_CALL, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
     };
 
-    // The LUN has different priorities in the two lists. Another LUN must not change, either.
+    // HIGH_LUN is the LUN that will be changed. It has different priorities in the two lists. LUN 1 must not change
+    // either.
     constexpr uint8_t NEW_PRIORITY = 9;
     setInDriver(KDL_OAS_CURRENT, 1, OFF, 2);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, ON, 5);
@@ -147,16 +149,16 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
     const Entries currentList = readList(OAS_CURRENT), configuredList = readList(OAS_CONFIGURED);
     for (const auto& row : rows) {
         for (const LunState newState : {OFF, ON}) {
-            SCOPED_TRACE(testing::Message() << row.failingCall << " returns " << row.result << " for the "
-                                            << (row.callsBefore == CURRENT_LIST ? "current" : "configured")
-                                            << " list; the LUN is switched " << (newState == ON ? "on" : "off"));
-            const int fault = sim::injectFault({.call = row.failingCall,
-                                                .skip = row.callsBefore,
+            SCOPED_TRACE(testing::Message() << row.driverCall << " returns " << row.result << " at the "
+                                            << (row.failingCall == FIRST_CALL ? "first" : "second")
+                                            << " call; the LUN is switched " << (newState == ON ? "on" : "off"));
+            const int fault = sim::injectFault({.call = row.driverCall,
+                                                .skip = row.failingCall,
                                                 .times = 1,
                                                 .result = row.result,
                                                 .takesEffect = row.takesEffect});
-            const RM_STATUS status = row.failingCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
-                                                                  : setInfo(HIGH_LUN, newState, NEW_PRIORITY, OAS_BOTH);
+            const RM_STATUS status = row.driverCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
+                                                                 : setInfo(HIGH_LUN, newState, NEW_PRIORITY, OAS_BOTH);
             EXPECT_EQ(status, row.expectedStatus);
             sim::removeFault(fault);
             EXPECT_EQ(readList(OAS_CURRENT), currentList);
@@ -164,8 +166,9 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
         }
     }
 
-    // If the LUN was not in the current list before, the failed change adds the LUN to this list, but switched off.
-    sim::injectFault({.call = SET_INFO, .skip = CONFIGURED_LIST, .times = 1, .result = KDL_FAILED});
+    // LUN 2 is not in the current list. The first call adds it there, and the second call fails. The library cannot
+    // remove the LUN from the current list, so it switches the LUN off.
+    sim::injectFault({.call = SET_INFO, .skip = SECOND_CALL, .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(setInfo(2, ON, NEW_PRIORITY, OAS_BOTH), RM_STATUS_ERROR);
     EXPECT_EQ(readList(OAS_CURRENT).back(), (Entry{.lun = 2, .state = OFF, .priority = 0}));
     EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
@@ -204,12 +207,12 @@ TEST_F(OasTest, SwitchesAllLunsOff)
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, ON));
         EXPECT_EQ(readList(OAS_CONFIGURED), createList(OFF, OFF, OFF));
 
-        // If the change of LUN 0 fails, LUN 2 is still switched off.
+        // Both lists are changed. The change of LUN 0 in the current list fails. LUN 2 must still be switched off.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchAllOff(OAS_BOTH), RM_STATUS_ERROR);
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, OFF));
 
-        // Only LUN 0 is left. If the last change fails, its reason is returned.
+        // Only LUN 0 is still on. Its change fails once, and the function returns the reason. Then it succeeds.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_ERROR_FEATURE_DISABLED);
         EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_OK);
@@ -232,7 +235,7 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
         EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), expectedStatus);
     };
 
-    // Failures of the driver
+    // Two functions of the driver library fail, one after the other.
     sim::injectFault({.call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     expectStatusOfAllCalls(RM_STATUS_ERROR, "the driver's features cannot be read");
     sim::removeAllFaults();
@@ -245,10 +248,10 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     expectStatusOfAllCalls(RM_STATUS_ERROR_FEATURE_DISABLED, "OAS is disabled");
     m_port.changeSetting("oas", "1");
 
-    // A name that does not belong to any target
-    std::swap(m_target.wwn[7], m_target.wwn[6]);
+    // The target has a name that does not belong to any target.
+    const HBA_NAME target = std::exchange(m_target, HBA_NAME{{0x50, 1}});
     expectStatusOfAllCalls(RM_STATUS_ERROR_TARGET_NOT_FOUND, "unknown target");
-    std::swap(m_target.wwn[7], m_target.wwn[6]);
+    m_target = target;
 
     // The driver does not support OAS. The library must not even try to read the list.
     m_port->features &= ~KDL_FEATURE_OAS;
@@ -257,7 +260,7 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_GetOASLunList"), 0u);
     m_port->features |= KDL_FEATURE_OAS;
 
-    // Unknown options, and the attempt to switch all LUNs on
+    // The option is unknown, or all LUNs shall be switched on. All LUNs can only be switched off.
     for (const int unknownOption : {-1, 3}) {
         SCOPED_TRACE(testing::Message() << "option " << unknownOption);
         EXPECT_EQ(setState(1, OFF, unknownOption), RM_STATUS_ERROR_INVALID_ARG);

@@ -10,6 +10,7 @@ constexpr uint32_t DISK = 0, LARGE_DISK = 1, TAPE = 2, HIGH_LUN = 261;
 constexpr uint64_t LARGE_DISK_BLOCKS = 0x280000000;  // too large for a number of 32 bits
 constexpr uint8_t TAPE_TYPE = 1;                     // SCSI device type
 
+// A LunCapacity whose numbers have the byte order of the host.
 struct Capacity {
     uint32_t blockLength;
     uint32_t lastBlock;
@@ -59,7 +60,7 @@ TEST_F(ScsiTest, InquiryReturnsVendorAndDeviceType)
               RM_STATUS_OK);
     EXPECT_EQ(std::string(m_data + VENDOR, m_data + VENDOR + VENDOR_SIZE), "MAKER   ");
 
-    // The function for virtual ports, called with the port itself
+    // This function sends the command through a virtual port. Here the port itself takes the place of a virtual port.
     ASSERT_EQ(
         GetVpScsiInquiry(m_name, m_name, m_target, fcpLun(TAPE), m_data, SCSI_INQUIRY_SIZE, m_sense, SCSI_SENSE_SIZE),
         RM_STATUS_OK);
@@ -72,7 +73,7 @@ TEST_F(ScsiTest, ReadsCapacityOfSmallAndLargeDisks)
     ASSERT_EQ(readCapacity(DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(), (Capacity{.blockLength = 4096, .lastBlock = 999, .lastBlock64 = 0}));
 
-    // The number is larger. A second command reads it into lastBlock64.
+    // The number of the last block needs 64 bits. A second command reads it into lastBlock64.
     constexpr uint32_t IN_LAST_BLOCK_64 = 0xFFFFFFFF;
     ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(),
@@ -83,7 +84,7 @@ TEST_F(ScsiTest, ReadsCapacityOfSmallAndLargeDisks)
     ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(), (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = 0}));
 
-    // The function for virtual ports. It must write all fields.
+    // This function sends the command through a virtual port. It must write all fields.
     constexpr int UNWRITTEN = 0xAA;
     memset(&m_capacity, UNWRITTEN, sizeof m_capacity);
     ASSERT_EQ(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(HIGH_LUN), &m_capacity, sizeof m_capacity, m_sense,
@@ -102,9 +103,11 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
         memset(m_sense, 0, sizeof m_sense);
     };
 
-    // A tape has no capacity. The function for virtual ports sends the command twice, because targets refuse the first
-    // command after a reset.
+    // A tape has no capacity, so it refuses the command.
     expectIllegalRequest(readCapacity(TAPE));
+
+    // The function for virtual ports sends a refused command once more, because a target refuses the first command
+    // after a reset.
     sim::resetCallCounts();
     expectIllegalRequest(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity,
                                                m_sense, sizeof m_sense));
@@ -128,6 +131,7 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
 
 TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
 {
+    // The target has four LUNs. Each of them has 8 bytes in the list.
     constexpr size_t LUNS = 4, LUN_SIZE = 8;
     const auto reportLuns = [&](uint32_t size) {
         // The port itself takes the place of a virtual port.
@@ -142,7 +146,7 @@ TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
     // The buffer has space for only one LUN.
     EXPECT_EQ(reportLuns(SCSI_LUN_LIST_HEADER_SIZE + LUN_SIZE), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
-    // An underrun means that the response is shorter than the buffer. This is not an error.
+    // The driver reports an underrun: the response is shorter than the buffer. This is not an error.
     sim::injectFault({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .takesEffect = true});
     EXPECT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
 }
@@ -151,7 +155,8 @@ TEST_F(ScsiTest, ChecksBuffersAndNames)
 {
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}}, UNKNOWN_TARGET = {{0x50, 1}};
 
-    // All functions with the same parameters. They send the command to LUN 0.
+    // All functions that send a SCSI command must check the same things. The rows give these functions the same
+    // parameters. If a command needs a LUN, it is sent to LUN 0.
     using Function =
         RM_STATUS (*)(HBA_NAME port, HBA_NAME target, void* data, uint32_t size, void* sense, uint32_t senseSize);
     const struct {

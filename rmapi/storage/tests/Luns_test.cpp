@@ -80,6 +80,7 @@ protected:
 
 TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 {
+    // The list of a disk
     EXPECT_THAT(buildList(DISK),
                 ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength, LunLastBlock));
     EXPECT_EQ(valueOf<uint32_t>(LunBlockLength), BLOCK_SIZE);
@@ -89,8 +90,10 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
     EXPECT_EQ(reinterpret_cast<const char*>(deviceName.value),
               "/dev/" + std::string(sim::luns(m_port, *sim::findTarget(m_port, m_target.wwn))[0].deviceName));
 
-    // The target has replied for both LUNs. So no script that scans for LUNs may be started.
+    // The list of a tape
     EXPECT_THAT(buildList(TAPE), ElementsAre(LunInquiryData));
+
+    // The library scans for new LUNs only if a LUN does not reply. Both LUNs have replied.
     EXPECT_EQ(readStartedScripts(), "");
 }
 
@@ -104,12 +107,14 @@ TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 
 TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 {
-    constexpr size_t REQUIRED_ATTRIBUTES = 3;  // the others only repeat values, and may be omitted without an error
+    // A list with enough space contains five attributes. The last two of them only repeat values, and can be missing
+    // without an error.
+    constexpr size_t REQUIRED_ATTRIBUTES = 3;
     constexpr uint16_t SMALLEST_CAPACITY = 4, ENOUGH_FOR_ALL = 2000;
     const std::vector<uint16_t> allTags = buildList(DISK);
 
-    // The list is built with each capacity. A larger list contains at least as many attributes, until the list contains
-    // all of them.
+    // The list is built again and again, each time with one byte more. It must never contain fewer attributes than
+    // before. The loop ends when the list contains all attributes.
     std::vector<uint16_t> previousTags;
     for (uint16_t capacity = SMALLEST_CAPACITY; previousTags != allTags; ++capacity) {
         SCOPED_TRACE(testing::Message() << "capacity " << capacity);
@@ -124,22 +129,23 @@ TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 
 TEST_F(LunTest, ScansForLunOnceIfItDoesNotReply)
 {
-    // After a failed command, the library starts a script that scans for new LUNs, and sends the command again.
+    // The library sends two SCSI commands to the LUN: INQUIRY and READ CAPACITY. If a command fails, the library sends
+    // it a second time. Before the second INQUIRY, it starts a script that scans for new LUNs.
     const std::string SCAN = "lun_scan all\n";
 
-    // INQUIRY and READ CAPACITY fail only once. There is only one scan, and the list is complete.
+    // Both commands fail once, and succeed at the second attempt. So the list contains all five attributes.
     sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_ERROR});
     sim::injectFault({.call = "HBA_SendReadCapacity", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_EQ(buildList(DISK).size(), 5u);
     EXPECT_EQ(readStartedScripts(), SCAN);
 
-    // INQUIRY also fails after the scan. The list contains no SCSI data.
+    // INQUIRY fails twice. So it is unknown whether the LUN is a disk, and its capacity is not read either.
     sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 2, .result = HBA_STATUS_ERROR});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunOSDeviceName));
     EXPECT_EQ(m_status, RM_STATUS_OK);
     EXPECT_EQ(readStartedScripts(), SCAN + SCAN);
 
-    // READ CAPACITY also fails after the scan. Only the capacity is missing.
+    // READ CAPACITY fails twice. Only the capacity is missing.
     sim::injectFault({.call = "HBA_SendReadCapacity", .times = 2, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName));
     EXPECT_EQ(m_status, RM_STATUS_OK);
@@ -167,7 +173,7 @@ TEST_F(LunTest, ConvertsListOfRemoteHostToHostByteOrder)
     gHostEndian = LITTLE_ENDIAN_HOST;
     EXPECT_EQ(memcmp(list.bytes, sentList, sizeof sentList), 0);
 
-    // A little-endian host reverses the bytes of all numbers, but not those of fcpLun.
+    // A little-endian host reverses the bytes of each number. fcpLun is not a number, and does not change.
     Swap_GLL_RM_LunList(list, ENTRIES);
     EXPECT_EQ(list->count, 1u);
     EXPECT_EQ(list->reserved, 2u);

@@ -37,8 +37,8 @@ void PrintTo(const Blocks& blocks, std::ostream* out)
 
 class NvmeTest : public StorageTest {
 protected:
-    // Reads the subsystems that the port is connected to into m_subsystems. Returns their names, or an empty list if
-    // the call fails.
+    // Reads the subsystems that the port is connected to, and stores them in m_subsystems. Checks the status, and
+    // returns the names of the subsystems. After a failure, no names are returned.
     std::vector<std::string> readSubsystems(const HBA_NAME& port, const HBA_NAME& target = ALL_TARGETS,
                                             RM_STATUS expectedStatus = RM_STATUS_OK)
     {
@@ -85,7 +85,8 @@ protected:
 
 TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 {
-    // Each of the two ports sees one subsystem. The ports have the same WWNN, as ports of one adapter can have.
+    // Each of the two ports sees one subsystem. Both ports have the same WWNN, which is possible for ports of one
+    // adapter. So only their WWPNs can be used to distinguish them.
     std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);
     sim::notifyChange(m_port2, sim::Change::Names);
     const HBA_NAME target1 =
@@ -96,7 +97,8 @@ TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
     EXPECT_EQ(m_subsystems->entries[0].targetPort, target1);
     EXPECT_EQ(m_subsystems->entries[0].targetNode, nameFromBytes(sim::findTarget(m_port1, target1.wwn)->wwnn));
 
-    // The namespaces of the first subsystem. The device name is that of the multipath device, such as nvme0n7.
+    // The first subsystem has two namespaces. The host gives each of them a device name, such as nvme0n7. The last
+    // number is the id of the namespace.
     constexpr uint32_t CAPACITY = 8;
     ASSERT_EQ(readNamespaces(m_name1, target1, "nqn.first", CAPACITY), RM_STATUS_OK);
     EXPECT_EQ(m_namespaces->count, CAPACITY) << "a successful call must not change the count";
@@ -167,12 +169,14 @@ TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 
 TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
 {
-    // A namespace of 1 GB. Its block size is the physical one, or else the logical one, or else 512 bytes.
+    // The port sees a namespace of 1 GB. Sysfs contains two block sizes for it. The function uses the physical block
+    // size. If this is 0, it uses the logical block size. If both are 0, it uses 512 bytes.
     constexpr uint64_t SIZE = 1 << 30, SECTOR_SIZE = 512;
     const HBA_NAME target = addTarget(m_port1, {makeNamespace(1, SECTOR_SIZE, SIZE / SECTOR_SIZE)}, "nqn.one");
     const fs::path directory = findNamespaceDirectory();
 
-    // If the device of the namespace is hidden, the name is that of the multipath device.
+    // Sysfs also says whether the device nvme0c0n1 is hidden from users. Then the function returns the name of the
+    // device that users see instead: nvme0n1.
     const struct {
         const char *physicalBlockSize, *logicalBlockSize, *isHidden;  // contents of the files in sysfs
         uint64_t expectedBlockSize;
@@ -204,14 +208,14 @@ TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
         EXPECT_EQ(m_namespaces->entries[0].osDeviceName, row.expectedDevice);
     }
 
-    // Without the file for the size, the call fails.
+    // Sysfs does not contain the size of the namespace.
     fs::remove(directory / "size");
     EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR);
 }
 
 TEST_F(NvmeTest, ReportsWhatIsMissing)
 {
-    // There is no NVMe controller on this host.
+    // No port of this host is connected to an NVMe controller.
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre());
     EXPECT_EQ(readNamespaces(m_name1, ALL_TARGETS, "nqn.one"), RM_STATUS_ERROR);
 
@@ -243,6 +247,8 @@ TEST_F(NvmeTest, ReportsWhatIsMissing)
 
 TEST_F(NvmeTest, FindsRemotePortOnlyOnItsScsiHost)
 {
+    // Only m_port1 sees the target. The function finds the name of the target's remote port in sysfs, such as
+    // "rport-2:0-3".
     constexpr int FOUND = 0, NOT_FOUND = 1;
     constexpr int SCSI_BUS = 0, OTHER_BUS = 1;
     const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");

@@ -67,16 +67,18 @@ TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
     // Both names are made from the address that the factory has written. The names differ from this address only in
     // their first byte.
-    constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;
+    constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;  // first bytes of names
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
         const HBA_NAME address = toName(port->factoryWwpn);
-        const uint8_t portName = port->sliMode >= KDL_SLI_4 ? USUAL_PORT_NAME
-                                 : deviceId == SILVAR       ? SILVAR_PORT_NAME
-                                                            : address.wwn[0];
-        EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT),
-                  (ReadNames{RM_STATUS_OK, replaceFirstByte(address, portName), replaceFirstByte(address, NODE_NAME)}));
+        uint8_t firstByte = address.wwn[0];
+        if (port->sliMode >= KDL_SLI_4)
+            firstByte = USUAL_PORT_NAME;
+        else if (deviceId == SILVAR)
+            firstByte = SILVAR_PORT_NAME;
+        EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT), (ReadNames{RM_STATUS_OK, replaceFirstByte(address, firstByte),
+                                                                    replaceFirstByte(address, NODE_NAME)}));
     }
 
     // Region 16 usually contains the factory address. If an SLI-3 adapter does not have this region, region 32 contains
@@ -110,7 +112,7 @@ TEST_F(AdapterNames, ReportsErrorIfNamesAreIncomplete)
 
 TEST_F(AdapterNames, ChangesNamesInFlash)
 {
-    // The driver uses the new names after it has been loaded again.
+    // The function writes the new names to the flash. The driver keeps using the old names until it is loaded again.
     constexpr int UPPER_BITS = 0x10000;  // of the mode; they must be ignored
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -129,6 +131,7 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
     for (const uint16_t deviceId : ADAPTERS)
         EXPECT_EQ(toName(port(deviceId)->wwpn), NEW_WWPN) << port(deviceId)->model;
 
+    // The mode is unknown.
     constexpr int UNKNOWN_WRITE_MODE = 2, UNKNOWN_READ_MODE = 3;
     EXPECT_EQ(ChangeAdapterWWN(port(PELLIX)->board, NEW_WWPN, NEW_WWNN, UNKNOWN_WRITE_MODE),
               RM_STATUS_ERROR_INVALID_ARG);
@@ -137,6 +140,8 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
 
 TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
 {
+    // A port uses volatile names until it loses its power. The flash also contains its own names and its hard address
+    // (AL_PA).
     constexpr uint8_t HARD_ALPA = 0xEF;
     for (const uint16_t deviceId : ADAPTERS) {
         sim::Port& port = this->port(deviceId);
@@ -146,14 +151,14 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         flash.hardAlpa = HARD_ALPA;
         sim::writeFlashNames(port, flash);
 
-        // The names change, but the names in flash and the hard address do not.
+        // The port gets volatile names. Its names in flash and its hard address must not change.
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_OK);
         EXPECT_TRUE(isOnline(port));
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_VOLATILE), NEW_NAMES);
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE), namesInFlash);
         EXPECT_EQ(sim::nextNames(port).hardAlpa, HARD_ALPA);
 
-        // Two names of zero restore the names in flash.
+        // With two zero names, the port uses the names in its flash again.
         EXPECT_EQ(ChangeAdapterWWN(port->board, ZERO_NAME, ZERO_NAME, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_OK);
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_VOLATILE), namesInFlash);
     }
@@ -198,12 +203,14 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
 
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
-    // Each operation is repeated once for each of its calls to the adapter. In each repetition, a different call fails.
+    // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
+    // different call fails. After that, the port must be online.
     int failedChanges = 0;
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
-        // Changing names succeeds only if the adapter has the new names.
+        // If the names cannot be changed, the function must not report success. It also must not report a failure if
+        // the adapter has the new names.
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
             const auto changeNames = [&] {
                 store().reset();
@@ -215,7 +222,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
             });
         }
 
-        // Reading names fails, or returns the right names.
+        // If the function reports success, it must return the right names.
         store().reset();
         for (int mode : {RIZ_READ_WWN_VOLATILE, RIZ_READ_WWN_NON_VOLATILE, RIZ_READ_WWN_DEFAULT}) {
             const ReadNames expected = readNames(port, mode);
@@ -232,8 +239,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         }
     }
 
-    // The number of changes that have failed. The calls below are not repeated after a failure, so the whole change
-    // fails. All other calls are repeated.
+    // The library repeats most calls after a failure, and then the change of the names succeeds. It does not repeat the
+    // calls below, so a change fails once for each of them.
     constexpr int MODES = 2;
     constexpr int READING_AND_WRITING_NAMES = ADAPTER_COUNT * MODES * 2;
     constexpr int READING_HARD_ADDRESSES = ADAPTER_COUNT;
@@ -243,9 +250,9 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 {
-    // The flash contains the hard addresses of the port (AL_PA and preferred D_ID) together with its names. The adapter
-    // also has volatile hard addresses. If they are set, the adapter returns them instead of those in the flash. The
-    // library must not write the volatile addresses to the flash.
+    // The flash contains the names of a port together with its hard addresses (AL_PA and preferred D_ID). So the
+    // library can only write them together. But if volatile addresses are set, the adapter returns these instead of the
+    // addresses in its flash. The library must not write the volatile addresses to the flash.
     constexpr sim::NvParameters VOLATILE = {
         .wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17, .preferredId = {0, 0xB1}};
     constexpr int32_t REGION_NOT_READABLE = 5;
@@ -268,22 +275,27 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             return status;
         };
 
-        // Without a failure
+        // No call fails. The test also finds out whether the library reads the addresses with this call, which is only
+        // the case for newer adapters.
         sim::resetCallCounts();
         EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
         const bool readsRegionThroughDriver = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
 
-        // The region with the addresses cannot be read once, or never. Only newer adapters use this call for reading.
-        constexpr uint32_t ONCE = 1, ALWAYS = 0;
-        for (const uint32_t times : {ONCE, ALWAYS}) {
-            const int fault = sim::injectFault(
-                {.board = port->board, .call = "KDL_IssueDumpMBox", .times = times, .result = REGION_NOT_READABLE});
-            const bool fails = readsRegionThroughDriver && times == ALWAYS;
-            EXPECT_EQ(changeNames(stored), fails ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
-            sim::removeFault(fault);
-        }
+        // This call fails once, and is repeated. So the names can be changed.
+        sim::injectFault(
+            {.board = port->board, .call = "KDL_IssueDumpMBox", .times = 1, .result = REGION_NOT_READABLE});
+        EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
+        sim::removeAllFaults();
 
-        // The region does not exist. Then there are no other addresses than the volatile ones.
+        // This call always fails. So the addresses of a newer adapter are unknown, and nothing must be written.
+        sim::injectFault({.board = port->board,
+                          .call = "KDL_IssueDumpMBox",
+                          .times = sim::ALL_CALLS,
+                          .result = REGION_NOT_READABLE});
+        EXPECT_EQ(changeNames(stored), readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
+        sim::removeAllFaults();
+
+        // The adapter does not have the region. Then the volatile addresses are the only ones, and are written.
         port.changeSetting("missing-regions", "0");
         EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK);
     }
@@ -291,7 +303,8 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 
 TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
 {
-    // An SLI-3 adapter accepts volatile names only during a restart.
+    // To change the volatile names of an SLI-3 adapter, the library must restart the adapter. Here the command for the
+    // restart fails. The library sends it up to five times, unless the adapter is too hot, has failed or has timed out.
     constexpr uint32_t UNKNOWN_STATUS = 0x12;
     constexpr struct {
         int32_t driverResult;
@@ -342,7 +355,8 @@ TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
         const bool hasSensor =
             std::find(std::begin(WITHOUT_SENSOR), std::end(WITHOUT_SENSOR), deviceId) == std::end(WITHOUT_SENSOR);
 
-        // A normal temperature. The result also contains the thresholds.
+        // The temperature is normal. The result contains the temperature in its lowest byte, and then the two
+        // thresholds. For an adapter without a sensor, the result is 0.
         constexpr uint32_t CELSIUS = 77;
         sim::setTemperature(port, CELSIUS, NOT_OVERHEATED);
         sim::resetCallCounts();
@@ -380,20 +394,22 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     ASSERT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_OK);
     EXPECT_EQ(capacity, SIZE);
 
-    // The serial number has 12 characters at offset 84, and its second half comes first. The firmware version is at
-    // offset 1066.
+    // The data contain the serial number at byte 84. It has 12 characters: the 10 characters that the scenario defines,
+    // and two blanks. The second half is stored before the first half.
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
+
+    // The firmware version is at byte 1066.
     EXPECT_EQ(std::string(data + 1066, data + 1066 + strlen(port->firmwareVersion)), port->firmwareVersion);
     EXPECT_EQ(data[SIZE], UNCHANGED) << "the byte after the buffer must not be written";
 
-    // A buffer that is too small. Each command reads 116 bytes, so the ninth command would exceed the buffer.
+    // The buffer has only 1000 bytes. Each command reads 116 bytes, so the data of the ninth command do not fit.
     sim::resetCallCounts();
     capacity = 1000;
     EXPECT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_FRU), 9u);
 
-    // An adapter without these data
+    // This adapter does not have these data.
     capacity = SIZE;
     EXPECT_EQ(GetFRUVPD(this->port(DRAXIL)->board, data, &capacity), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 

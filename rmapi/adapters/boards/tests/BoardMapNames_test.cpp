@@ -14,10 +14,13 @@ class PortNames : public AttributeBlocksTest {};
 
 TEST_F(PortNames, RecognizesCompanyIdInPortName)
 {
+    // The bytes 2 to 4 of a port name contain the company id of the maker. The first two bytes do not matter. Those of
+    // this port are 24:00, which is unusual.
     HBA_NAME name;
-    memcpy(name.wwn, port(SILVAR)->wwpn, sizeof name.wwn);  // the first bytes 24:00 are not the usual ones
+    memcpy(name.wwn, port(SILVAR)->wwpn, sizeof name.wwn);
     EXPECT_TRUE(IsDovovePort(&name));
 
+    // With another company id, the port belongs to another maker.
     uint8_t& lastByteOfCompanyId = name.wwn[4];
     lastByteOfCompanyId ^= 1;
     EXPECT_FALSE(IsDovovePort(&name));
@@ -30,7 +33,7 @@ TEST_F(PortNames, ListsNamesOfAllPorts)
     for (int board = 0; board < int(boards); ++board)
         expected.push_back(wwpnOf(*store().findPortByBoard(board)));
 
-    // The list is too small. The function reports the size that is needed.
+    // The list is too small by one entry. The function stores the right size in the list.
     constexpr HBA_NAME LOCAL_HOST{};
     std::vector<uint64_t> buffer(1 + expected.size());  // the count, and 8 bytes for each name
     auto* list = reinterpret_cast<RM_NodeAddrList*>(buffer.data());
@@ -38,11 +41,11 @@ TEST_F(PortNames, ListsNamesOfAllPorts)
     EXPECT_EQ(GetAllNodeAddr(LOCAL_HOST, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(list->count, boards);
 
-    // Now the list has the size that the function has reported.
+    // With the right size, the function returns the names of all ports.
     EXPECT_EQ(GetAllNodeAddr(LOCAL_HOST, list), RM_STATUS_OK);
     EXPECT_EQ(std::vector(list->ports, list->ports + list->count), expected);
 
-    // A port whose name cannot be read is not in the list.
+    // The driver does not report the name of one port. So this port is not in the list.
     constexpr int NAMELESS_BOARD = 1;
     sim::injectFault(
         {.board = NAMELESS_BOARD, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});

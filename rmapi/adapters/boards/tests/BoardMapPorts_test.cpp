@@ -8,6 +8,7 @@ class BoardMapPortsTest : public AdapterTest {};
 
 TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 {
+    // The function returns the kind of bus that the adapters of a family have.
     constexpr std::pair<uint16_t, int> BUSES[] = {
         {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
         {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
@@ -16,13 +17,13 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
     for (const auto& [deviceId, bus] : BUSES)
         EXPECT_EQ(IsPCIExpressUsingBoardNum(port(deviceId)->board), bus) << port(deviceId)->model;
 
-    // The codes of families that this host does not have
+    // This host has no adapters of these three families. So the test passes their codes.
     constexpr uint32_t OSKELT_CODE = 0xF980, KETTIR_CODE = 0xFA00, OMBREL_CODE = 0xFD0D;
     EXPECT_EQ(IsPCIExpressUsingDeviceID(OSKELT_CODE), BUS_OSKELT);
     EXPECT_EQ(IsPCIExpressUsingDeviceID(KETTIR_CODE), BUS_KETTIR);
     EXPECT_EQ(IsPCIExpressUsingDeviceID(OMBREL_CODE), BUS_OMBREL);
 
-    // Ports that are not in the board map. Numbers from 256 are functions of converged adapters.
+    // These ports are not in the board map. Numbers from 256 belong to functions of converged adapters.
     constexpr int CONVERGED_FUNCTION = 300;
     EXPECT_EQ(IsPCIExpressUsingBoardNum(-1), BUS_UNKNOWN);
     EXPECT_EQ(IsPCIExpressUsingBoardNum(CONVERGED_FUNCTION), BUS_BANDCORE);
@@ -31,8 +32,8 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 
 TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
 {
-    // The product data (VPD) contain the name of the model.
-    // The first two models have the newer bus, the third one does not.
+    // Two models of the family Kettir have the bus of the newer family Caskel. The library recognizes them by their
+    // names in the product data (VPD). The third model has the usual bus of its family.
     constexpr std::pair<const char*, int> MODELS[] = {
         {"KZ7434Ex-E", BUS_CASKEL}, {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}};
     constexpr uint32_t KETTIR_CHIP = 0x12;
@@ -55,6 +56,8 @@ TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
 
 TEST_F(BoardMapPortsTest, FindsChannelOnlyIfPortNumberInVpdIsOne)
 {
+    // The product data (VPD) of an adapter contain the number of a port. The function returns 1 if this is exactly the
+    // text "1".
     sim::Port& board = port(PELLIX);
     for (const char* portNumber : {"1", "0", "", "10"}) {
         board.changeSetting("vpd.V4", portNumber);

@@ -6,12 +6,12 @@
 
 TEST(BoardMapProcesses, FindsDaemonsByName)
 {
-    // The two functions return the process ids of the management service and of the agent.
-    // Neither of them is running yet.
+    // GetDizaPid() returns the process id of the management service "diza2d", and GetAdmServerPid() that of the agent
+    // "zadovaziro". None of these daemons is running yet.
     EXPECT_EQ(GetDizaPid(), 0);
     EXPECT_EQ(GetAdmServerPid(), 0);
 
-    // A process with the right name that is not a daemon
+    // This process has the right name, but it is not a daemon.
     const NamedProcess child("diza2d", NamedProcess::CHILD);
     EXPECT_EQ(GetDizaPid(), 0);
 

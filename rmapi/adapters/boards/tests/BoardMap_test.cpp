@@ -52,8 +52,9 @@ static int readSemaphore(int board)
 
 TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 {
-    // In this scenario, the HBA API lists the adapters in another order than the driver library. It also lists a port
-    // that the driver library does not list.
+    // The board map connects the ports of the driver library with the ports of the HBA API. In this scenario, the two
+    // libraries list the ports in a different order. The HBA API also lists a port that the driver library does not
+    // list.
     ASSERT_GT(startLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
@@ -72,7 +73,7 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         EXPECT_EQ(GetSerialNumUsingBoardNum(board, serial), RM_STATUS_OK);
         EXPECT_STREQ(serial, port->serialNumber);
 
-        // The handle of the HBA API
+        // The port can be opened in the HBA API, which then returns the data of this port.
         const LocalAdapterHandle adapter(name);
         HBA_PORTATTRIBUTES attributes{};
         ASSERT_TRUE(adapter);
@@ -80,14 +81,14 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
         EXPECT_TRUE(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&name)));
 
-        // The semaphore
+        // The port has a semaphore, which can be acquired.
         EXPECT_EQ(readSemaphore(port->board), 1);
         const AdapterLock lock(board);
         EXPECT_TRUE(lock);
         EXPECT_EQ(readSemaphore(port->board), 0);
     });
 
-    // The port that the driver library does not list
+    // The port that only the HBA API lists is not in the board map.
     const HBA_NAME foreign = findForeignPort();
     EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
     EXPECT_FALSE(LocalAdapterHandle(foreign));
@@ -96,10 +97,10 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 
 TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
 {
-    // Each user of an adapter opens it in the HBA API. The vendors' libraries below the HBA API handle several open
-    // calls for the same adapter in different ways.
-    constexpr const char *ONE_HANDLE_FIRST_CLOSE_ENDS_IT = "", *ONE_HANDLE_LAST_CLOSE_ENDS_IT = "counted",
-                         *HANDLE_FOR_EACH_OPEN_CALL = "own";
+    // Several users can open the same adapter in the HBA API. The libraries of the vendors, which the HBA API calls,
+    // handle this in different ways. Some return the same handle to all users. This handle becomes invalid at the first
+    // close call, or only at the last one. Others return a new handle to each user.
+    constexpr const char *VALID_UNTIL_FIRST_CLOSE = "", *VALID_UNTIL_LAST_CLOSE = "counted", *NEW_HANDLE = "own";
     startLocalAdapters();
     const sim::Port& adapter = port(DIREZOV_G6);
     const HBA_NAME name = wwpnOf(adapter);
@@ -107,22 +108,24 @@ TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
         HBA_ADAPTERATTRIBUTES attributes;
         return HBA_GetAdapterAttributes(handle, &attributes) != HBA_STATUS_ERROR_INVALID_HANDLE;
     };
-    for (const char* handles :
-         {ONE_HANDLE_FIRST_CLOSE_ENDS_IT, ONE_HANDLE_LAST_CLOSE_ENDS_IT, HANDLE_FOR_EACH_OPEN_CALL}) {
-        SCOPED_TRACE(handles);
+    for (const char* handles : {VALID_UNTIL_FIRST_CLOSE, VALID_UNTIL_LAST_CLOSE, NEW_HANDLE}) {
+        SCOPED_TRACE(testing::Message() << "kind of handles: \"" << handles << "\"");
         adapter.changeSetting("hba.handles", handles);
         HBA_HANDLE outerHandle, innerHandle;
         {
             const LocalAdapterHandle outerUser(name);
             outerHandle = outerUser.handle();
 
-            // Twice, a second user opens the adapter, and closes it at once. The first user must not notice this.
+            // A second user opens the adapter, and closes it at once. This happens twice. The handle of the first user
+            // must remain valid.
             for (int i = 0; i < 2; ++i) {
                 innerHandle = LocalAdapterHandle(name).handle();
-                EXPECT_EQ(innerHandle == outerHandle, handles != HANDLE_FOR_EACH_OPEN_CALL);
+                EXPECT_EQ(innerHandle == outerHandle, handles != NEW_HANDLE);
                 EXPECT_TRUE(isOpen(outerHandle));
             }
         }
+
+        // Now no user is left.
         EXPECT_FALSE(isOpen(outerHandle));
         EXPECT_FALSE(isOpen(innerHandle));
     }
@@ -130,7 +133,8 @@ TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
 
 TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
 {
-    // Two calls report once that their data are out of date.
+    // Two functions of the HBA API report once that their data are stale. The library refreshes the data after each of
+    // these reports.
     const sim::Port& port = this->port(CASKEL);
     sim::injectFault(
         {.board = port->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
@@ -142,8 +146,8 @@ TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
 
 TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
 {
-    // One of these calls fails twice when the map is built.
-    // A call with the result OK reports success, but returns no data.
+    // When the map is built, one of these calls fails twice, and succeeds at the third attempt. In the rows with the
+    // result OK, the call reports success, but returns no data.
     const sim::Port& port = this->port(CASKEL);
     const struct {
         const char* call;
@@ -175,8 +179,9 @@ TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
 
 TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
 {
-    // If the HBA API cannot read the name of an adapter, it later adds a second entry for this adapter. The first entry
-    // remains without a name until the library is unloaded.
+    // When the HBA API is loaded, it cannot read the name of one adapter. The entry of this adapter remains without a
+    // name, and cannot be used. Later, the HBA API adds a second entry for the same adapter. The board map must contain
+    // the second entry.
     const sim::Port& listedTwice = port(CASKEL);
     HBA_FreeLibrary();  // startLocalAdapters() loads the library again
     sim::injectFault({.board = listedTwice->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
@@ -194,6 +199,7 @@ TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
 
 TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
 {
+    // InitDiagEnv() returns the list of adapters. The library calls this function up to three times.
     constexpr int FAILURE = -1, NO_ADAPTERS = 0, ANY_BOARD = -1;
     const int boards = startLocalAdapters();
 
@@ -201,12 +207,12 @@ TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
     sim::injectFault({.call = "InitDiagEnv", .times = 2, .result = FAILURE});
     EXPECT_EQ(startLocalAdapters(), boards);
 
-    // There is no fourth attempt.
+    // All three attempts fail.
     sim::injectFault({.call = "InitDiagEnv", .times = 3, .result = FAILURE});
     EXPECT_EQ(startLocalAdapters(), FAILURE);
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
 
-    // A host without adapters is not a failure.
+    // The host has no adapters. This is not a failure, so there is only one attempt.
     sim::resetCallCounts();
     sim::injectFault({.call = "InitDiagEnv", .result = NO_ADAPTERS});
     EXPECT_EQ(startLocalAdapters(), 0);
@@ -215,6 +221,7 @@ TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
 
 TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
 {
+    // The HBA API cannot open one adapter. All ports must still have a semaphore.
     const sim::Port& closed = port(CASKEL);
     sim::injectFault(
         {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
@@ -228,12 +235,13 @@ TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
 
 TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
 {
-    // A thread can still hold a port while the library ends and is started again.
+    // This thread holds a port.
     startLocalAdapters();
     const sim::Port& held = port(DIREZOV_G6);
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
 
-    // The library ends, and another thread starts it again. Meanwhile this thread releases the port.
+    // The library ends, and another thread starts it again. At the same time, this thread releases the port. Then the
+    // semaphore of the port must be free.
     closeHbaSemaphore();
     std::thread start([] { createHbaSemaphore(); });
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
@@ -243,6 +251,7 @@ TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
 
 TEST_F(BoardMapTest, FindsBoardNumberOfPortThatHbaApiCannotOpen)
 {
+    // The HBA API cannot open this adapter. So only the driver library has a number for its port.
     const sim::Port& closed = port(DIREZOV_G6);
     sim::injectFault(
         {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
@@ -260,7 +269,8 @@ TEST_F(BoardMapTest, FindsBoardNumberOfPortThatHbaApiCannotOpen)
 
 TEST_F(BoardMapTest, DoesNotFindPortByZeroName)
 {
-    // The name of a port that cannot be read is zero in the map.
+    // The driver does not report the name of this port. So the board map contains a zero name for it. A search for the
+    // zero name must not find this port.
     const int board = port(DIREZOV_G6)->board;
     sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     startLocalAdapters();
@@ -286,12 +296,12 @@ TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(0), -1);
 
-    // More boards than the map can contain
+    // The host has more boards than the map can contain.
     RizInitBoardMap(MAX_COUNT + 44);
     EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(MAX_COUNT));
     EXPECT_EQ(AdapterFamily(LAST_BOARD), 0u) << "there is no such adapter";
 
-    // Numbers that are not in the map
+    // These numbers are not in the map.
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(-1), -1);
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(FIRST_INVALID_BOARD), -1);
     HBA_NAME name;
@@ -309,13 +319,13 @@ TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
     const uint32_t boards = uint32_t(startLocalAdapters());
     std::vector<uint32_t> list(boards, UNCHANGED);
 
-    // The list is too small. The function reports the size that is needed.
+    // The list is too small by one entry. The function stores the right size in count.
     uint32_t count = boards - 1;
     EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, boards);
     EXPECT_EQ(list[0], UNCHANGED);
 
-    // Now the list has the size that the function has reported.
+    // With the right size, the function returns the board numbers. They begin with 0.
     EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_OK);
     for (uint32_t i = 0; i < boards; ++i)
         EXPECT_EQ(list[i], i);
@@ -335,7 +345,8 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
     EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
     EXPECT_EQ(readSemaphore(wanted->board), 1) << "the port must be released";
 
-    // Without semaphores, the function must not send commands to any port, and so finds nothing.
+    // The semaphores of the ports do not exist any more. So the function must not send commands to any port, and cannot
+    // find the adapter.
     constexpr HBA_HANDLE NO_HANDLE = 0;
     fillSemaphoreTable({});
     EXPECT_EQ(findHbaByWwn(&node, FIND_BY_NODE_NAME), NO_HANDLE);
@@ -343,6 +354,7 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
 
 TEST_F(BoardMapTest, PrintsNumberAndNameOfEachPort)
 {
+    // The function prints the number of ports, and then several lines for each port.
     const int boards = startLocalAdapters();
     const sim::Port& first = store().port(0);
     testing::internal::CaptureStdout();

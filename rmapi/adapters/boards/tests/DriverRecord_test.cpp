@@ -27,7 +27,7 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
         EXPECT_EQ(info.features, port->features);
     }
 
-    // Two failures: neither the new nor the old record can be read.
+    // If the new record cannot be read, the function reads the old one. Here this fails too.
     sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
     EXPECT_NE(readDriverRecord(port->board, info), KDL_OK);
 }
@@ -50,7 +50,8 @@ TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
 
 TEST_F(DriverRecordTest, ReadsNamesFromOldDriver)
 {
-    // Drivers with version 2 reject the new record. Drivers with version 3 return their own record instead.
+    // The function requests the record with version 4. A driver that supports only version 2 rejects this request. A
+    // driver that supports version 3 returns a record with version 3.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (const int newestVersion : {2, 3}) {
         SCOPED_TRACE("version " + std::to_string(newestVersion));

@@ -13,7 +13,8 @@ static constexpr uint32_t ANY_STATUS = 1;  // the status of a mailbox command th
 // additional codes for adapters with two ports and for special models.
 class FamiliesDetectionTest : public AdapterTest {
 protected:
-    // Lists the adapters again, because tests change their data, and then finds the family.
+    // Returns the family of an adapter. The test may have changed the data of the adapter, so the function first reads
+    // the list of adapters again.
     static uint32_t findFamily(const sim::Port& port)
     {
         std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
@@ -27,11 +28,13 @@ constexpr uint32_t OTHER_CHIP = 0x5555u;  // a chip that no SLI-3 adapter has
 
 TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 {
+    // The family of an adapter depends on the id of its chip and on its device id. Some families have another code for
+    // adapters with two ports.
     struct Case {
         uint32_t chip;
         uint16_t device;
         uint32_t family;
-        uint32_t twoPortFamily = family;  // the family if the adapter has two ports
+        uint32_t twoPortFamily = family;
     };
     constexpr Case CASES[] = {
         {0x4838, OTHER, 0xFB00},
@@ -105,7 +108,8 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0, 0xE208, 0},
         {OTHER_CHIP, 0xF100, 0},
     };
-    // Two simulated adapters get the ids of each row. They differ in the number of their ports.
+
+    // The test gives the ids of each row to two simulated adapters: one with a single port, and one with two ports.
     sim::Port& onePort = port(PELLIX);
     sim::Port& twoPorts = port(CASKEL);
     for (const Case& row : CASES) {
@@ -121,7 +125,8 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 
 TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 {
-    // Most adapters report their chip in word 2 of the reply. This adapter has it in word 3.
+    // An adapter reports the id of its chip in the reply to a command. Usually, it is in word 2 of the reply. This
+    // adapter reports it in word 3.
     const sim::Port& board = port(PELLIX);
     board.changeSetting("chip-word", "3");
     EXPECT_EQ(findFamily(board), PELLIX);
@@ -129,6 +134,8 @@ TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 
 TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
 {
+    // Server manufacturers sell special models, which have the same device id as the original adapters. Their subsystem
+    // ids are different, and they have their own family codes.
     struct Case {
         uint16_t device, subsystemVendor, subsystem;
         uint32_t family;
@@ -148,8 +155,8 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
 
 TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
 {
-    // The driver sets a flag for variants that have the same ids.
-    // Not all families have a variant, as the last row shows.
+    // Some families have a variant with the same ids, but with its own family code. The driver marks such an adapter
+    // with a flag. The family of the last row has no variant, so the flag has no effect.
     struct Case {
         uint32_t chip;
         uint16_t device;
@@ -170,7 +177,7 @@ TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
 
 TEST_F(FamiliesDetectionTest, FindsFamilyByMemorySize)
 {
-    // The family of this chip depends on the size of the memory.
+    // The family of an adapter with this chip also depends on the size of the adapter's memory.
     constexpr uint32_t OSKELT_CHIP = 0x38, OSKELT_WITH_LARGE_MEMORY = 0xF98D;
     sim::Port& board = port(DRAXIL);
     board->chipId = OSKELT_CHIP;
@@ -203,7 +210,8 @@ TEST_F(FamiliesDetectionTest, FindsSomeFamiliesWithoutCommand)
 
 TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
 {
-    // The id of the chip cannot be read. The family of an SLI-4 adapter does not depend on it.
+    // The id of the chip cannot be read. The family of an SLI-4 adapter does not depend on this id, but the family of a
+    // Caskel adapter does.
     sim::Port& direzov = port(DIREZOV_G5);
     sim::Port& twoPorts = port(CASKEL);
     sim::injectFault(
@@ -213,8 +221,8 @@ TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
     EXPECT_EQ(findFamily(twoPorts), 0u);
     sim::removeAllFaults();
 
-    // The family of a Caskel adapter also depends on whether the adapter has several functions. The library reads this
-    // from the configuration space, and the first attempt fails.
+    // The family of a Caskel adapter also depends on whether the adapter has several PCI functions. The library reads
+    // this from the configuration space. The first attempt fails, so the family is unknown. The second one succeeds.
     constexpr uint32_t CASKEL_WITH_TWO_PORTS = 0xFE0D;
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(findFamily(twoPorts), 0u);
@@ -223,6 +231,8 @@ TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
 
 TEST_F(FamiliesDetectionTest, ReadsChipIdWithSecondFormOfCommand)
 {
+    // The command that reads the id of the chip has two forms. The adapter refuses the first form, so the library sends
+    // the second one.
     sim::Port& board = port(DRAXIL);
     sim::injectFault({.board = board->board,
                       .command = MBX_READ_REV,

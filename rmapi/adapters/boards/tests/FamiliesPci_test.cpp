@@ -23,6 +23,7 @@ protected:
 
 TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
 {
+    // The Caskel adapter has two ports, and so two PCI functions.
     const sim::Port& withTwoPorts = port(CASKEL);
     PciIds ids;
     ASSERT_TRUE(getOrReadPciIds(withTwoPorts->board, ids));
@@ -32,10 +33,13 @@ TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
     EXPECT_EQ(ids.subsystemVendor, RIZ_PCI_VENDOR_ID);
     EXPECT_EQ(ids.revision, 2);
     EXPECT_EQ(ids.singleFunction, 0);
+
+    // The Pellix adapter has only one port.
     ASSERT_TRUE(getOrReadPciIds(port(PELLIX)->board, ids));
     EXPECT_EQ(ids.singleFunction, 1);
 
-    // Numbers from 256 are functions of converged adapters, so no adapter is read.
+    // Numbers from 256 belong to functions of converged adapters. The library does not read their configuration space.
+    // So there are only the two reads from above.
     constexpr int ANY_BOARD = -1, CONVERGED_FUNCTION = 300;
     EXPECT_FALSE(getOrReadPciIds(CONVERGED_FUNCTION, ids));
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 2u);
@@ -46,7 +50,8 @@ TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
     constexpr int UNKNOWN_BOARD = 256;
     const int board = port(CASKEL)->board;
     PciIds ids;
-    // Both functions have the same parameters. All of them are required; the test leaves out the revision.
+    // ReadHbaPciIds() and GetPciIds() have the same parameters, and all pointers are required. The test passes a null
+    // pointer for the revision.
     const auto read = [&](auto function, int board, uint8_t* revision) {
         return function(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, revision,
                         &ids.singleFunction);
@@ -61,13 +66,15 @@ TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
 
 TEST_F(FamiliesPciTest, RecognizesFamilyEvenIfSubsystemIdsCannotBeRead)
 {
+    // An adapter of the family Direzov with this subsystem id is a blade.
     constexpr uint16_t BLADE = 0xE374;
     sim::Port& board = port(DIREZOV_G6);
     board->subsystemId = BLADE;
     enumerateAdapters();
     EXPECT_TRUE(isDirezovFCBlade(board->board));
 
-    // Without the subsystem id, an adapter does not count as a blade. The device id comes from the driver.
+    // The subsystem id cannot be read, so the adapter does not count as a blade. But the driver still reports the
+    // device id, which is enough to recognize the family.
     sim::injectFault({.board = board->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_FALSE(isDirezovFCBlade(board->board));
     EXPECT_TRUE(isDirezov(board->board));
@@ -75,6 +82,7 @@ TEST_F(FamiliesPciTest, RecognizesFamilyEvenIfSubsystemIdsCannotBeRead)
 
 TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
 {
+    // Each function recognizes one kind of adapters. The row contains the ids of such an adapter.
     struct Case {
         const char* name;
         int (*predicate)(int board);
@@ -106,7 +114,7 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
         SCOPED_TRACE(row.name);
         EXPECT_FALSE(row.predicate(board->board)) << "the original ids belong to another family";
 
-        // The adapter gets the ids in the table, and then its original ids again.
+        // The simulated adapter gets the ids in the table, and then its original ids again.
         const sim::PortState before = board.state();
         board->deviceId = row.device;
         board->subsystemVendorId = row.subsystemVendor;
@@ -187,7 +195,7 @@ static Bytes copyPart(const Bytes& space, size_t offset, size_t length)
 
 TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 {
-    // Each capability is at an offset of its own in the configuration space.
+    // The configuration space contains five capabilities, at the offsets 0x50, 0x60 and so on.
     const Bytes space =
         makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
     PcieConfigRecord record;
@@ -206,7 +214,8 @@ TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
     for (const auto& row : parts)
         EXPECT_EQ(copyPart(record, row.place, row.length), copyPart(space, row.offsetInSpace, row.length)) << row.name;
 
-    // The bytes between the header and the capabilities, and after the last capability
+    // All other bytes of the record are 0: those between the header and the first capability, and those after the last
+    // one.
     constexpr size_t END = EXPRESS_PLACE + EXPRESS_SIZE;
     EXPECT_THAT(copyPart(record, HEADER_SIZE, POWER_MANAGEMENT_PLACE - HEADER_SIZE), Each(0));
     EXPECT_THAT(copyPart(record, END, ERROR_REPORTING_PLACE - END), Each(0));
@@ -214,8 +223,8 @@ TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 
 TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 {
-    // Caskel and Pellix adapters have a register of their own after the standard header,
-    // if the capabilities leave a place.
+    // Caskel and Pellix adapters have an additional register directly after the standard header. If the first
+    // capability begins at this place, there is no such register.
     startLocalAdapters();
     const Bytes withRegister = makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     const Bytes withoutRegister = makeSpace(SPACE_SIZE, {{HEADER_SIZE, POWER_MANAGEMENT}});
@@ -232,6 +241,7 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 
 TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 {
+    // The configuration space has 4096 bytes. After the first 256 bytes, it contains two extended capabilities.
     constexpr uint32_t FIRST = SPACE_SIZE, SECOND = 0x140;
     Bytes space = makeSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST, ERROR_REPORTING, SECOND);
@@ -242,7 +252,8 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
               copyPart(space, FIRST, ERROR_REPORTING_SIZE));
     EXPECT_EQ(copyPart(record, POWER_BUDGET_PLACE, POWER_BUDGET_SIZE), copyPart(space, SECOND, POWER_BUDGET_SIZE));
 
-    // The caller passes a smaller part of the space. Less than the size of the record is not enough.
+    // The caller passes only the beginning of the space, which is shorter than the record. Then the function does not
+    // copy the extended capabilities.
     for (const uint32_t length : {SPACE_SIZE, uint32_t(RECORD_SIZE - 4)}) {
         SCOPED_TRACE("length " + std::to_string(length));
         record = {};
@@ -253,7 +264,7 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 
 TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
 {
-    // The capability has 60 bytes, but only 8 are left before the end of the space.
+    // The capability should have 60 bytes, but begins 8 bytes before the end of the space. So only 8 bytes are copied.
     constexpr uint8_t SHORTLY_BEFORE_END = SPACE_SIZE - 8;
     PcieConfigRecord record;
     Bytes space = makeSpace(SPACE_SIZE, {{SHORTLY_BEFORE_END, EXPRESS}});
@@ -261,7 +272,8 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     EXPECT_EQ(copyPart(record, EXPRESS_PLACE, 8), copyPart(space, SHORTLY_BEFORE_END, 8));
     EXPECT_THAT(copyPart(record, EXPRESS_PLACE + 8, EXPRESS_SIZE - 8), Each(0));
 
-    // The first capability points to an offset that is too close to the end of the space, and then to itself.
+    // The first capability points to an offset at which the space has only two more bytes. Then it points to itself.
+    // The function must succeed in both cases.
     constexpr uint8_t FIRST = 0x50;
     space = makeSpace(SPACE_SIZE, {{FIRST, POWER_MANAGEMENT}});
     uint8_t& nextCapability = space[FIRST + 1];
@@ -290,23 +302,25 @@ TEST_F(FamiliesPciTest, ChecksSizeOfConfigurationSpace)
             << "length " << length;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, nullptr, space.data(), SPACE_SIZE), RM_STATUS_ERROR_INVALID_ARG);
 
-    // Only the standard header
+    // 64 bytes are enough for the standard header.
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), HEADER_SIZE), RM_STATUS_OK);
     EXPECT_EQ(copyPart(record, 0, HEADER_SIZE), copyPart(space, 0, HEADER_SIZE));
 
+    // A configuration space of 256 bytes must have a list of capabilities.
     const Bytes withoutCapabilities = makeSpace(SPACE_SIZE, {});
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, withoutCapabilities.data(), SPACE_SIZE), RM_STATUS_ERROR);
 }
 
 TEST_F(FamiliesPciTest, ReadsSpeedAndWidthOfPcieLink)
 {
+    // The result contains the speed in its bits 16 to 19, and the number of lanes in its bits 20 to 25.
     constexpr uint32_t SPEED_5_GT = 2, EIGHT_LANES = 8;
-    // Bits 16 to 19 contain the speed, and bits 20 to 25 the number of lanes.
     uint32_t status = 0;
     ASSERT_EQ(ReadPCIELinkStatusCtl(port(DIREZOV_G5)->board, &status), RM_STATUS_OK);
     EXPECT_EQ(status >> 16 & 0xF, SPEED_5_GT);
     EXPECT_EQ(status >> 20 & 0x3F, EIGHT_LANES);
 
+    // The configuration space cannot be read.
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(ReadPCIELinkStatusCtl(port(DIREZOV_G5)->board, &status), RM_STATUS_ERROR);
 }
@@ -315,13 +329,14 @@ TEST_F(FamiliesPciTest, ReadsSpeedAndWidthOfPcieLink)
 
 TEST_F(FamiliesPciTest, FindsPciDomainOfPort)
 {
+    // All simulated ports have the PCI domain 0. The second port is not in sysfs yet.
     constexpr int NOT_FOUND = -1;
     EXPECT_EQ(GetDomainNumber(wwpnOf(port(PELLIX))), 0);
     const HBA_NAME addedPort = {{0x10, 0, 0, 0, 0, 0, 0, 0x77}};
     EXPECT_EQ(GetDomainNumber(addedPort), NOT_FOUND);
 
-    // The folder of a PCI function begins with the domain. Each version of the kernel has the file with the port name
-    // in one of the four folders below.
+    // The test adds this port to sysfs. The name of a PCI function's folder begins with the domain, here 10a3. A file
+    // contains the name of the port. Depending on the version of the kernel, this file is in one of four folders.
     constexpr int DOMAIN = 0x10A3;
     const fs::path host = "/sys/bus/pci/drivers/frfc/10a3:05:00.1/host77";
     const fs::path folders[] = {host / "fc_host/host77", host / "fc_host:host77", "/sys/class/fc_host/host77",

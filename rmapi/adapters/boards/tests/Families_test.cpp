@@ -18,9 +18,10 @@ namespace {
 
 using Codes = std::vector<uint32_t>;
 
+// Calls the function with all codes, and returns the codes for which it returns true.
 Codes findAcceptedCodes(int (*predicate)(uint32_t family))
 {
-    constexpr uint32_t END = 0x20000;  // also tests codes that are larger than a device id
+    constexpr uint32_t END = 0x20000;  // a device id has 16 bits; the test also includes larger codes
     Codes codes;
     for (uint32_t code = 0; code < END; ++code)
         if (predicate(code))
@@ -28,6 +29,7 @@ Codes findAcceptedCodes(int (*predicate)(uint32_t family))
     return codes;
 }
 
+// HasExpansionRom() returns 0 for "yes". This function returns 1, like the other functions in the table.
 int hasRom(uint32_t family)
 {
     return HasExpansionRom(family) == 0;
@@ -187,7 +189,7 @@ TEST(Families, RecognizesEachFamilyByItsCodes)
 
 TEST(Families, RecognizesSpecialModelsBySubsystemIds)
 {
-    // Collect the ids that appear in any row, and some unknown ids.
+    // SUBSYSTEM_CASES lists all ids that each function must accept. Collect the ids of all rows, and some unknown ids.
     constexpr uint16_t UNKNOWN = 0x1234;
     std::set<uint16_t> devices = {0}, vendors = {UNKNOWN}, subsystems = {0, UNKNOWN};
     for (const SubsystemCase& row : SUBSYSTEM_CASES) {
@@ -196,7 +198,7 @@ TEST(Families, RecognizesSpecialModelsBySubsystemIds)
         subsystems.insert(row.subsystems.begin(), row.subsystems.end());
     }
 
-    // Call each function with all combinations of these ids.
+    // Call each function with all combinations of these ids. It must accept only those that the table lists for it.
     for (const uint16_t device : devices)
         for (const uint16_t vendor : vendors)
             for (const uint16_t subsystem : subsystems)
@@ -224,7 +226,7 @@ TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 
 TEST(Families, RecognizesModelsThatDependOnOtherIds)
 {
-    // This function also checks the vendor of the device, which is its second argument.
+    // Most functions ignore the vendor of the device, which is the second argument. This function checks it.
     EXPECT_TRUE(isDirezovFCNICBoard(0xE200, MAKER, 0xE264, MAKER));
     EXPECT_FALSE(isDirezovFCNICBoard(0xE200, CNA_PCI_VENDOR_ID, 0xE264, MAKER));
 

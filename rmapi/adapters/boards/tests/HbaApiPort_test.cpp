@@ -11,13 +11,14 @@ TEST_F(HbaApiPorts, AcceptsStaleStateOnlyWithPortName)
     const int board = port(DIREZOV_G5)->board;
     uint32_t state = UNCHANGED;
 
-    // The HBA API reports stale data, and returns none.
+    // The HBA API reports that its data are stale, and does not return them.
     sim::injectFault(
         {.call = "HBA_GetAdapterPortAttributes", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_ERROR);
     EXPECT_EQ(state, UNCHANGED);
 
-    // The HBA API reports stale data, but returns them. They contain the name of the port.
+    // The HBA API reports that its data are stale, but returns them. They contain the name of the port, so the function
+    // uses them.
     sim::removeAllFaults();
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
                       .times = sim::ALL_CALLS,

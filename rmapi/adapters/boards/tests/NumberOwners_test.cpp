@@ -31,7 +31,7 @@ protected:
 
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
-    // port1 and another port have the same serial number, so they belong to one adapter.
+    // port1 and another port get the same serial number. So they belong to one adapter.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 
@@ -42,7 +42,8 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
     sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
     startLocalAdapters();
 
-    // port1 exchanges its number with another port, and then gets its own number back.
+    // The driver gives the number of port1 to another port. So port1 must not be found by its name, because a command
+    // with this number would reach the other port. Then port1 gets its own number back.
     for (sim::Port* otherPort : {&port2, &addedLater}) {
         std::swap(port1->board, (*otherPort)->board);
         EXPECT_FALSE(isFoundAfterDriverReload());
@@ -79,8 +80,8 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 
 TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 {
-    // The driver needs half a second for each failed reply. After one such check, the next call does not wait for the
-    // driver again.
+    // The driver needs half a second before it reports a failure. The first check has to wait for this. The next one
+    // must not wait again, and uses the previous result.
     const int fault = sim::injectFault({.board = boardOfPort1,
                                         .call = "KDL_GetDrvInfo",
                                         .times = sim::ALL_CALLS,
@@ -92,7 +93,8 @@ TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
     EXPECT_EQ(sim::callCount(boardOfPort1), 0u);
     sim::removeFault(fault);
 
-    // The number now belongs to another port. This result, too, remains valid without a reply.
+    // The driver replies again, and the library finds out that the number now belongs to another port. This result also
+    // remains valid while the driver does not reply.
     std::swap(port1->board, port2->board);
     EXPECT_FALSE(isFoundAfterDriverReload());
     sim::injectFault({.board = boardOfPort1, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
@@ -101,7 +103,8 @@ TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 
 TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 {
-    // Two ports exchange their numbers. Without sysfs, this cannot be noticed.
+    // Sysfs does not list any ports. So the library cannot notice that two ports have exchanged their numbers, and
+    // still finds port1 under its old number.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
     startLocalAdapters();
@@ -120,7 +123,8 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 
 TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 {
-    // After the driver is loaded, sysfs can show the old names for a moment.
+    // The driver is loaded again, and the two ports have exchanged their names. For a moment, sysfs can still contain
+    // the old names.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& newName) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
@@ -135,8 +139,8 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
     writeSysfsName(port2, nameOfPort2);
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // Sysfs shows the new names. The port must now be found, but not immediately: after a failed search, the library
-    // waits before it searches again. If the port is never found, the test ends at its time limit.
+    // Sysfs contains the new names. Now the port must be found, but this can take a moment: after a failed search, the
+    // library waits before it searches again. If the port is never found, the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
     writeSysfsName(port2, nameOfPort1);
     while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)
@@ -145,14 +149,14 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 
 TEST_F(NumberOwners, FindsOtherPortsWhileOnePortDoesNotReply)
 {
-    // A thread looks up a port, and has to wait for the driver.
+    // A thread looks up port1, and has to wait until the driver replies.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     sim::reloadDriver();
     sim::HeldCall heldCall({.board = boardOfPort1, .call = "KDL_GetDrvInfo"});
     std::thread waitingThread([&] { EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), boardOfPort1); });
     heldCall.waitUntilMade();
 
-    // Another port can be found at once.
+    // While this thread is waiting, port2 can be found at once.
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort2), port2->board);
 
     heldCall.release();

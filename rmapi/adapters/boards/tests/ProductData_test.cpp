@@ -13,7 +13,7 @@
 using Bytes = std::vector<uint8_t>;
 using namespace std::string_literals;
 
-// ---- Functions that create raw VPD
+// ---- Functions that create product data (VPD) in the format of an adapter
 
 static Bytes toBytes(const std::string& text)
 {
@@ -51,7 +51,8 @@ static std::string formatEntries(const uint8_t* entries)
 TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
     // The adapter stores its product data as resources, which contain keywords. CRM_ConvertVPD() replaces them by a
-    // list of entries in the same buffer. The entry of the identifier has the tag 82 82 as its key.
+    // list of entries in the same buffer. The key of an entry has two bytes. For most entries, this is the keyword. The
+    // identifier has no keyword. So its key consists of its tag 0x82, which is repeated to fill both bytes.
     const std::string id = makeResource(IDENTIFIER, "Card");
     const struct {
         std::string description;
@@ -89,14 +90,14 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
         }
     }
 
-    // More data than the API supports
+    // The data are longer than the API supports.
     Bytes tooLong(RM_VPD_SIZE + 1, IDENTIFIER);
     EXPECT_EQ(CRM_ConvertVPD(tooLong.data(), int(tooLong.size())), RM_STATUS_ERROR_PARAM_VALUE);
 }
 
 TEST(VpdFormat, CorrectsByteOrder)
 {
-    // Some adapters return the bytes of each 32-bit word in reverse order.
+    // Some adapters return the bytes of each 32-bit word in reverse order. The function must correct this.
     std::string raw = makeResource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);
@@ -107,6 +108,7 @@ TEST(VpdFormat, CorrectsByteOrder)
 
 class VpdTest : public AdapterTest {
 protected:
+    // Reads the VPD of a port, as if the buffer had this capacity.
     static RM_STATUS readVpd(const sim::Port& port, Bytes& data, uint32_t capacity = RM_VPD_SIZE)
     {
         data.assign(RM_VPD_SIZE, 0xAA);
@@ -125,6 +127,7 @@ TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
         ASSERT_EQ(readVpd(port, data), RM_STATUS_OK);
         EXPECT_THAT(formatEntries(data.data()), testing::HasSubstr(std::string(";SN=") + port->serialNumber + ";"));
 
+        // The buffer is too small for the data.
         constexpr uint32_t TOO_SMALL = 20;
         EXPECT_EQ(readVpd(port, data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
     }
@@ -135,23 +138,24 @@ TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
     startLocalAdapters();
     Bytes data;
 
-    // The third attempt succeeds.
+    // This port has its VPD in a region of its flash. The library tries to read the region three times. If only the
+    // third attempt succeeds, the VPD are returned.
     const sim::Port& fcoe = port(BRONDEL_FCOE);
-    const auto failDumps = [&](uint32_t times) {
+    const auto failNextReads = [&](uint32_t times) {
         sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = times, .result = KDL_FAILED});
     };
-    failDumps(2);
+    failNextReads(2);
     EXPECT_EQ(readVpd(fcoe, data), RM_STATUS_OK);
 
-    // There is no fourth attempt. The function then reports a length of 0.
-    failDumps(3);
+    // All three attempts fail. Then the function also stores the length 0.
+    failNextReads(3);
     EXPECT_EQ(readVpd(fcoe, data), RM_STATUS_ERROR);
-    failDumps(3);
+    failNextReads(3);
     uint32_t length = RM_VPD_SIZE;
     EXPECT_EQ(GetVPD(wwpnOf(fcoe), data.data(), &length), RM_STATUS_ERROR);
     EXPECT_EQ(length, 0u);
 
-    // An adapter that is too hot, and an unknown port
+    // The adapter is too hot, or the port is unknown.
     constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     constexpr bool OVERHEATED = true;
     sim::setTemperature(port(PELLIX), 120, OVERHEATED);

@@ -15,7 +15,7 @@ class DataOrder : public AdapterTest {};
 
 TEST_F(DataOrder, ReversesBytesOfEachWholeWord)
 {
-    // The last two bytes are not a whole word, and keep their places.
+    // The buffer contains two words of 4 bytes. The last two bytes are not a whole word, so they must not change.
     uint8_t bytes[10];
     std::iota(std::begin(bytes), std::end(bytes), 0);
     EXPECT_EQ(SwapDataBlock(bytes, bytes, sizeof bytes), 2) << "the function returns the number of words";

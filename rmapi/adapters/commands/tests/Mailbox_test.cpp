@@ -37,14 +37,16 @@ protected:
 
 TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
 {
-    constexpr int DRIVER_RESULT = 5;
+    // Each command fails with the mailbox status of its row. If the mailbox or the driver is busy, the function sends
+    // the command 16 times, and pauses after each attempt.
+    constexpr int DRIVER_RESULT = 5;  // what the driver library returns for each command
     constexpr uint32_t ONE_ATTEMPT = 1, ALL_ATTEMPTS = 16;
     constexpr milliseconds PAUSE{500};
     const struct {
         const char* title;
         uint32_t mailboxStatus;
-        int expected;
-        uint32_t attempts;
+        int expectedResult;
+        uint32_t expectedAttempts;
     } rows[] = {
         {"too hot", MAILBOX_STATUS_OVERHEAT, RM_STATUS_ERROR_HBA_OVERHEAT, ONE_ATTEMPT},
         {"status without a meaning", 0xFB, -1, ONE_ATTEMPT},
@@ -66,34 +68,41 @@ TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
         mailbox.command() = MBX_READ_XRI;
         constexpr int IN_SIZE = 8, OUT_SIZE = 36;
         const auto start = Clock::now();
-        EXPECT_EQ(IssueMboxWithRetry(sli3->board, &mailbox, IN_SIZE, OUT_SIZE), row.expected);
+        EXPECT_EQ(IssueMboxWithRetry(sli3->board, &mailbox, IN_SIZE, OUT_SIZE), row.expectedResult);
         EXPECT_EQ(mailbox.status(), row.mailboxStatus);
-        EXPECT_EQ(sim::callCount(sli3->board, SLI3_CALL, MBX_READ_XRI), row.attempts);
-        EXPECT_GE(Clock::now() - start, row.attempts == ONE_ATTEMPT ? milliseconds(0) : ALL_ATTEMPTS * PAUSE);
+        EXPECT_EQ(sim::callCount(sli3->board, SLI3_CALL, MBX_READ_XRI), row.expectedAttempts);
+        if (row.expectedAttempts == ALL_ATTEMPTS) {
+            EXPECT_GE(Clock::now() - start, ALL_ATTEMPTS * PAUSE);
+        }
         sim::removeFault(fault);
     }
 }
 
 TEST_F(MailboxCalls, SucceedsAtSecondAttempt)
 {
+    // The first attempt fails, because the mailbox or the driver is busy. The second attempt reads the number of
+    // exchanges, which is 1024 for each simulated adapter.
+    constexpr uint16_t EXCHANGES = 1024;
     for (const uint32_t status : {MAILBOX_STATUS_BUSY_RETRY, MAILBOX_STATUS_DRIVER_BUSY}) {
         SCOPED_TRACE("mailbox status " + std::to_string(status));
         sim::injectFault({.board = sli3->board, .call = SLI3_CALL, .times = 1, .result = 1, .status = status});
-        uint8_t exchanges[32];
-        EXPECT_EQ(ReadXri(sli3->board, exchanges), SUCCESS);
-        EXPECT_EQ(loadLe<uint16_t>(exchanges), 1024) << "the reply must come from the second attempt";
+        uint8_t reply[32];
+        EXPECT_EQ(ReadXri(sli3->board, reply), SUCCESS);
+        EXPECT_EQ(loadLe<uint16_t>(reply), EXCHANGES) << "the reply must come from the second attempt";
     }
-    EXPECT_EQ(gErrorData.load(), NO_ERROR);
+    EXPECT_EQ(gErrorData.load(), NO_ERROR) << "only the last attempt counts, and it has succeeded";
 }
 
 TEST_F(MailboxCalls, RecordsEachFailure)
 {
+    // Each function below sends a command, which fails. Then gErrorData must contain the code of this command and its
+    // mailbox status.
     alignas(4) uint8_t record[512] = {};
     const auto words = reinterpret_cast<uint32_t*>(record);
     SliMailbox mailbox;
     Sli4Mailbox mailbox4;
 
-    // The driver library returns 2 for each call. Functions for older adapters convert this result to -1. Most
+    // The driver library returns 2 for each command. Most functions for older adapters convert this result to -1. Most
     // functions for SLI-4 adapters return it unchanged.
     constexpr int DRIVER_RESULT = 2, FAILED = -1;
     const int older = sli3->board, newer = sli4->board;
@@ -204,27 +213,30 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), SUCCESS);
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
-    // Delete the firmware from the flash. Its id is in word 7 of the revision.
-    // The firmware runs until the next restart.
+    // The firmware is deleted from the flash, but it runs until the next restart. Word 7 of the revision contains the
+    // first half of its program id. So the flash contains no such program when it is deleted a second time.
     constexpr size_t FIRMWARE = 7;
-    const uint32_t program[2] = {revision.word(FIRMWARE), 1};
-    EXPECT_NE(program[0], 0u);
-    EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(program)), SUCCESS);
+    const uint32_t programId[2] = {revision.word(FIRMWARE), 1};
+    EXPECT_NE(programId[0], 0u);
+    EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(programId)), SUCCESS);
     ASSERT_EQ(ReadRev(sli3->board, &revision, SLI3_FORM), SUCCESS);
-    EXPECT_EQ(revision.word(FIRMWARE), program[0]) << "the firmware must still run";
-    EXPECT_NE(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(program)), SUCCESS)
+    EXPECT_EQ(revision.word(FIRMWARE), programId[0]) << "the firmware must still run";
+    EXPECT_NE(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(programId)), SUCCESS)
         << "the flash must not contain the firmware any more";
 }
 
 TEST_F(MailboxCalls, ReadsAndResetsCounters)
 {
-    // Offsets of one counter in each reply. The simulated counters begin at a multiple of 1000 that
-    // depends on the port.
+    // Two commands read counters: ReadStatus() and ReadLinkStatus(). The test checks one counter of each reply, at
+    // these offsets.
     constexpr size_t STATUS_COUNTER = 24, LINK_COUNTER = 28;
     constexpr int KEEP_COUNTERS = 0;
     for (const sim::Port* port : {&sli3, &sli4}) {
         SCOPED_TRACE((*port)->model);
         const int board = (*port)->board;
+
+        // A simulated port returns other values than the other ports: its first counter is 1001 for the port with the
+        // index 0, 2001 for the next port, and so on.
         const uint32_t base = static_cast<uint32_t>(port->index() + 1) * 1000;
         uint8_t status[48], link[92];
         ASSERT_EQ(ReadStatus(board, status, KEEP_COUNTERS), SUCCESS);
@@ -240,13 +252,15 @@ TEST_F(MailboxCalls, ReadsAndResetsCounters)
         EXPECT_EQ(loadLe<uint32_t>(link + LINK_COUNTER), port == &sli4 ? 0u : base + 7);
     }
 
-    // Each kind of adapter received its commands only through its own function of the driver library.
+    // The driver library has different functions for older adapters and for SLI-4 adapters. Each of the two adapters
+    // must have received its commands only through the right function.
     EXPECT_EQ(sim::callCount(sli4->board, SLI3_CALL), 0u);
     EXPECT_EQ(sim::callCount(sli3->board, SLI4_CALL), 0u);
 }
 
 TEST_F(MailboxCalls, RejectsSli4CommandsForOlderAdapters)
 {
+    // Only SLI-4 adapters support these three commands.
     uint8_t record[252];
     for (int (*read)(int, uint8_t*) : {ReadForcedLinkSpeed, ReadConfig4, ReadTopology}) {
         EXPECT_EQ(read(sli3->board, record), RM_STATUS_ERROR);
@@ -261,6 +275,7 @@ TEST_F(MailboxCalls, RejectsSli4CommandsForOlderAdapters)
 
 TEST_F(MailboxCalls, ConvertsFailuresOfReadTopology)
 {
+    // ReadTopology() converts the result of the driver library to a status code for users.
     constexpr int WITHOUT_MEANING = 251;
     constexpr struct {
         int driverResult, expected;
@@ -288,7 +303,8 @@ TEST_F(MailboxCalls, ReadsMemoryInWholeWords)
     const uint32_t content[] = {0x11223344, 0x55667788};
     sli3.writeBlob("memory/00001000", content, sizeof content);
 
-    // The address is rounded down to a whole word. Only the two requested words are written to the buffer.
+    // The test requests two words. Their address is not a multiple of 4, so it is rounded down. The third word of the
+    // buffer must not change.
     uint32_t words[59] = {0, 0, UNCHANGED};
     EXPECT_EQ(DumpMemory(sli3->board, words, ADDRESS + 3, 2), SUCCESS);
     EXPECT_EQ(Words(words, words + 3), (Words{content[0], content[1], UNCHANGED}));
@@ -305,7 +321,7 @@ TEST_F(MailboxCalls, WritesRegionsUpToMailboxSize)
     Bytes region(TOO_LONG);
     std::generate(region.begin(), region.end(), [n = 0]() mutable { return static_cast<uint8_t>(++n); });
 
-    // The driver is busy at the first attempt. The second attempt must still send all of the data.
+    // The driver is busy once, so the command is sent again. The second command must also contain all data.
     sim::injectFault({.board = sli3->board, .call = SLI3_CALL, .result = 1, .status = MAILBOX_STATUS_DRIVER_BUSY});
     ASSERT_EQ(UpdateConfig(sli3->board, region.data(), REGION, MAX_LENGTH, MAX_LENGTH), SUCCESS);
     Bytes stored(256);
@@ -325,12 +341,18 @@ TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
     const int board = sli3->board;
     EXPECT_EQ(GetAdapterState(board), ADAPTER_READY);
 
-    // The function waits for two bits of the status register: first for the bit of the mailbox, then for the bit of the
-    // firmware. These faults let the reads succeed, but the register is empty: after the first read, or always.
+    // The function reads the status register until the mailbox is ready, and then until the firmware is ready. With
+    // the faults below, the register can be read, but reports that nothing is ready.
+
+    // Only the first read has no fault. So the mailbox is ready, but the firmware is not.
     sim::injectFault({.board = board, .call = READ_REGISTER, .skip = 1, .times = ALL_ATTEMPTS, .result = 0});
     EXPECT_EQ(GetAdapterState(board), NO_FIRMWARE);
+
+    // All reads have the fault. So the mailbox is not ready.
     sim::injectFault({.board = board, .call = READ_REGISTER, .times = ALL_ATTEMPTS, .result = 0});
     EXPECT_EQ(GetAdapterState(board), NO_MAILBOX);
+
+    // The register cannot be read.
     sim::injectFault({.board = board, .call = READ_REGISTER, .result = 1});
     EXPECT_EQ(GetAdapterState(board), MBX_REGISTER_READ_FAILED);
 
@@ -357,7 +379,8 @@ TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
 
 TEST_F(MailboxCalls, ReturnsAdapterToDriverAfterSettingPolledMode)
 {
-    // The function writes these three registers, in this order.
+    // SetPolledMode() takes the adapter away from the driver, writes these three registers in this order, and returns
+    // the adapter to the driver.
     constexpr uint32_t FIRST = 12, SECOND = 0, THIRD = 20;
     const auto readRegister = [&](uint32_t offset) {
         uint32_t value = 0x5A;
@@ -365,7 +388,8 @@ TEST_F(MailboxCalls, ReturnsAdapterToDriverAfterSettingPolledMode)
         return value;
     };
 
-    // The second register cannot be written. The third one must keep its value.
+    // The second register cannot be written. So the function has written only the first one, and the third one still
+    // contains 0.
     WriteCtlReg(sli3->board, 0x77, FIRST);
     sim::injectFault({.board = sli3->board, .call = "WriteCtlReg", .skip = 1, .result = 1});
     EXPECT_EQ(SetPolledMode(sli3->board), MBX_REGISTER_WRITE_FAILED);

@@ -20,7 +20,7 @@ TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
         uint32_t adapterStatus, reason;
         RM_STATUS expected;
     } rows[] = {
-        {"needs more data", 4, 0, RM_STATUS_OK},
+        {"requests more data", 4, 0, RM_STATUS_OK},
         {"feature not supported", 2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {"not supported by the firmware", 68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
     };

@@ -32,7 +32,8 @@ constexpr int GET_PORT_NUMBER = commandId(sim::CONFIG_COMMON, 0x3A),
               GET_PROFILE = commandId(sim::CONFIG_COMMON, 0xA4), SET_DPORT_MODE = commandId(sim::CONFIG_FCOE, 0x27),
               READ_EEPROM = commandId(sim::CONFIG_VENDOR, 0x03);
 
-// Lets the next command with this code fail: the adapter says that a field of the request is wrong.
+// Makes the adapter refuse the next command with this code. The functions then return RM_STATUS_ERROR_HW_NOT_SUPPORTED.
+// If commandsBefore is not 0, this number of commands succeeds first.
 void refuseNext(int board, int command, uint32_t commandsBefore = 0)
 {
     sim::injectFault({.board = board,
@@ -52,10 +53,13 @@ const sim::PortSettings& readSettings(const sim::Port& port)
 
 TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
 {
-    // The statuses and reasons of the adapter that have a meaning of their own. Reasons are in the additional status.
+    // A command has four results: what the driver library returns, the status of the mailbox, the status of the
+    // adapter, and the reason of the adapter. Together they determine the status code for the caller.
+    //
+    // Statuses of the adapter, and its reasons
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
     constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75;
-    // Mailbox statuses. If the mailbox has the status ACCEPTED, the adapter has processed the command.
+    // Statuses of the mailbox. ACCEPTED means that the adapter has processed the command.
     constexpr uint32_t ACCEPTED = 0x4001, UNKNOWN_COMMAND = 0x12, TOO_HOT = 0xFA, MAILBOX_BUSY = 0xFD,
                        DRIVER_BUSY = 0xFF;
     constexpr struct {
@@ -120,9 +124,10 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
     uint32_t number = UNCHANGED, count = 2;
     ProfileDescriptor descriptors[2];
 
-    // The adapter refuses a command with this code. Functions that send two commands have two rows.
+    // Each function sends a command, which the adapter refuses. Then the function must not change the variables above.
+    // Functions that send two commands have two rows.
     const struct {
-        int command;
+        int refusedCommand;
         std::function<RM_STATUS()> call;
     } rows[] = {
         {commandId(CONFIG_COMMON, 0x42), [&] { return SC_PerformCommonGetBootConfig(board, bytes); }},
@@ -149,8 +154,8 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
         {commandId(CONFIG_FCOE, 0x42), [&] { return SC_Perform_FCSetTrunkMode(board, 1); }},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", command 0x" << std::hex << row.command);
-        refuseNext(board, row.command);
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", command 0x" << std::hex << row.refusedCommand);
+        refuseNext(board, row.refusedCommand);
         EXPECT_EQ(row.call(), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     }
     EXPECT_EQ(output, std::vector<uint8_t>(output.size(), UNCHANGED));
@@ -159,7 +164,7 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
 
 TEST_F(SliConfig, SendsNothingIfDriverLacksExtendedMailbox)
 {
-    // These functions need the longer mailbox. Older drivers do not support it.
+    // The functions below need the extended mailbox. The driver of this port does not support it.
     sim::Port& port = this->port(DIREZOV_G5);
     port->features &= ~KDL_FEATURE_EXTENDED_MAILBOX;
     const int board = port->board;
@@ -190,16 +195,19 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
         EXPECT_STREQ(version, port->optionRomVersion);
     EXPECT_STREQ(boot.iplFileName, "LONGNAMEOFFILE.");
 
-    // The identity of the adapter, and the number of the port.
+    // The simulated adapters have flash chips with the id 3. The setting "oem" above sets the OEM indicator only for
+    // this port, which is the second port of its adapter.
+    constexpr uint32_t SIMULATED_FLASH_PART = 3;
     uint32_t flashPart = 0;
     EXPECT_EQ(SLI_CFG_GetFlashPart(board, &flashPart), RM_STATUS_OK);
-    EXPECT_EQ(flashPart, 3u);
+    EXPECT_EQ(flashPart, SIMULATED_FLASH_PART);
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(board), 1);
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(this->port(ZEVUDE_PLUS)->board), 0);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
 
-    // The driver library reports success, but the buffer still contains the request. Perhaps the adapter did not write
-    // a response, so the command is repeated. If the second response is the same, it is accepted. Its number is 0.
+    // The driver library reports success, but the buffer still contains the request. So the adapter may not have
+    // written a response, and the function sends the command again. The second response is always accepted. If the
+    // buffer still contains the request, the function returns a zero from the request as the number of the port.
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 1, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 2, .result = KDL_OK});
@@ -213,15 +221,16 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     ASSERT_EQ(SLI_CFG_GetPortName(board, names, LINKS), RM_STATUS_OK);
     EXPECT_THAT(names, testing::ElementsAre('0', '1', '2', '3'));
 
-    // The adapter refuses these two commands. The names must be empty then.
+    // The adapter refuses the commands that read the names and the port number. Then the names must be zeros.
     refuseNext(board, GET_PORT_NAME);
     EXPECT_EQ(SLI_CFG_GetPortName(board, names, LINKS), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_THAT(names, testing::Each(0));
     refuseNext(board, GET_PORT_NUMBER);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
-    // The values of the transceiver interface, in the order of PhyConfig. The simulated adapter returns a different
-    // number in each field. The last digit of the hexadecimal numbers is the offset of the field in the reply.
+    // The simulated adapter returns a different number in each field of its transceiver interface. The last digit of
+    // the hexadecimal numbers below is the offset of the field in the reply. PhyConfig contains the fields in another
+    // order than the reply.
     constexpr uint32_t TRANSCEIVER_KIND = 2, INTERFACE_KIND = 1;
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), RM_STATUS_OK);
@@ -237,7 +246,7 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
     uint8_t data[MAX_SIZE];
     uint32_t length = 77;
 
-    // The buffer is too small for the largest VPD. So the function does not even send the command.
+    // The buffer is one byte too small for the largest possible VPD. So the function does not send the command.
     EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE - 1, &length), RM_STATUS_ERROR_SMALL_BUFFER);
     EXPECT_EQ(sim::callCount(board, SEND_COMMAND), 0u);
 
@@ -245,12 +254,13 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
     const std::string begin =
         "\x82" + std::string(1, char(strlen(port->modelDescription))) + '\0' + port->modelDescription;
     constexpr char END[] = "\x78";
-    const auto readData = [&] { return std::string(data, data + length); };
+    const auto getData = [&] { return std::string(data, data + length); };
     ASSERT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_OK);
-    EXPECT_THAT(readData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
+    EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
     ASSERT_EQ(SC_GetVPD_V1(board, 1, data, MAX_SIZE, &length), RM_STATUS_OK);
-    EXPECT_THAT(readData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
+    EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
 
+    // The adapter refuses the command.
     refuseNext(board, GET_VPD);
     EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(length, 0u);
@@ -265,7 +275,8 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
 
 TEST_F(SliConfig, ReadsEepromInPieces)
 {
-    constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
+    // The function reads the whole EEPROM. Each command reads a piece of 128 bytes.
+    constexpr uint32_t EEPROM_SIZE = 1536;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const int board = port->board;
     uint8_t data[EEPROM_SIZE];
@@ -273,17 +284,20 @@ TEST_F(SliConfig, ReadsEepromInPieces)
     ASSERT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_OK);
     EXPECT_EQ(length, EEPROM_SIZE);
 
-    // Two texts of the EEPROM. The serial number has 12 characters, and its second half comes first.
+    // The EEPROM contains the serial number at byte 84. It has 12 characters: the 10 characters that the scenario
+    // defines, and two blanks. The second half is stored before the first half.
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
+
+    // The firmware version is at byte 1066.
     const std::string firmware(data + 1066, data + 1102);
     EXPECT_THAT(firmware, testing::StartsWith(port->firmwareVersion));
 
-    // The buffer can contain seven pieces. The function fails when it has read the eighth one.
+    // A buffer of 1000 bytes has space for seven whole pieces. The function fails when it has read the eighth one.
     sim::resetCallCounts();
     length = 1000;
     EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(sim::callCount(board, "", READ_EEPROM), 1000 / PIECE_SIZE + 1);
+    EXPECT_EQ(sim::callCount(board, "", READ_EEPROM), 8u);
 
     // The adapter refuses the second piece.
     length = sizeof data;
@@ -297,12 +311,10 @@ TEST_F(SliConfig, ReadsEepromInPieces)
 
 TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 {
-    // The expansion ROM contains the boot code. Its setting says whether the host can see the ROM, and is a byte in the
-    // profile of the port. A profile is a list of descriptors, one of which describes the PCI function.
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const int board = port->board;
 
-    // The boot setting
+    // The boot setting of the port is 1. The test reads it, sets it to 0, and reads it again.
     uint8_t boot = 0;
     ASSERT_EQ(SC_PerformCommonGetBootConfig(board, &boot), RM_STATUS_OK);
     EXPECT_EQ(boot, 1);
@@ -310,8 +322,9 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     ASSERT_EQ(SC_PerformCommonGetBootConfig(board, &boot), RM_STATUS_OK);
     EXPECT_EQ(boot, 0);
 
-    // The descriptor of the PCI function is the fourth of five. The first command reads only two of them, so a second
-    // command is needed.
+    // The second setting says whether the host can see the expansion ROM, which contains the boot code. This setting is
+    // a byte in the profile of the port. A profile is a list of descriptors, and the fourth of the five descriptors
+    // contains the setting. The first command reads only two descriptors, so a second command is needed.
     constexpr uint32_t DESCRIPTORS = 5;
     uint8_t enabled = 0, fixed = 1;
     ASSERT_EQ(SC_GetXROMPresentation(board, &enabled, &fixed), RM_STATUS_OK);
@@ -319,7 +332,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     EXPECT_EQ(fixed, 0);
     EXPECT_EQ(sim::callCount(board, "", GET_PROFILE), 2u);
 
-    // Disabling the ROM changes one byte of the profile, and nothing else.
+    // The ROM is disabled. This changes only one byte of the profile. So the profile is read before and after the
+    // change, and compared.
     constexpr size_t PCI_FUNCTION = 3, ROM_SETTING = 23;
     constexpr uint8_t ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
     ProfileDescriptor expected[DESCRIPTORS], after[DESCRIPTORS];
@@ -333,14 +347,14 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     for (size_t i = 0; i < DESCRIPTORS; ++i)
         EXPECT_THAT(after[i].bytes, testing::ElementsAreArray(expected[i].bytes)) << "descriptor " << i;
 
-    // PCI functions that do not belong to this port
+    // These PCI functions do not belong to the port.
     for (const uint32_t other : {port->pciFunction + 1u, 0xFFFFFFFFu})
         EXPECT_EQ(SC_SetXROMPresentation(board, other, 1), RM_STATUS_ERROR);
 
     // One command can write two descriptors, but not three.
     EXPECT_EQ(SC_CommonSetProfileConfig_V0(board, 0, 0, expected, 3), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The list of the caller is too short. The function reports the length that is needed.
+    // The caller's list has space for only two of the five descriptors. The function stores the right number in count.
     count = 2;
     EXPECT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, after, &count), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, DESCRIPTORS);
@@ -348,7 +362,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 
 TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
-    // The bits of the setting: the ROM is on, or it is off. Without CHANGEABLE, the setting is fixed.
+    // The setting says whether the host can see the expansion ROM. It is a byte with three bits. Exactly one of the
+    // bits ON and OFF should be set. Without the bit CHANGEABLE, the setting is fixed.
     constexpr int ON = 0x80, OFF = 0x40, CHANGEABLE = 0x20;
     constexpr uint8_t UNDEFINED = 9;  // an invalid value, which the function must replace
     constexpr struct {
@@ -390,7 +405,8 @@ TEST_F(SliConfig, SetsFeatures)
     constexpr uint32_t UNKNOWN_SPEED = 15;
     EXPECT_EQ(setFeature(SLI_FEATURE_FORCED_LINK_SPEED, UNKNOWN_SPEED), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
 
-    // The parameters for booting from an NVMe device have their own function. A command cannot contain 64 KB.
+    // A separate function sets the parameters for booting from an NVMe device. It refuses a record of 64 KB, because a
+    // command cannot contain so many bytes.
     constexpr uint32_t TOO_LONG = 0x10000;
     uint8_t record[284] = {};
     EXPECT_EQ(SC_CommonSetFeatureNvmeBootDevice(port->board, SLI_FEATURE_NVME_BOOT, sizeof record, record),
@@ -405,7 +421,7 @@ TEST_F(SliConfig, RunsDPortTest)
     const sim::Port& port = this->port(ZEVUDE, 1);
     const int board = port->board;
 
-    // The dynamic setting allows the switch to start the test. After a failed query, both results are 0.
+    // The dynamic setting allows the switch to start the test. It is switched on, and then read.
     constexpr int ENABLE = 1;
     uint8_t valid = 0, dynamic = 1;
     ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, ENABLE, nullptr, &dynamic), RM_STATUS_OK);
@@ -413,18 +429,20 @@ TEST_F(SliConfig, RunsDPortTest)
     ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, ENABLE, &valid, &dynamic), RM_STATUS_OK);
     EXPECT_EQ(valid, 1);
     EXPECT_EQ(dynamic, 1);
+
+    // The setting cannot be read. Then both results are 0.
     sim::injectFault({.board = board, .command = SET_DPORT_MODE, .result = KDL_FAILED});
     EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, ENABLE, &valid, &dynamic),
               RM_STATUS_ERROR_INTERNAL_CALL);
     EXPECT_EQ(valid, 0);
     EXPECT_EQ(dynamic, 0);
 
-    // The test runs while the link is in its diagnostic state.
+    // The port can only be tested while its link is in the diagnostic state. Then the link is down.
     EXPECT_EQ(SC_Perform_FcoeSetLinkDiagState(board, LinkDiagnosticState::ENTER), RM_STATUS_OK);
     EXPECT_EQ(port->link, sim::LinkState::Down);
     EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_START, nullptr, nullptr), RM_STATUS_OK);
 
-    // The simulated adapter has no results for the first two queries. Then the record must not change.
+    // The simulated adapter returns the results at the third query. The first two queries must not change the record.
     constexpr uint8_t UNCHANGED = 0x5A;
     _RM_DIAG_RESULTS_DPORT results;
     memset(&results, UNCHANGED, sizeof results);
@@ -432,9 +450,9 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(results.OverallTestResult, UNCHANGED);
 
-    // The results of four phases. The function does not write the first part of the record.
+    // The simulated adapter always returns these results. The test has four phases, so the fifth one must not change.
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);
-    EXPECT_EQ(results.results.TrunkLink, 0x5A5A5A5Au);
+    EXPECT_EQ(results.results.TrunkLink, 0x5A5A5A5Au) << "the function must not write the first part of the record";
     EXPECT_EQ(results.OverallTestResult, 1);
     EXPECT_EQ(results.NumPhases, 4);
     EXPECT_EQ(results.RoundTripLatency, 1200u);
@@ -445,8 +463,8 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(results.phases[3].RemDetErrs, 3u);
     EXPECT_EQ(results.phases[4].Phase, UNCHANGED);
 
-    // The adapter has 40 phases, but a response can contain only 32.
-    // The simulated phases have the numbers 1 to 4 in turn.
+    // The adapter has results for 40 phases, but a response can contain only 32. The simulated phases have the numbers
+    // 1, 2, 3, 4, 1, 2 and so on. So phase 32 has the number 4.
     constexpr int MAX_PHASES = 32;
     port.changeSetting("dport-phases", "40");
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);
@@ -470,7 +488,8 @@ TEST_F(SliConfig, SetsTrunkModeAndReadsErrorRegisters)
     EXPECT_EQ(topology[51], FOUR_LINKS);
     EXPECT_EQ(SC_Perform_FCSetTrunkMode(board, FOUR_LINKS), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
 
-    // The first call reads the registers and resets them. So the second call reads 0.
+    // The first call reads the error registers, and sets them to 0. So the second call reads 0. The numbers 5 and 115
+    // are the values of the simulated adapter.
     constexpr size_t REGISTERS_SIZE = 144, UNCORRECTED_ERRORS = 72, CORRECTED_ERRORS_OF_LAST_LANE = 140;
     constexpr uint8_t UNCHANGED = 0x5A;
     constexpr int RESET = 1, KEEP = 0;

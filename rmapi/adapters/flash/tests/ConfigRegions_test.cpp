@@ -20,19 +20,21 @@ using Bytes = std::vector<uint8_t>;
 // Mailbox commands. UPDATE_REGION writes a region, and also creates the space for it.
 constexpr int ERASE_SECTOR = 0x01, READ_NAMES = 0x02, WRITE_NAMES = 0x03, DUMP_MEMORY = 0x17, UPDATE_REGION = 0x1B;
 
-// The functions of the driver library that send these commands to older adapters. WITH_DATA is used to read and write
-// the contents of a region, and PLAIN for all other commands.
-constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx", PLAIN[] = "KDL_IssueMboxWithRetry";
-// The function that reads a region of a newer adapter, and one of its results.
+// The function of the driver library that reads and writes the contents of a region. Only older adapters need it.
+constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx";
+// The function that sends all other commands to older adapters.
+constexpr char PLAIN[] = "KDL_IssueMboxWithRetry";
+// The function that reads a region of a newer adapter.
 constexpr char DUMP[] = "KDL_IssueDumpMBox";
-constexpr int32_t DUMP_UNREADABLE = 5;
+constexpr int32_t DUMP_UNREADABLE = 5;  // a result of this function: the region cannot be read
 
 constexpr int32_t MAILBOX_FAILED = 2;       // the result of a call whose mailbox contains the reason
 constexpr uint32_t NEVER_WRITTEN = 0xFFF7;  // such a reason: the region was never written
 
-// The address in the memory of an adapter where its list of programs begins, and the offset of a program's flash
-// address in a node of this list. The position of the regions in flash depends on the address of the first program.
-constexpr uint32_t PROGRAM_LIST = 0x79C, PROGRAM_ADDRESS = 8;
+// The memory of an adapter contains a linked list of its programs. The library reads the flash address of the first
+// program from this list, because the position of the regions in flash depends on it.
+constexpr uint32_t PROGRAM_LIST = 0x79C;  // address of the list
+constexpr uint32_t PROGRAM_ADDRESS = 8;   // offset of the program's flash address in a node of the list
 
 constexpr uint8_t HARD_ADDRESS = 0x23;  // an AL_PA
 
@@ -45,7 +47,7 @@ Bytes toBytes(const uint8_t (&name)[8])
     return {std::begin(name), std::end(name)};
 }
 
-// Returns the contents for a region: bytes that count up from the first one.
+// Returns test data for a region: the bytes first, first + 1, first + 2 and so on.
 Bytes createImage(size_t size, int first)
 {
     Bytes bytes(size);
@@ -73,6 +75,7 @@ protected:
     Regions() { setDefaultOptions(); }
     ~Regions() override { setDefaultOptions(); }
 
+    // Calls check(port) for each port that the driver library lists.
     template <typename Check>
     void forEachPort(Check check)
     {
@@ -129,8 +132,8 @@ TEST_F(Regions, AreWrittenAndReadBackOnEachPort)
             EXPECT_EQ(read, written);
         }
 
-        // The short form of region 8 is stored as big-endian words.
-        // So the first stored byte is the fourth one of the image.
+        // Region 8 also has a shorter form, which is stored as big-endian words. So the order of each four bytes is
+        // reversed, and the first stored byte is the fourth byte of the image.
         const Bytes written = createImage(REGION_8_SHORT_SIZE, 0x40);
         EXPECT_EQ(BFS_WriteConfigRegion8_OB(port->board, written.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(port, 8).size(), REGION_8_SHORT_SIZE);
@@ -143,6 +146,7 @@ TEST_F(Regions, AreWrittenAndReadBackOnEachPort)
 
 TEST_F(Regions, AreCreatedOnceIfMissing)
 {
+    // The flash of an adapter needs reserved space for each region. In this test, there is no space for region 8.
     for (const uint16_t deviceId : {PELLIX, CASKEL}) {
         sim::Port& adapter = port(deviceId);
         SCOPED_TRACE(adapter->model);
@@ -150,12 +154,12 @@ TEST_F(Regions, AreCreatedOnceIfMissing)
         ASSERT_EQ(BFS_WriteConfigRegion9(adapter->board, image9.data()), RM_STATUS_OK);
         removeRegion(adapter, 8);
 
-        // This function writes a region, but does not create the space for it.
+        // This function does not create the space, and fails.
         EXPECT_EQ(BFS_WriteConfigRegionV2(adapter->board, 8, REGION_8_SIZE, image8.data()),
                   RM_STATUS_ERROR_REGION_MISSING);
 
-        // This function tries to write the region, creates the space, and then writes the region again. The next region
-        // must keep its contents.
+        // This function first fails to write the region. Then it creates the space, and writes the region a second
+        // time. Region 9, which follows region 8 in the flash, must keep its contents.
         sim::resetCallCounts();
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(adapter, 8), image8);
@@ -173,19 +177,23 @@ TEST_F(Regions, AreNotWrittenIfAdapterCreatesNoSpace)
 {
     sim::Port& adapter = port(PELLIX);
     removeRegion(adapter, 8);
-    // The commands that create the space succeed, but have no effect.
+
+    // The library sends commands that create the space for the region. They succeed, but have no effect.
     sim::injectFault(
         {.board = adapter->board, .call = PLAIN, .command = UPDATE_REGION, .times = sim::ALL_CALLS, .result = 0});
     sim::resetCallCounts();
 
     const Bytes image = createImage(REGION_8_SIZE, 0);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_MISSING);
-    EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE_REGION), 2u) << "one attempt before, one after it";
+    EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE_REGION), 2u)
+        << "one attempt before the commands, and one after them";
 }
 
 TEST_F(Regions, AreNotErasedIfTheirPositionIsUnknown)
 {
-    constexpr uint32_t UNKNOWN_ADDRESS = 0x130000;  // no adapter has its first program at this address
+    // To create the space for a region, the library must erase a part of the flash. It calculates the position of this
+    // part from the address of the first program. No adapter has its first program at the address below.
+    constexpr uint32_t UNKNOWN_ADDRESS = 0x130000;
     sim::Port& adapter = port(PELLIX);
     removeRegion(adapter, 8);
     uint32_t firstNode = 0;
@@ -207,13 +215,13 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, image.data()), RM_STATUS_OK);
     EXPECT_EQ(readStoredRegion(converged, 8), image);
 
-    // On a newer Fibre Channel adapter, the space is created in the same way as on an older adapter. The write fails if
-    // the adapter has no list of programs.
+    // On a newer Fibre Channel adapter, the library needs the address of the first program to create the space. This
+    // adapter has no list of programs, so the write fails.
     sim::Port& adapter = port(DIREZOV_G6);
     removeRegion(adapter, 8);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_UPDATE);
 
-    // With a list that contains one program at a known address, the space is created.
+    // Now the adapter has a list, which contains one program at a known address. So the space is created.
     constexpr uint32_t NODE = 0x8000, KNOWN_ADDRESS = 0x120000;
     writeMemory(adapter, PROGRAM_LIST, {NODE});
     writeMemory(adapter, NODE, {PROGRAM_LIST, 0, KNOWN_ADDRESS});  // next node, unused, address of the program
@@ -223,6 +231,7 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
 
 TEST_F(Regions, HaveOneStatusForEachFailure)
 {
+    // The operations that fail: reading or writing region 8, or the names of the port.
     const auto read = [](int board) {
         uint8_t bytes[REGION_8_SIZE];
         uint32_t length = sizeof bytes;
@@ -249,9 +258,9 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
     constexpr char UPDATE[] = "KDL_IssueUpdateCfgMBox", EXTENDED[] = "KDL_IssueMboxWithRetryV2";
     const struct {
         uint16_t deviceId;
-        const char* call;  // this call fails,
-        int32_t result;    // returns this result,
-        uint32_t reason;   // and this reason in its mailbox, if it has one
+        const char* call;  // the function of the driver library that fails
+        int32_t result;    // what this function returns
+        uint32_t reason;   // the status in its mailbox; 0 if the function has no mailbox
         RM_STATUS expected;
         RM_STATUS (*operation)(int board);
     } rows[] = {
@@ -302,17 +311,17 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
             EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
 
-            // The adapter does not reply to several calls. There are three attempts. Before the last one, the library
-            // reads another region, to find out whether the adapter replies. So after four failures the contents are
-            // unknown, and the region must not count as empty.
-            constexpr uint32_t ALL_CALLS = 0;
+            // The adapter does not reply to several calls. The library tries to read the region three times. Before the
+            // last attempt, it reads another region, to find out whether the adapter replies. So there are four calls.
+            // If only the last one succeeds, the contents are returned. If all four fail, the contents are unknown, and
+            // the region must not count as empty.
             const struct {
                 uint32_t failingCalls;
                 RM_STATUS status;
             } outages[] = {
                 {3, RM_STATUS_OK},
                 {4, RM_STATUS_ERROR_REGION_UNREADABLE},
-                {ALL_CALLS, RM_STATUS_ERROR_REGION_UNREADABLE},
+                {sim::ALL_CALLS, RM_STATUS_ERROR_REGION_UNREADABLE},
             };
             for (const auto& row : outages) {
                 SCOPED_TRACE(testing::Message() << "failing calls: " << row.failingCalls);
@@ -323,7 +332,7 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
                 sim::removeFault(outage);
             }
 
-            // The adapter replies, but does not have the region.
+            // The adapter replies, but does not have the region. So the region counts as empty.
             removeRegion(adapter, region.number);
             read.assign(region.size, 0);
             EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
@@ -335,13 +344,14 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
 
 TEST_F(Regions, HaveLimitedLength)
 {
+    // The region has 2000 bytes, but older adapters return at most 1024 bytes.
     constexpr int REGION = 12;
-    constexpr size_t MAX_LENGTH = 1024;  // on older adapters
+    constexpr size_t MAX_LENGTH = 1024;
     const sim::Port& adapter = port(PELLIX);
     const Bytes content = createImage(2000, 0);
     adapter.writeBlob("region/12", content.data(), content.size());
 
-    // Only the first part of a longer region is read. The rest of the buffer must not change.
+    // So only the first part of the region is read. The rest of the buffer must not change.
     constexpr uint8_t UNCHANGED = 0xEE;
     Bytes read(content.size(), UNCHANGED);
     uint32_t length = 0;
@@ -349,10 +359,12 @@ TEST_F(Regions, HaveLimitedLength)
     EXPECT_EQ(length, MAX_LENGTH);
     EXPECT_EQ(Bytes(read.begin(), read.begin() + MAX_LENGTH), Bytes(content.begin(), content.begin() + MAX_LENGTH));
     EXPECT_EQ(read[MAX_LENGTH], UNCHANGED);
+
+    // No more than 1024 bytes can be written.
     EXPECT_EQ(BFS_WriteConfigRegion(adapter->board, REGION, MAX_LENGTH + 4, content.data()),
               RM_STATUS_ERROR_INVALID_ARG);
 
-    // The adapter reports more bytes than were requested. They must not count.
+    // The test requests 60 bytes, and the adapter says that it has returned 4000. Only the requested bytes count.
     setReportedLength(adapter, 4000);
     EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, REGION, 60, &length, read.data()), RM_STATUS_OK);
     EXPECT_EQ(length, 60u);
@@ -360,18 +372,20 @@ TEST_F(Regions, HaveLimitedLength)
 
 TEST_F(Regions, AreRejectedIfIncomplete)
 {
+    // The adapter returns no bytes of a region, or only some of them. The region 8 is complete with 40 bytes, because
+    // it also has a short form. All other regions are longer.
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6, BRONDEL_FCOE}) {
         const sim::Port& adapter = port(deviceId);
         for (const BootRegion& region : BOOT_REGIONS) {
             EXPECT_EQ(region.write(adapter->board, createImage(region.size, 1).data()), RM_STATUS_OK);
-            const RM_STATUS statusOfShortForm = region.number == 8 ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+            const RM_STATUS statusFor40Bytes = region.number == 8 ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
             const struct {
                 size_t returnedLength;
                 RM_STATUS status;
             } rows[] = {
                 {0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED},
                 {REGION_8_SHORT_SIZE - 4, RM_STATUS_ERROR_BAD_DATA},
-                {REGION_8_SHORT_SIZE, statusOfShortForm},
+                {REGION_8_SHORT_SIZE, statusFor40Bytes},
             };
             for (const auto& row : rows) {
                 SCOPED_TRACE(testing::Message()
@@ -386,14 +400,20 @@ TEST_F(Regions, AreRejectedIfIncomplete)
 
 namespace {
 
-// The results of the next reads. After two unreadable results, the library reads another region, to find out whether
-// the adapter replies. The result is then "reply" or "no reply".
+// The results of the next reads. These texts are possible:
+// - "whole": the read returns the whole region
+// - "empty": the read succeeds, but returns no bytes
+// - "unreadable": the read fails
+// - "reply" or "no reply": the result of reading another region. After two unreadable results, the library does this to
+//   find out whether the adapter replies.
 std::vector<std::string> nextResults;
 size_t readCount;
 
+// Takes the place of the function that reads a region from an adapter.
 RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* image)
 {
-    const std::string& result = nextResults.at(readCount++);
+    const std::string& result = nextResults.at(readCount);
+    ++readCount;
     *length = result == "whole" || result == "reply" ? size : 0;
     memset(image, 7, *length);
     return result == "unreadable" || result == "no reply" ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK;
@@ -403,6 +423,8 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
+    // Each row contains the results of the reads, in their order, and the final status. RM_STATUS_ERROR_NOT_SUPPORTED
+    // means that the region is missing.
     const struct {
         std::vector<std::string> results;
         RM_STATUS status;
@@ -432,6 +454,7 @@ using TransceiverPage = Regions;
 
 TEST_F(TransceiverPage, MustBeReadAsAWhole)
 {
+    // A page of the transceiver has 256 bytes. With a smaller buffer, the function fails.
     constexpr int PAGE = 0xA0;
     constexpr uint32_t PAGE_SIZE = 256;
     const int board = port(DIREZOV_G6)->board;
@@ -451,10 +474,11 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
         const sim::NvParameters before = sim::flashNames(port);
+        // While the port uses volatile names, its hard address changes. These names must not be written to the flash.
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
-        // Converged adapters do not have this region. For them the function does nothing.
+        // Converged adapters do not have this region. For them, the function does nothing.
         const sim::NvParameters& after = sim::flashNames(port);
         EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : HARD_ADDRESS);
         EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
@@ -464,6 +488,8 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 
 TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 {
+    // To change the hard address, the library reads the region, and writes it back with the new address. Here it cannot
+    // read the region. An older and a newer adapter need different calls for this.
     const struct {
         uint16_t deviceId;
         const char* readingCall;
@@ -471,10 +497,11 @@ TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
     for (const auto& row : rows) {
         const sim::Port& adapter = port(row.deviceId);
         SCOPED_TRACE(adapter->model);
+
+        // The region cannot be read at all, or only a part of it.
         sim::injectFault({.board = adapter->board, .call = row.readingCall, .result = 1});
         EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_ERROR);
-
-        setReportedLength(adapter, sizeof(sim::NvParameters) - 8);  // only a part of the region is read
+        setReportedLength(adapter, sizeof(sim::NvParameters) - 8);
         EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_ERROR_BAD_DATA);
         EXPECT_FALSE(hasWrittenNames(adapter));
     }
@@ -482,6 +509,8 @@ TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 
 TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 {
+    // The region contains the names and the hard address of the port. So a new hard address can only be written
+    // together with the names. These must be the port's own names, and not volatile ones.
     const sim::Port& adapter = port(DIREZOV_G6);
     const auto setHardAddress = [&](uint8_t address) {
         sim::resetCallCounts();
@@ -490,8 +519,7 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     const sim::NvParameters own = sim::flashNames(adapter);
     ASSERT_EQ(toBytes(own.wwpn), toBytes(adapter->factoryWwpn));
 
-    // The region cannot be read. So it is unknown whether the port's current names are its own names, and they must not
-    // be written.
+    // The region cannot be read. So the port's own names are unknown, and nothing must be written.
     const int fault =
         sim::injectFault({.board = adapter->board, .call = DUMP, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
@@ -506,7 +534,7 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     EXPECT_EQ(sim::flashNames(adapter).hardAlpa, HARD_ADDRESS);
     EXPECT_EQ(toBytes(sim::flashNames(adapter).wwpn), toBytes(own.wwpn));
 
-    // The region is missing, and the port uses volatile names. They must not be written.
+    // The region is missing, and the port uses volatile names. So nothing must be written.
     sim::writeFlashNames(adapter, own);
     sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
@@ -521,6 +549,7 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 
 TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
 {
+    // The flash of these ports contains no names, and the ports use volatile names.
     constexpr uint16_t DEVICE_IDS[] = {PELLIX, DIREZOV_FCOE, DIREZOV_G6};
     for (const uint16_t deviceId : DEVICE_IDS) {
         const sim::Port& adapter = port(deviceId);
@@ -530,6 +559,7 @@ TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
     sim::reloadDriver();  // now the ports use their volatile names
     startLocalAdapters();
 
+    // A hard address can only be written together with names. So the function must fail.
     for (const uint16_t deviceId : DEVICE_IDS) {
         const sim::Port& adapter = port(deviceId);
         SCOPED_TRACE(adapter->model);
@@ -541,11 +571,11 @@ TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
 
 TEST_F(NamesInFlash, AreWrittenCompletelyDespiteSmallMailboxSetting)
 {
-    // The file rm.conf can limit the size of the mailbox.
-    // A mailbox that cannot contain the whole names must not be used.
+    // The file rm.conf can limit the size of the mailbox. The names end at word 9 of the mailbox. So the library must
+    // ignore a limit of 6 words.
     const sim::Port& adapter = port(PELLIX);
     const sim::NvParameters before = sim::flashNames(adapter);
-    Options.regionReadInputWords = Options.regionReadOutputWords = 6;  // the names end at word 9
+    Options.regionReadInputWords = Options.regionReadOutputWords = 6;
     EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_OK);
 
     const sim::NvParameters& after = sim::flashNames(adapter);
@@ -556,6 +586,8 @@ TEST_F(NamesInFlash, AreWrittenCompletelyDespiteSmallMailboxSetting)
 
 TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 {
+    // The adapter reports that its names were never written to the flash. The library then writes the name that the
+    // port is using, together with the hard address.
     const struct {
         uint16_t deviceId;
         int readingCommand;
@@ -582,8 +614,10 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 
 TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 {
-    // Before SLI-4, adapters store the bytes of each half of a name in reverse order.
-    const uint8_t fillByte = Options.fillByte = 0xF1;  // the value of the members that are not names
+    // Adapters that are older than SLI-4 store the bytes of each half of a name in reverse order. Here this is only the
+    // Pellix adapter. All members of the image that are not names receive the fill byte from rm.conf.
+    constexpr uint8_t FILL_BYTE = 0xF1;
+    Options.fillByte = FILL_BYTE;
     const struct {
         uint16_t deviceId;
         Bytes wwpn, wwnn;
@@ -603,18 +637,22 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
         BFS_InitConfigRegion0Data(adapter->board, &image);
         EXPECT_EQ(toBytes(image.wwpn), row.wwpn);
         EXPECT_EQ(toBytes(image.wwnn), row.wwnn);
-        EXPECT_EQ(image.alPa, fillByte);
-        EXPECT_EQ(image.dId[2], fillByte);
+        EXPECT_EQ(image.alPa, FILL_BYTE);
+        EXPECT_EQ(image.dId[2], FILL_BYTE);
         store().reset();
     }
 }
 
 TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
 {
+    // The adapter refuses the first attempt to write the names, because their region is missing. The library creates
+    // the region, and writes the names again.
     const sim::Port& adapter = port(PELLIX);
     sim::injectFault(
         {.board = adapter->board, .command = WRITE_NAMES, .result = MAILBOX_FAILED, .status = NEVER_WRITTEN});
-    const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};  // in the byte order of this adapter: the name begins with 1
+
+    // The image has the byte order of this adapter, in which four bytes are reversed. So the name begins with 1.
+    const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(adapter->board, PLAIN, ERASE_SECTOR), 1u);
     EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 7);
@@ -644,6 +682,7 @@ TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
 
 TEST_F(NamesInFlash, CannotBeEmptyOnNewerAdapters)
 {
+    // Newer Fibre Channel adapters need names. So the function refuses to write empty ones.
     const NvParams empty{};
     for (const uint16_t deviceId : {DIREZOV_G5, DIREZOV_G6, ZEVUDE}) {
         const sim::Port& adapter = port(deviceId);
@@ -651,6 +690,8 @@ TEST_F(NamesInFlash, CannotBeEmptyOnNewerAdapters)
         EXPECT_EQ(BFS_WriteNvParms(adapter->board, &empty), RM_STATUS_ERROR_PARAM_VALUE);
         EXPECT_FALSE(hasWrittenNames(adapter));
     }
+
+    // An older adapter
     EXPECT_EQ(BFS_WriteNvParms(port(PELLIX)->board, &empty), RM_STATUS_OK);
 }
 
@@ -661,7 +702,7 @@ using BootSetting = Regions;
 TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        // This port has never stored the record.
+        // The simulated port of this type has never written the record.
         const bool hasRecord = port->deviceId != DIREZOV_FCOE;
         Bytes record(REGION_SIZE_WAKEUP);
         EXPECT_EQ(BFS_ReadWakeupParams(port->board, record.data()),
@@ -677,10 +718,13 @@ TEST_F(BootSetting, IsReadFromWakeupRecord)
 
 TEST_F(BootSetting, IsWrittenOnlyIfItChanges)
 {
-    constexpr int SET_BOOT = 0x143, ENABLE = 1, DISABLE = 0;
-    const sim::Port& adapter = port(DIREZOV_G6);  // it can already boot
+    // Booting from this adapter is already enabled. So the function sends no command when it is enabled again.
+    constexpr int SET_BOOT_COMMAND = 0x143, ENABLE = 1, DISABLE = 0;
+    const sim::Port& adapter = port(DIREZOV_G6);
     EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, ENABLE), RM_STATUS_OK);
-    EXPECT_EQ(sim::callCount(adapter->board, "", SET_BOOT), 0u);
+    EXPECT_EQ(sim::callCount(adapter->board, "", SET_BOOT_COMMAND), 0u);
+
+    // Booting is disabled.
     EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(adapter.record<sim::PortSettings>("settings").bootEnabled, 0);
 

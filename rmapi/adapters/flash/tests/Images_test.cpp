@@ -29,7 +29,7 @@ File createFile(const Words& words)
     return file;
 }
 
-// Returns the word that must follow these words, so that the checksum of the file is correct.
+// Returns the checksum of these words. It must be the last word of a file.
 uint32_t calculateChecksum(const Words& words)
 {
     uint32_t sum = 0x55555555;
@@ -47,7 +47,7 @@ TEST(Images, HaveShapeAccordingToFirstWord)
         uint32_t shape;
     } rows[] = {
         {{NOP_IMAGE_TYPE, 0}, IMAGE_ABSOLUTE},
-        {{PROGRAM_HEADER_SIZE, 0}, IMAGE_RELATIVE},  // begins with the length of a program
+        {{PROGRAM_HEADER_SIZE, 0}, IMAGE_RELATIVE},  // the first word is the length of a program
         {{}, IMAGE_FILE_ERROR},
     };
     for (const auto& row : rows) {
@@ -64,7 +64,9 @@ TEST(Images, HaveShapeAccordingToFirstWord)
 
 TEST(Images, ContainFamilyIfAbsolute)
 {
-    constexpr uint8_t UNCHANGED = 7;  // The function sets the variant only for some families.
+    // The id of the kernel says for which family an absolute image is. Some families have two variants of their images.
+    // Only for these families, the function sets the variant.
+    constexpr uint8_t UNCHANGED = 7;
     const struct {
         uint32_t kernelId, family;
         uint8_t variant;
@@ -86,28 +88,29 @@ TEST(Images, ContainFamilyIfAbsolute)
         EXPECT_EQ(GetAbsImageType(createFile(words).get(), nullptr), row.family);
     }
 
+    // The file ends before the id of the kernel.
     const File withoutId = createFile({NOP_IMAGE_TYPE});
     EXPECT_EQ(GetAbsImageType(withoutId.get(), nullptr), IMAGE_FILE_ERROR);
 }
 
 TEST(Images, HaveValidChecksum)
 {
+    // The file consists of three words and their checksum. The second argument of ValidateFileChecksum() is the index
+    // of the last word. So the checksum is valid only if this index is 3.
     Words words = {0x12345678, 0x9ABCDEF0, 0x55AA55AA};
     words.push_back(calculateChecksum(words));
     const File file = createFile(words);
-
-    // The second argument is the index of the last word. Only all four words together have a valid checksum.
     EXPECT_EQ(ValidateFileChecksum(file.get(), 3), 0u);
     EXPECT_EQ(ftell(file.get()), 0) << "the position in the file must not change";
     EXPECT_NE(ValidateFileChecksum(file.get(), 2), 0u);
     EXPECT_EQ(ValidateFileChecksum(file.get(), 4), IMAGE_CHECKSUM_UNREADABLE) << "the file has no fifth word";
     EXPECT_EQ(ValidateChecksum(&words[0], &words[3]), 0u);
 
-    // The calculation begins with the value 0x55555555. So a file that contains only this word is valid.
+    // These files contain only a checksum, and no other words. The checksum of no words is 0x55555555.
     EXPECT_EQ(ValidateFileChecksum(createFile({0x55555555}).get(), 0), 0u);
     EXPECT_NE(ValidateFileChecksum(createFile({0}).get(), 0), 0u);
 
-    // The name of a file says whether it contains checksums.
+    // The name of a file says whether the file contains checksums. Only the part after the first dot counts.
     constexpr int CHECKSUMS = 1, NO_CHECKSUMS = 2;
     const struct {
         const char* name;
@@ -134,8 +137,8 @@ Words createProgram(uint32_t length, uint32_t id)
 
 TEST(Images, ContainProgramsUpToFirstInvalidOne)
 {
-    // The file contains a word that does not belong to a program, two programs, and then one of these endings. The
-    // arguments of createProgram() are the length and the id.
+    // The file contains a word that does not belong to a program, then two valid programs, and then one of the endings
+    // below. Only the two valid programs must be found. The arguments of createProgram() are the length and the id.
     const struct {
         const char* title;
         Words words;
@@ -165,12 +168,16 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
         EXPECT_FALSE(programs.next(header)) << "the walk must not continue after its end";
     }
 
+    // The length of the program is 1000, but the file contains only its header.
     Image_header header;
-    const File tooShort = createFile(createProgram(1000, 1));  // the program is longer than the file
+    const File tooShort = createFile(createProgram(1000, 1));
     EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
-    const File valid = createFile(createProgram(48, 1));
-    EXPECT_FALSE(ProgramWalker(valid.get(), UINT64_MAX - 3).next(header)) << "the start is beyond the end of the file";
 
+    // The search begins after the end of the file.
+    const File valid = createFile(createProgram(48, 1));
+    EXPECT_FALSE(ProgramWalker(valid.get(), UINT64_MAX - 3).next(header));
+
+    // The file ends in the middle of the header, or there is no file.
     uint8_t bytes[PROGRAM_HEADER_SIZE];
     const File withoutHeader = createFile({PROGRAM_HEADER_SIZE, 1});
     EXPECT_EQ(ReadPRGImageHeader(withoutHeader.get(), bytes), IMAGE_END_OF_FILE);
@@ -179,7 +186,8 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
 
 TEST(Images, HaveProgramIdsThatAreShownAsText)
 {
-    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits).
+    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits). The
+    // revision is a text with the family and the version.
     const struct {
         uint32_t id;
         const char *type, *version, *revision;
@@ -210,7 +218,7 @@ TEST(Images, HaveProgramIdsThatAreShownAsText)
         EXPECT_STREQ(text, row.revision);
     }
 
-    // Without a version, the function writes nothing.
+    // The id contains no version, or there is no id. Then the function must not change the buffer.
     strcpy(text, "untouched");
     const uint32_t testProgramWithoutVersion = 0x00F8003F;
     ShowEncodedRev(&testProgramWithoutVersion, text, ANY_BOARD);

@@ -26,10 +26,11 @@ protected:
         snprintf(name, sizeof name, "memory/%08x", address);
         adapter.writeBlob(name, words.data(), words.size() * 4);
     }
+    // Returns the address at which the test writes the node with this index.
     static uint32_t nodeAddress(size_t index) { return 0x100 + uint32_t(index) * 0x40; }
 
-    // Writes a list with one node for each program. The caller passes the first word of each program id. The last node
-    // points to the head of the list.
+    // Writes a linked list with one node for each program. The caller passes the first word of each program's id, or 0
+    // for a node without a program. The last node points to the head of the list.
     void writeFlashList(const Words& ids)
     {
         constexpr uint32_t UNUSED = 0, ADDRESS = 0x900000, SIZE = 0x1000;
@@ -60,7 +61,7 @@ protected:
 
 TEST_F(LoadLists, ContainIdsAndDescriptions)
 {
-    // The programs from the factory. An id consists of the type, the family and the version.
+    // These programs are in the flash of each simulated adapter. The first byte of an id is the type of the program.
     constexpr uint32_t FIRMWARE = 0x02732092, SLI1 = 0x06732092, SLI2 = 0x07732092, SLI3 = 0x0B732092,
                        BOOT_BIOS = 0x03795317, TEST_PROGRAM = 0x00F81011;
     EXPECT_EQ(readIds(ReadFlashLoadList), (Words{FIRMWARE, SLI1, SLI2, SLI3, BOOT_BIOS, TEST_PROGRAM}));
@@ -68,12 +69,14 @@ TEST_F(LoadLists, ContainIdsAndDescriptions)
     EXPECT_STREQ(list.entries[4].description, "UB5.30A7") << "a boot BIOS is described by its version";
     EXPECT_STREQ(list.entries[5].description, "Test Program");
 
+    // The adapter has loaded four of the programs into its RAM.
     EXPECT_EQ(readIds(ReadRamLoadList), (Words{FIRMWARE, SLI1, SLI2, SLI3}));
     EXPECT_STREQ(list.entries[3].description, "SLI-3 Overlay");
 }
 
 TEST_F(LoadLists, CanBeReadOneByOne)
 {
+    // The flash of the simulated adapter contains six programs, and its RAM four.
     uint32_t cursor = 0, count = 0;
     LoadListEntry entry;
     while (GetNextFlashEntry(adapter->board, &entry, &cursor) == SUCCESS)
@@ -89,7 +92,8 @@ TEST_F(LoadLists, CanBeReadOneByOne)
 
 TEST_F(LoadLists, CanBeEmpty)
 {
-    writeMemory(FLASH_LIST, {FLASH_LIST});  // the head points to itself
+    // The head of an empty list points to itself, or contains 0.
+    writeMemory(FLASH_LIST, {FLASH_LIST});
     writeMemory(RAM_LIST, {0});
     EXPECT_EQ(readIds(ReadFlashLoadList, EMPTY_LIST), Words{});
     EXPECT_EQ(readIds(ReadRamLoadList, EMPTY_LIST), Words{});
@@ -97,6 +101,7 @@ TEST_F(LoadLists, CanBeEmpty)
 
 TEST_F(LoadLists, SkipEmptyNodes)
 {
+    // A node does not contain a program if its id is 0, or if it consists only of ones.
     constexpr uint32_t ERASED = 0xFFFFFFFF;
     writeFlashList({0, PROGRAM_1, ERASED, 0, PROGRAM_2, 0, 0});
     EXPECT_EQ(readIds(ReadFlashLoadList), (Words{PROGRAM_1, PROGRAM_2}));
@@ -107,7 +112,8 @@ TEST_F(LoadLists, EndIfLinkedListContainsLoop)
     const Words expected = {PROGRAM_1, PROGRAM_2};
     writeFlashList({PROGRAM_1, 0, PROGRAM_2, 0});
 
-    // The last node points back to the first or to the second node, or to no node.
+    // The last node should point to the head of the list. Here it points to the first node, to the second node, or to
+    // no node. In all three cases, each program must be found only once.
     constexpr size_t LAST_NODE = 3;
     setNextNode(LAST_NODE, nodeAddress(0));
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);
@@ -116,7 +122,7 @@ TEST_F(LoadLists, EndIfLinkedListContainsLoop)
     setNextNode(LAST_NODE, 0);
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);
 
-    // The loop contains only empty nodes. The search for the next program must end.
+    // This loop contains only nodes without a program. The search for the first program must end.
     writeFlashList({0, 0});
     setNextNode(1, nodeAddress(0));
     uint32_t cursor = 0;
@@ -132,9 +138,10 @@ TEST_F(LoadLists, EndAtMaximumLength)
 
 TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 {
-    // Two programs can be read, and then a command fails. Reading the head needs one command, and each program five:
-    // one for its node and four for its description.
-    constexpr uint32_t SUCCEEDING_COMMANDS = 1 + 2 * 5;
+    // Two programs can be read, and then a command fails. The function sends one command for the head of the list. For
+    // each program, it sends five commands: one for the node, and four for the description.
+    constexpr uint32_t COMMANDS_FOR_HEAD = 1, COMMANDS_FOR_PROGRAM = 5;
+    constexpr uint32_t SUCCEEDING_COMMANDS = COMMANDS_FOR_HEAD + 2 * COMMANDS_FOR_PROGRAM;
     sim::injectFault(
         {.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = SUCCEEDING_COMMANDS, .result = 1, .status = 1});
     EXPECT_EQ(readIds(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
@@ -142,8 +149,8 @@ TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 
 TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
 {
-    // A program in flash consists of a header and a body. The body contains a pointer to the description. Pointers are
-    // relative to the link address, which is in the header.
+    // A program in flash consists of a header and a body. The body contains a pointer to the description. This pointer
+    // minus the link address from the header is the offset of the description in the body.
     constexpr uint32_t PROGRAM = 0x900000, HEADER_SIZE = 48, LONG_HEADER_SIZE = 100;
     constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header
     constexpr uint32_t POINTER = 8, TEXT = 0x40;       // offsets in the body
@@ -158,9 +165,11 @@ TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
         const int result = GetProgramDescription(adapter->board, FROM_FLASH, &entry);
         return result == 0 ? std::string(entry.description) : "failure " + std::to_string(result);
     };
+    // The adapter stores text as big-endian words. The function always reads 24 characters.
     const auto writeText = [&](uint32_t address, const char(&characters)[25]) {
+        constexpr size_t TEXT_SIZE = 24, WORD_SIZE = 4;
         Words words;
-        for (int i = 0; i < 24; i += 4)
+        for (size_t i = 0; i < TEXT_SIZE; i += WORD_SIZE)
             words.push_back(loadBe<uint32_t>(characters + i));
         writeMemory(address, words);
     };
@@ -173,11 +182,11 @@ TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
     EXPECT_EQ(describe(FIRMWARE, SIZE), "A line");
     EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT), "A line");
 
-    // The program ends before the description, or before the pointer.
+    // The size of the program is too small: the program ends before the description, or before the pointer.
     EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT - 4), "failure -1");
     EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + 4), "failure -1");
 
-    // The text has no end.
+    // All 24 characters belong to the text, and no end was found. Then the description is empty.
     writeText(body + TEXT, "a text that does not end");
     EXPECT_EQ(describe(FIRMWARE, SIZE), "");
 
@@ -193,7 +202,7 @@ TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
     writeText(body + OTHER_TEXT, "Extended\0...............");
     EXPECT_EQ(describe(FIRMWARE, SIZE), "Extended");
 
-    // Ids that do not belong to a program.
+    // These ids do not belong to a program.
     EXPECT_EQ(describe(0, 0), "<Available>");
     EXPECT_EQ(describe(0xFFFFFFFF, 0), "<Available>");
     constexpr uint32_t UNKNOWN_TYPE = 0x0C000000;

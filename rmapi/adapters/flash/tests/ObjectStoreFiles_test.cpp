@@ -35,6 +35,7 @@ std::string createHeader(uint32_t magicNumber, uint32_t family)
 
 TEST_F(ObjectFiles, ContainVpdBetweenHeaderAndChecksum)
 {
+    // The object consists of a header, the VPD and a checksum. FFS_ReadVPD() returns only the VPD.
     constexpr char NAME[] = "/vpd/fc_pf.vpd";
     constexpr uint32_t VPD_SIZE = 856;
     Bytes object(HEADER_SIZE + VPD_SIZE + CHECKSUM_SIZE);
@@ -47,6 +48,8 @@ TEST_F(ObjectFiles, ContainVpdBetweenHeaderAndChecksum)
     ASSERT_EQ(FFS_ReadVPD(adapter->board, NAME, vpd, VPD_SIZE, &length), RM_STATUS_OK);
     ASSERT_EQ(length, VPD_SIZE);
     EXPECT_EQ(Bytes(vpd, vpd + VPD_SIZE), Bytes(&object[HEADER_SIZE], &object[HEADER_SIZE + VPD_SIZE]));
+
+    // The buffer is too small by one byte, the object does not exist, or its name is empty.
     EXPECT_EQ(FFS_ReadVPD(adapter->board, NAME, vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/none.vpd", vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(FFS_ReadVPD(adapter->board, "", vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_INVALID_ARG);
@@ -58,13 +61,14 @@ TEST_F(ObjectFiles, ContainVpdBetweenHeaderAndChecksum)
 
 TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
 {
+    // The object /prg contains the firmware. After the download, it has the same contents as the file.
     const std::string image = sim::image::createGrpImage(DIREZOV_G6, "14.0.999.1");
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.write("new.grp", image).c_str()), ACTIVATION_RESET);
     Bytes stored;
     ASSERT_TRUE(adapter.readBlob("object/prg", stored));
-    EXPECT_EQ(std::string(stored.begin(), stored.end()), image);
+    EXPECT_TRUE(std::string(stored.begin(), stored.end()) == image) << "the object must have the contents of the file";
 
-    // Files that cannot be used: no name, a missing file, and a file whose length is no multiple of 4.
+    // The path is empty, the file does not exist, or its length is not a multiple of 4.
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, ""), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.path("none.grp").c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(FFS_DownloadFile(adapter->board, "/cfg/x.cfg", folder.write("odd", "12345").c_str()),
@@ -73,7 +77,8 @@ TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
 
 TEST_F(ObjectFiles, AreCheckedByFirmwareHeader)
 {
-    // Each family of adapters accepts firmware with its own magic number and family number.
+    // The header of a firmware file contains a magic number and a family number. Each function below checks these
+    // numbers for one family of adapters.
     constexpr uint32_t G5_MAGIC = 0xFEAA0001, G6_MAGIC = 0xFEAA0003, ZEVUDE_MAGIC = 0xFEAA0005, PLUS_MAGIC = 0xFEAA0020,
                        OTHER_PLUS_MAGIC = 0xFEAA0010;
     constexpr uint32_t G5_FAMILY = 0xF7A2, G6_FAMILY = 0xF70C, ZEVUDE_FAMILY = 0xF7A4, PLUS_FAMILY = 0xF7A5;
@@ -106,7 +111,7 @@ TEST_F(ObjectFiles, AreCheckedByFirmwareHeader)
         EXPECT_EQ(FFS_VerifyFirmwareZevudePlus(path.c_str()), row.zevudePlus);
     }
 
-    // A missing file, and a pipe, which would block the reader.
+    // The file does not exist, or it is a pipe. A function that reads a pipe would wait forever.
     EXPECT_EQ(FFS_VerifyFirmwareG6(folder.path("none.grp").c_str()), RM_STATUS_ERROR_READING_RESOURCE);
     ASSERT_EQ(mkfifo(folder.path("pipe.grp").c_str(), 0600), 0);
     EXPECT_EQ(FFS_VerifyFirmwareG6(folder.path("pipe.grp").c_str()), RM_STATUS_ERROR_READING_RESOURCE);

@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Configuration commands, and the function of the driver library that sends them.
+// The codes of the commands for objects, and the function of the driver library that sends these commands.
 constexpr int READ = 0x1AB, WRITE = 0x1AC, LIST = 0x1AD, DELETE = 0x1AE;
 constexpr char SEND_COMMAND[] = "KDL_IssueMboxWithRetryV2";
 constexpr size_t BYTES_PER_COMMAND = 1024;
@@ -39,6 +39,7 @@ protected:
     {
         return SLI_CFG_WriteObject(board(), name, content.data(), static_cast<int>(content.size()), &written, commit);
     }
+    // Writes firmware with the version 14.0.999.1.
     RM_STATUS writeFirmware(size_t size)
     {
         const std::string file = sim::image::createGrpImage(adapter->deviceId, "14.0.999.1", size);
@@ -79,21 +80,23 @@ TEST_F(Objects, CanContainOneMegabyte)
     EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), MEGABYTE / BYTES_PER_COMMAND);
     EXPECT_EQ(readStoredObject(), content);
 
-    // Before it reads, the library finds out whether the driver supports the command. The driver fails once, and the
-    // library tries again.
+    // The object is read. Before that, the library finds out whether the driver supports the command. This call fails
+    // once, and must be repeated.
     sim::injectFault({.call = "KDL_GetDrvInfo", .result = 1});
     EXPECT_EQ(read(), content);
 }
 
 TEST_F(Objects, AreCompleteIfAdapterTransfersLessThanRequested)
 {
+    // The library requests 1024 bytes with each command. The adapter transfers only 1000 of them.
     const Bytes content = createContent(4100);
     limitTransfers(1000);
     ASSERT_EQ(write(content), RM_STATUS_OK);
     EXPECT_EQ(written, 4100);
     EXPECT_EQ(readStoredObject(), content);
     EXPECT_EQ(read(), content);
-    EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), 5u) << "four commands for 1000 bytes, and one for the rest";
+    EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), 5u)
+        << "four commands for 1000 bytes, and one for 100 bytes";
 }
 
 TEST_F(Objects, CannotBeTransferredIfAdapterMakesNoProgress)
@@ -112,6 +115,7 @@ TEST_F(Objects, CannotBeTransferredIfAdapterMakesNoProgress)
 
 TEST_F(Objects, NeedBufferForWholeObject)
 {
+    // The object has 1025 bytes. The size of the buffer must be a multiple of 4, so the smallest buffer has 1028 bytes.
     constexpr uint32_t SIZE = 1025;
     constexpr uint8_t UNCHANGED = 0xEE;
     adapter.writeBlob("object/cfg/test.cfg", createContent(SIZE).data(), SIZE);
@@ -151,12 +155,15 @@ TEST_F(Objects, CanBeListedAndDeleted)
     constexpr size_t SIZE_OFFSET = 4, NAME_OFFSET = 8;  // in an entry of the list
     constexpr uint8_t UNCHANGED = 0xEE;
 
-    // With the object from the factory, the folder contains two objects. The buffer has space for a third entry, which
-    // must not change.
+    // The folder /xrom contains an object from the factory, fc.xrom. The test adds a second object, nvme.cfg.
     ASSERT_EQ(write(createContent(12), "/xrom/nvme.cfg"), RM_STATUS_OK);
+
+    // Without a buffer, the function only returns the number of objects.
     uint32_t count = 0;
     ASSERT_EQ(SLI_CFG_ListObjects(board(), nullptr, 0, "/xrom", &count), RM_STATUS_ERROR_MORE_DATA);
     ASSERT_EQ(count, 2u);
+
+    // The buffer has space for three entries. The third one must not change.
     Bytes entries(3 * OBJECT_ENTRY_SIZE, UNCHANGED);
     ASSERT_EQ(SLI_CFG_ListObjects(board(), entries.data(), 2, "/xrom", &count), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
@@ -175,11 +182,12 @@ TEST_F(Objects, CanBeListedAndDeleted)
 
 TEST_F(Objects, DoNotChangeWithoutCommit)
 {
+    // With NO_COMMIT, the adapter accepts the data, but does not store them.
     const Bytes former = createContent(8);
     ASSERT_EQ(write(former, TEST_OBJECT, COMMIT), RM_STATUS_OK);
     EXPECT_EQ(write(createContent(2048), TEST_OBJECT, NO_COMMIT), RM_STATUS_OK);
-    EXPECT_EQ(written, 2048) << "the adapter accepts the data";
-    EXPECT_EQ(readStoredObject(), former) << "but it does not store them";
+    EXPECT_EQ(written, 2048);
+    EXPECT_EQ(readStoredObject(), former);
 }
 
 TEST_F(Objects, CanHaveLongNames)
@@ -189,8 +197,8 @@ TEST_F(Objects, CanHaveLongNames)
     EXPECT_EQ(read(name), createContent(4));
     EXPECT_EQ(SLI_CFG_DeleteObject(board(), name), RM_STATUS_OK);
 
-    // The name of a folder can have one character less than the name of an object. The adapter accepts this name, but
-    // does not find the folder.
+    // The longest name of a folder has one character less than the longest name of an object. The library sends the
+    // request, and the adapter replies that there is no such folder.
     const std::string folder = LONGEST_NAME.substr(0, LONGEST_NAME.size() - 1);
     uint32_t count = 0;
     EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), folder.c_str(), &count), RM_STATUS_ERROR_INVALID_HANDLE);
@@ -218,15 +226,17 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
     EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), folder, &count), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(SLI_CFG_ListObjects(board(), data, 1, folder, &count), RM_STATUS_ERROR_INVALID_ARG);
 
-    // A list without a buffer, and lengths that are no multiple of 4, negative, or 0. There is nothing to do for the
-    // length 0, so it counts as success.
+    // The buffer for the list is missing.
     EXPECT_EQ(SLI_CFG_ListObjects(board(), nullptr, 1, "/prg", &count), RM_STATUS_ERROR_INVALID_ARG);
+
+    // The length of the data must be a multiple of 4, and must not be negative. If it is 0, there is nothing to write,
+    // and the function succeeds.
     EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, 7, &written, COMMIT), RM_STATUS_ERROR_INCOMP_IMAGE);
     EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, -4, &written, COMMIT), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, 0, &written, COMMIT), RM_STATUS_OK);
 
-    // The driver does not support the longer mailbox that the commands need: for the first port because this feature is
-    // missing, for the second port because it is an older adapter.
+    // The commands need the extended mailbox. The first of these two ports has a driver without this feature, and the
+    // second port belongs to an older adapter.
     adapter->features &= ~KDL_FEATURE_EXTENDED_MAILBOX;
     char versions[64];
     for (const int board : {adapter->board, port(PELLIX)->board}) {
@@ -244,6 +254,8 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
 
 TEST_F(Objects, HaveOneStatusForEachRefusal)
 {
+    // The operations for which the adapter returns a failure. The last one sends two commands, and the second of them
+    // fails.
     const auto list = [&] {
         uint32_t count;
         return SLI_CFG_GetObjectListCount(board(), "/prg", &count);
@@ -296,7 +308,6 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << std::hex << "command 0x" << row.command << ", result " << row.result
                                         << ", status " << row.adapterStatus << ", reason 0x" << row.reason);
-        // Of two writes, the second one fails.
         sim::injectFault({.board = board(),
                           .command = row.command,
                           .skip = row.command == WRITE ? 1u : 0u,
@@ -311,8 +322,9 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
 
 TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 {
-    // After a write, the adapter reports what it needs before it runs the new firmware. DEPENDS means a reset of the
-    // adapter, but if other changes are waiting, a reset of the PCI bus. Not all drivers can reset the PCI bus.
+    // When new firmware has been written, the adapter reports what it needs before it runs this firmware. With DEPENDS,
+    // it needs a reset of the adapter. But if other changes are waiting too, it needs a reset of the PCI bus, which not
+    // all drivers can do.
     constexpr char NOTHING[] = "0", REBOOT[] = "1", DEPENDS[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
                    PCI_RESET[] = "5", UNKNOWN[] = "6";
     const struct {
@@ -347,10 +359,12 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 
 TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 {
+    // The request for the needed reset has two versions, V0 and V1. Its reply is a record of four bytes: what the
+    // adapter needs, whether other changes are waiting, an unused byte, and flags.
     constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, DEPENDS = 2, OTHER_CHANGES = 1;
     constexpr size_t VERSION_SIZE = 32;
     char versions[2 * VERSION_SIZE];  // the running version, and the version in the flash
-    uint8_t record[4];                // what the adapter needs, whether other changes are waiting, 0, flags
+    uint8_t record[4];
     const auto recordBytes = [&] { return Bytes(std::begin(record), std::end(record)); };
 
     // The adapter runs the firmware from its flash.
@@ -360,7 +374,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
     EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_VERSION_1}));
 
-    // The flash contains new firmware, which needs a reset. Only version 1 of the request also reports other changes.
+    // The flash contains new firmware, and the adapter needs a reset to run it. Only V1 also reports that other changes
+    // are waiting.
     adapter.changeSetting("activation", std::to_string(DEPENDS));
     adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
     ASSERT_TRUE(isActivation(writeFirmware(1024)));
@@ -373,7 +388,7 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), RM_STATUS_OK);
     EXPECT_EQ(recordBytes(), (Bytes{DEPENDS, 0, 0, 0}));
 
-    // An adapter with older firmware does not support version 1.
+    // The firmware of the adapter is too old for V1.
     adapter.changeSetting("reset-query", "0");
     EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_ERROR);
     EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, 0}));
@@ -381,6 +396,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 
 TEST_F(Objects, ReportFailedQueries)
 {
+    // Two requests fail in different ways: the one for the needed reset, and the one for the firmware versions. Only
+    // for the first one, there is a special status if the firmware is too old.
     constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the reason of an adapter whose firmware is too old
     constexpr int32_t BUSY = 253;
     const struct {

@@ -44,6 +44,7 @@ protected:
 
 TEST_F(WakeupRegions, AreReadFromOffset)
 {
+    // The test reads 15 words from the middle of a region, on an older and on a newer adapter.
     constexpr uint32_t WORDS = 15, LENGTH = WORDS * WORD_SIZE;
     constexpr uint16_t OFFSET = 20;
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
@@ -56,19 +57,21 @@ TEST_F(WakeupRegions, AreReadFromOffset)
         EXPECT_EQ(buffer[LENGTH], 0) << "only the requested bytes must be written to the buffer";
     }
 
+    // This region was never written.
     constexpr uint16_t EMPTY_REGION = 13;
     EXPECT_EQ(read(port(DIREZOV_G6), EMPTY_REGION, WORDS), uint32_t{KDL_DUMP_NEVER_WRITTEN});
 }
 
 TEST_F(WakeupRegions, AreLimitedToMailboxSize)
 {
-    // A mailbox contains a header and the data.
+    // An older adapter returns the data in a mailbox, after a header. The caller requests more words than the mailbox
+    // can contain.
     constexpr uint32_t MAILBOX_SIZE = 256, HEADER_SIZE = 20, TOO_MANY_WORDS = 80;
     writeRegion(sli3, PLAIN_REGION, 300);
     EXPECT_EQ(read(sli3, PLAIN_REGION, TOO_MANY_WORDS), SUCCESS);
     EXPECT_EQ(size, MAILBOX_SIZE - HEADER_SIZE);
 
-    // The adapter reports more bytes than were requested. Only the requested bytes must be copied.
+    // The adapter says that it has returned 4000 bytes. Only the requested 60 bytes must be copied.
     constexpr uint32_t WORDS = 15, LENGTH = WORDS * WORD_SIZE;
     constexpr uint8_t UNCHANGED = 0xEE;
     sli3.changeSetting("claimed-length", "4000");
@@ -88,7 +91,7 @@ TEST_F(WakeupRegions, AreReadInPiecesIfLong)
     EXPECT_EQ(size, LONG_SIZE);
     EXPECT_EQ(Bytes(buffer, buffer + LONG_SIZE), content);
 
-    // The second piece cannot be read.
+    // The region is read in three pieces. The second one cannot be read.
     sim::injectFault({.board = sli3->board, .skip = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(read(sli3, LONG_REGION, ANY_LENGTH), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, MAILBOX_STATUS_HARD_FAILURE}));
@@ -96,8 +99,8 @@ TEST_F(WakeupRegions, AreReadInPiecesIfLong)
 
 TEST_F(WakeupRegions, AreWrittenFromFiles)
 {
-    // The file is longer than all regions. Each region receives as many bytes as it has. Some regions cannot be written
-    // from a file.
+    // The file is at least as long as each region. So each region receives its full size from the file. The regions 8
+    // and 17 cannot be written from a file, and remain empty.
     const TestFolder folder;
     const std::string path = folder.write("region", std::string(68, 'r'));
     const struct {
@@ -118,7 +121,7 @@ TEST_F(WakeupRegions, AreWrittenFromFiles)
         EXPECT_EQ(stored, Bytes(row.size, 'r'));
     }
 
-    // Files that cannot be used: a missing file, a short file, and a pipe, which would block the reader.
+    // The file does not exist, it is too short, or it is a pipe. A function that reads a pipe would wait forever.
     constexpr uint16_t REGION = 4;
     EXPECT_EQ(LoadConfigImage(sli3->board, folder.path("none").c_str(), REGION), IMAGE_CANNOT_OPEN);
     EXPECT_EQ(LoadConfigImage(sli3->board, folder.write("short", "r").c_str(), REGION), IMAGE_END_OF_FILE);
@@ -128,8 +131,10 @@ TEST_F(WakeupRegions, AreWrittenFromFiles)
 
 TEST_F(WakeupRegions, AreEmptyAfterTheyAreCreatedAgain)
 {
+    // The test writes a region, and then creates it again. After that, the adapter reports that the region was never
+    // written.
     constexpr uint32_t SIZE = 60, FAILED = 0xFFFFFFFF;
-    constexpr uint16_t NEVER_WRITTEN = 0xFFF7;  // the mailbox status of an empty region
+    constexpr uint16_t NEVER_WRITTEN = 0xFFF7;  // a mailbox status
     writeRegion(sli3, PLAIN_REGION, SIZE);
     EXPECT_EQ(InitializeRegion(sli3->board, PLAIN_REGION, SIZE), SUCCESS);
     EXPECT_EQ(CleanupRegionConfig(sli3->board), SUCCESS);
@@ -152,6 +157,7 @@ TEST_F(WakeupRegions, ContainNamesInBothKindsOfMailbox)
     EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), SUCCESS);
     EXPECT_EQ(loadBe<uint64_t>(extended.bytes + NAME_OFFSET), loadBe<uint64_t>(sim::flashNames(sli4).wwpn));
 
+    // The adapter refuses the command.
     constexpr uint16_t UNKNOWN_COMMAND = 0x12;
     sim::injectFault(
         {.board = sli4->board, .command = MBX_READ_NV, .result = KDL_MAILBOX_FAILED, .status = UNKNOWN_COMMAND});

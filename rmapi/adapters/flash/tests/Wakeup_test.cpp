@@ -50,8 +50,7 @@ protected:
     {
         constexpr uint32_t SIZE = 0x1000;
         BootBiosImages images;
-        IsBootBiosEnabled(port->board,
-                          &images);  // the simulated adapter creates its list of programs at the first read
+        IsBootBiosEnabled(port->board, &images);  // at this read, the simulated adapter creates its list of programs
         sim::Programs& programs = port.record<sim::Programs>("programs");
         programs.list[programs.count++] = {{id.words[0], id.words[1]}, SIZE, ""};
     }
@@ -64,6 +63,8 @@ protected:
 
 TEST_F(Wakeup, EntersProgramAccordingToItsType)
 {
+    // The wake-up record has one entry for each of these types of programs. The adapter loads the programs in the
+    // record when it starts.
     const struct {
         ProgramType type;
         ProgramId WakeupRecord::*entry;
@@ -73,7 +74,7 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
                 {PROGRAM_SLI2, &WakeupRecord::sli2},
                 {PROGRAM_SLI3, &WakeupRecord::sli3}};
     WakeupRecord expected = read(plain);
-    WakeupRecord temporary = expected;  // a copy in memory, which UpdateTempWakeupParms changes in the same way
+    WakeupRecord temporary = expected;  // UpdateTempWakeupParms() changes only this copy, and not the adapter
     for (const auto& row : rows) {
         SCOPED_TRACE("program type " + std::to_string(row.type));
         const ProgramId id = makeId(row.type, DRAXIL_FIRMWARE, "1.20a4");
@@ -87,8 +88,8 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
     }
     EXPECT_EQ(temporary, expected);
 
-    // The record has no entry for programs of other types, and must not change. For test programs,
-    // UpdateTempWakeupParms reports success and does nothing.
+    // The record has no entry for other types of programs. So it must not change. UpdateTempWakeupParms() ignores test
+    // programs, and reports success for them.
     for (const ProgramType type : {PROGRAM_TEST, PROGRAM_UTILITY, PROGRAM_SEQUENCER, PROGRAM_UNUSED}) {
         SCOPED_TRACE("program type " + std::to_string(type));
         const ProgramId id = makeId(type, DRAXIL_FIRMWARE, "1.20a4");
@@ -102,7 +103,8 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
 
 TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
 {
-    // The adapter returns only 40 of the 60 bytes.
+    // The adapter returns only 40 of the 60 bytes of the record. If a function changed this part and wrote it back, the
+    // adapter would lose the other 20 bytes.
     const ProgramId id = makeId(PROGRAM_FIRMWARE, DRAXIL_FIRMWARE, "1.20a4");
     WakeupRecord record;
     plain.changeSetting("claimed-length", "40");
@@ -111,8 +113,8 @@ TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
     EXPECT_EQ(DisableBootBios(plain->board), uint32_t(MBX_READ_FAILED));
     EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
 
-    // On a newer adapter, reading fails with the code 1. IsWakeupImage must not return this code, because its result 1
-    // means that the program is loaded.
+    // The driver library returns the failure 1 for a newer adapter. IsWakeupImage() must not return this number,
+    // because its result 1 (LOADED) means that the adapter loads the program.
     const int newer = port(DIREZOV_G6)->board;
     sim::injectFault({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
     EXPECT_NE(IsWakeupImage(newer, &id), LOADED);
@@ -120,6 +122,8 @@ TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
 
 TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
 {
+    // This adapter has an expansion ROM. Its flash contains two boot BIOSes, which can be copied to this ROM. The
+    // simulated adapter needs five commands for a copy.
     constexpr uint32_t COMMANDS_OF_COPY = 5;
     const int board = withExpansion->board;
     const ProgramId first = makeId(PROGRAM_BOOT_BIOS, PELLIX_BIOS, "5.40n0");
@@ -127,14 +131,14 @@ TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
     addBootBios(withExpansion, first);
     addBootBios(withExpansion, second);
 
-    // Entering a boot BIOS into the record also copies it to the expansion ROM.
+    // The first boot BIOS is entered into the record of the adapter, and is copied to the expansion ROM.
     ASSERT_EQ(UpdateWakeupParms(board, &first), SUCCESS);
     EXPECT_EQ(readStoredRecord(withExpansion).bootBios, first);
     EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, first);
     EXPECT_EQ(sim::callCount(board, "IssueMbox", MBX_EXPANSION_ROM), COMMANDS_OF_COPY);
 
-    // If only the record in memory is changed, the boot BIOS is copied too.
-    // But the record in the adapter keeps its value.
+    // The second boot BIOS is entered only into a copy of the record in memory. It is copied to the expansion ROM too,
+    // but the record of the adapter does not change.
     WakeupRecord temporary = read(withExpansion);
     ASSERT_EQ(UpdateTempWakeupParms(board, &second, &temporary), SUCCESS);
     EXPECT_EQ(temporary.expansionRom, second);
@@ -148,13 +152,13 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
     WakeupRecord record = read(withExpansion);
     const int board = withExpansion->board;
 
-    // The fourth command of the copy fails.
+    // The copy to the expansion ROM needs five commands. The fourth one fails.
     sim::injectFault(
         {.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(processLoadExpRom(board, &record, WRITE_RECORD), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, MAILBOX_STATUS_HARD_FAILURE}));
 
-    // The adapter reports success, but makes no progress: from the first command on, or after the first command.
+    // All commands succeed, but the adapter makes no progress: either from the beginning, or after the first command.
     for (const uint32_t effectiveCommands : {0, 1}) {
         SCOPED_TRACE("commands with an effect: " + std::to_string(effectiveCommands));
         const int fault = sim::injectFault({.board = board,
@@ -170,12 +174,13 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 
 TEST_F(Wakeup, DisablesAndEnablesBootBios)
 {
+    // An adapter without an expansion ROM. Its flash does not contain a boot BIOS yet.
     const int board = plain->board;
     BootBiosImages images;
     EXPECT_EQ(IsBootBiosEnabled(board, &images), NO_BOOT_BIOS);
     EXPECT_EQ(images.enabledCount + images.disabledCount, 0u);
 
-    // The flash contains two boot BIOSes, and the wake-up record names the second one.
+    // The flash contains two boot BIOSes. Only the second one is enabled, because the wake-up record contains its id.
     const ProgramId first = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.10n0");
     const ProgramId second = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.20n0");
     addBootBios(plain, first);
@@ -197,8 +202,9 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // The list of programs can be read, but the record, which is read after it, cannot.
-    // Then no boot BIOS counts as enabled.
+    // The second boot BIOS is enabled again. But IsBootBiosEnabled() can read only the list of programs, and not the
+    // wake-up record. Then no boot BIOS counts as enabled. The test first counts the commands that read the list,
+    // because they must succeed.
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     LoadList programs;
     sim::resetCallCounts();
@@ -211,6 +217,7 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
 
 TEST_F(Wakeup, ReadsBootBiosFromExpansionRom)
 {
+    // This adapter has an expansion ROM, which contains a boot BIOS.
     const int board = withExpansion->board;
     const ProgramId bios = read(withExpansion).expansionRom;
     BootBiosImages images;
@@ -239,8 +246,8 @@ constexpr uint32_t IMAGE_HEADER_SIZE = 128, PROGRAM_SIZE = 48;
 struct ImageFile {
     std::unique_ptr<FILE, int (*)(FILE*)> file{tmpfile(), fclose};
 
-    // The header of the image says at which flash address the image begins, and how long it is. The programs are at
-    // another position if the header is wrong. Each program is identified by the first word of its id.
+    // Writes a header with the flash address and the length of the image, and the programs at this position in the
+    // file. The caller passes the first word of each program's id.
     ImageFile(uint32_t flashAddress, uint32_t length, size_t positionOfPrograms, const std::vector<uint32_t>& programs)
     {
         std::vector<uint8_t> content(positionOfPrograms + (programs.size() + 1) * PROGRAM_SIZE);
@@ -261,26 +268,33 @@ struct ImageFile {
 
 TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
 {
+    // Each image contains these three programs. The library must enter the firmware and the SLI-2 program into the
+    // record. The record has no entry for a test program.
     constexpr uint32_t FIRMWARE = 0x02412222, SLI2 = 0x07412222, TEST_PROGRAM = 0x00F81111;
-    constexpr uint32_t PROGRAMS = 3 * PROGRAM_SIZE;  // the length of the three programs
-    // The programs begin at this address of the flash. Everything before it belongs to the kernel.
-    constexpr uint32_t DRAXIL_PROGRAMS = 0x20000, OSKELT_PROGRAMS = 0x40000;
+    constexpr uint32_t PROGRAMS_SIZE = 3 * PROGRAM_SIZE;
+
+    // The flash of an adapter begins with the kernel, which is followed by the programs. The size of the kernel depends
+    // on the family of the adapter. Some images contain the kernel and the programs, others only the programs.
+    constexpr uint32_t DRAXIL_KERNEL_SIZE = 0x20000, OSKELT_KERNEL_SIZE = 0x40000;
+    constexpr uint32_t WITHOUT_KERNEL = 0;
     const struct {
         const char* image;
         uint16_t deviceId;
-        uint32_t flashAddress, length, programsInFlash;
-        bool isUsed;
+        uint32_t flashAddress, length;  // in the header of the image
+        uint32_t kernelSize;            // the number of bytes between the header and the programs
+        bool isUsed;                    // the library finds the programs
     } rows[] = {
-        {"only programs", DRAXIL, DRAXIL_PROGRAMS, PROGRAMS, 0, true},
-        {"only programs, for the other address", DRAXIL, OSKELT_PROGRAMS, PROGRAMS, 0, true},
-        {"whole flash", DRAXIL, 0, DRAXIL_PROGRAMS + PROGRAMS, DRAXIL_PROGRAMS, true},
-        {"flash without its beginning", DRAXIL, 0x10000, DRAXIL_PROGRAMS + PROGRAMS, DRAXIL_PROGRAMS, true},
-        {"large flash", OSKELT, 0x10000, OSKELT_PROGRAMS + PROGRAMS, OSKELT_PROGRAMS, true},
-        {"only the kernel", DRAXIL, 0, DRAXIL_PROGRAMS, DRAXIL_PROGRAMS, false},
-        {"ends within the first program", DRAXIL, DRAXIL_PROGRAMS, PROGRAM_SIZE - 4, 0, false},
+        {"only programs", DRAXIL, DRAXIL_KERNEL_SIZE, PROGRAMS_SIZE, WITHOUT_KERNEL, true},
+        {"only programs of a larger flash", DRAXIL, OSKELT_KERNEL_SIZE, PROGRAMS_SIZE, WITHOUT_KERNEL, true},
+        {"whole flash", DRAXIL, 0, DRAXIL_KERNEL_SIZE + PROGRAMS_SIZE, DRAXIL_KERNEL_SIZE, true},
+        {"unusual flash address", DRAXIL, 0x10000, DRAXIL_KERNEL_SIZE + PROGRAMS_SIZE, DRAXIL_KERNEL_SIZE, true},
+        {"large flash", OSKELT, 0x10000, OSKELT_KERNEL_SIZE + PROGRAMS_SIZE, OSKELT_KERNEL_SIZE, true},
+        {"ends after the kernel", DRAXIL, 0, DRAXIL_KERNEL_SIZE, DRAXIL_KERNEL_SIZE, false},
+        {"ends within the first program", DRAXIL, DRAXIL_KERNEL_SIZE, PROGRAM_SIZE - 4, WITHOUT_KERNEL, false},
     };
     sim::Port& adapter = port(DRAXIL);
     for (const auto& row : rows) {
+        // The simulated adapter gets the ids of the row's family.
         SCOPED_TRACE(row.image);
         adapter->deviceId = row.deviceId;
         constexpr uint32_t OSKELT_CHIP = 0x38, DRAXIL_CHIP = 0x28;
@@ -290,35 +304,39 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         const WakeupRecord before = read(adapter);
         WakeupRecord record{};
         Aif_header header;
-        const ImageFile image(row.flashAddress, row.length, IMAGE_HEADER_SIZE + row.programsInFlash,
+        const ImageFile image(row.flashAddress, row.length, IMAGE_HEADER_SIZE + row.kernelSize,
                               {FIRMWARE, TEST_PROGRAM, SLI2});
         EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.isUsed ? 1u : 0u);
         EXPECT_EQ(header.imagebase, row.flashAddress);
 
-        // The record contains the programs of the image. The other entries come from the adapter.
+        // The image has no SLI-3 program. So this entry comes from the record of the adapter. If the image contains no
+        // program, the function does not write a record.
         EXPECT_EQ(record.initialProgram.words[0], row.isUsed ? FIRMWARE : 0);
         EXPECT_EQ(record.sli2.words[0], row.isUsed ? SLI2 : 0);
         EXPECT_EQ(record.sli3, row.isUsed ? before.sli3 : NO_PROGRAM);
     }
 
-    // The record has no entry for a test program.
+    // An image that contains only a test program
     WakeupRecord record{};
     Aif_header header;
-    const ImageFile onlyTest(DRAXIL_PROGRAMS, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
+    const ImageFile onlyTest(DRAXIL_KERNEL_SIZE, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
     EXPECT_EQ(BuildWakeupParms(plain->board, onlyTest.file.get(), &header, &record), 0u);
 
+    // A file without an image
     const std::unique_ptr<FILE, int (*)(FILE*)> emptyFile(tmpfile(), fclose);
     EXPECT_EQ(BuildWakeupParms(plain->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
 }
 
 TEST_F(Wakeup, ReadsStateOfSecureFirmware)
 {
+    // An older adapter does not have secure firmware.
     constexpr uint32_t DISABLED_STATE = 0, ENABLED_STATE = 1, UNREADABLE = 2, NO_STATE = 0xFFFFFFFF;
     uint32_t state = 7;
     EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(state, NO_STATE);
 
+    // A newer adapter supports secure firmware. It is first disabled, and then enabled.
     sim::Port& secure = port(DIREZOV_G6);
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
     EXPECT_EQ(state, DISABLED_STATE);
@@ -326,8 +344,8 @@ TEST_F(Wakeup, ReadsStateOfSecureFirmware)
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
     EXPECT_EQ(state, ENABLED_STATE);
 
-    // The register with the state cannot be read. Only the last read is for this register. The reads before it identify
-    // the adapter, and must succeed.
+    // The register with the state cannot be read. The function first reads other registers, to identify the adapter.
+    // These reads must succeed. So the test counts all reads, and then only the last one fails.
     constexpr char READ_REGISTER[] = "KDL_ReadPciCfg";
     sim::resetCallCounts();
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);

@@ -32,8 +32,8 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     startLocalAdapters();
     const sim::Port& second = port(DIREZOV_G5, 1);  // the second port of an adapter
 
-    // Numbers, by the name of the port and by its board number. The number of a PCI function consists of the device and
-    // the function (3 bits).
+    // Attributes that are numbers. A port can be identified by its name or by its board number, with the same result.
+    // PciFunctionNumber contains the PCI device and, in its lowest 3 bits, the function.
     const std::pair<uint32_t, uint32_t> VALUES[] = {
         {DeviceId, DIREZOV_G5},
         {SliMode, KDL_SLI_4},
@@ -57,19 +57,19 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     EXPECT_EQ(RizGetFCAttrInt64ByWwn(wwpnOf(second), DriverFeatureList, &features), RM_STATUS_OK);
     EXPECT_EQ(features, second->features);
 
-    // Texts
+    // Attributes that are texts
     EXPECT_EQ(readText(second, SerialNumber), second->serialNumber);
     EXPECT_EQ(readText(second, VpdModelName), second->model);
     char serial[64];
     EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(second), serial, sizeof serial), RM_STATUS_OK);
     EXPECT_STREQ(serial, second->serialNumber);
 
-    // Data for which there are separate functions
+    // These data have their own functions. The second port of an adapter has the number 1.
     EXPECT_EQ(RizGetPortNumber(second->board), 1);
     EXPECT_EQ(RizIsSli4(second->board), 1);
     EXPECT_EQ(RizIsSli4(port(PELLIX)->board), 0);
 
-    // The port with PCI function 0 of the same adapter
+    // RizGetFunction0() finds the port of the same adapter that has the PCI function 0. This is the first port.
     HBA_NAME first;
     EXPECT_EQ(RizGetFunction0(wwpnOf(second), &first), RM_STATUS_OK);
     EXPECT_EQ(first, wwpnOf(port(DIREZOV_G5)));
@@ -103,6 +103,7 @@ TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
     EXPECT_EQ(RizIsFCoEMapped(board), 1);
 }
 
+// Stores a value as if it had been read from the adapter.
 template <typename T>
 static void setValue(CachedValue<T>& cachedValue, const T& value)
 {
@@ -114,10 +115,11 @@ static void setValue(CachedValue<T>& cachedValue, const T& value)
 
 TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
 {
-    // Uses a port object without an adapter, because no simulated adapter has these combinations of data.
+    // No simulated adapter has the combinations of data that this test needs. So the test creates a port object without
+    // an adapter, and sets its data.
 
-    // Until the driver has returned its record for the port, the type is FUNCTION_TYPE_FC. After that, it is the real
-    // type of the port.
+    // The function type is FUNCTION_TYPE_FC until the driver has returned its record for the port. After that, it is
+    // the real type of the port: FUNCTION_TYPE_FCOE.
     HbaPort port;
     uint32_t type = UNCHANGED;
     port.m_PortType = PORT_TYPE_DIREZOV_FC;
@@ -128,7 +130,8 @@ TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), RM_STATUS_OK);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
 
-    // The V3 text exists if the adapter has VPD, but not for Bandcore adapters.
+    // The V3 text is a part of the product data (VPD). It cannot be read without an adapter. Then the test sets the
+    // VPD, and the text is returned. For Bandcore adapters, it is never returned.
     char text[64] = "old";
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_ERROR_MAILBOX_FAILED);
     setValue(port.m_Vpd, PortVpd{.isPresent = true, .v3Text = "V3 text"});
@@ -137,7 +140,7 @@ TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
     port.m_PortType = PORT_TYPE_BANDCORE_FCOE;
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_ERROR);
 
-    // Without a number in the VPD, the name of the port is its number.
+    // The VPD do not contain the number of the port. If the port has a name, this name is returned as its number.
     EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), RM_STATUS_ERROR);
     EXPECT_STREQ(text, "");
     port.m_PortName = 3;
@@ -153,27 +156,29 @@ TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
 
 TEST_F(CapabilitiesTest, DistinguishesAsicsOfOneCard)
 {
-    const sim::Port& asic1 = port(DIREZOV_G5, 2);
-    const sim::Port& asic2 = port(DIREZOV_G5, 3);
-    asic1.changeSetting("port-names", "A");
-    asic2.changeSetting("port-names", "B");
+    // A card can have several ASICs, which have the same serial number. Here each ASIC has one port. The ports have the
+    // names A and B.
+    const sim::Port& portA = port(DIREZOV_G5, 2);
+    const sim::Port& portB = port(DIREZOV_G5, 3);
+    ASSERT_STREQ(portA->serialNumber, portB->serialNumber);
+    portA.changeSetting("port-names", "A");
+    portB.changeSetting("port-names", "B");
     startLocalAdapters();
 
-    // Both chips have the same serial number, so they belong to one card. They have the numbers 1 and 2, in any order.
-    ASSERT_STREQ(asic1->serialNumber, asic2->serialNumber);
-    EXPECT_EQ(RizGetAsicNumber(wwpnOf(asic1)) + RizGetAsicNumber(wwpnOf(asic2)), 1u + 2u);
-    EXPECT_EQ(readText(asic1, AdapterIdString), "A");
-    EXPECT_EQ(readText(asic2, AdapterIdString), "B");
+    // The ASICs have the numbers 1 and 2, in any order.
+    EXPECT_EQ(RizGetAsicNumber(wwpnOf(portA)) + RizGetAsicNumber(wwpnOf(portB)), 1u + 2u);
+    EXPECT_EQ(readText(portA, AdapterIdString), "A");
+    EXPECT_EQ(readText(portB, AdapterIdString), "B");
 
-    // A card with one ASIC
+    // This card has only one ASIC, so it needs neither a number nor a name.
     EXPECT_EQ(RizGetAsicNumber(wwpnOf(port(DIREZOV_G5))), 0u);
     EXPECT_EQ(readText(port(DIREZOV_G5), AdapterIdString), statusText(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED));
 }
 
 TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
 {
-    // The driver returns the record of one port only once. So the board map contains the port, but the inventory does
-    // not have the record.
+    // The driver returns the record of this port only once, when the board map is built. So the inventory does not have
+    // the record.
     const sim::Port& withoutRecord = port(DIREZOV_G6);
     sim::injectFault({.board = withoutRecord->board,
                       .call = "KDL_GetDrvInfo",
@@ -186,15 +191,15 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     char text[64] = "old";
     const sim::Port& withoutVpd = port(DRAXIL);
 
-    // A null pointer, and an unknown port
+    // The output pointer is null, or the port is unknown.
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, &value), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
-    // Attributes with another type than the function returns: a text, and a number of 32 bits
+    // The attribute has another type than the function returns: it is a text, or a number of 32 bits.
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutVpd->board, SerialNumber, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &longValue), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // An attribute from the missing record
+    // The attribute is a part of the missing record.
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutRecord->board, DriverFeatureList, &longValue),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 
@@ -202,13 +207,14 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(value, UNCHANGED);
     EXPECT_EQ(longValue, UNCHANGED);
 
-    // Only readPortFunctionType() returns the right type without the record of the driver.
+    // The record also contains the type of the port. Without the record, only readPortFunctionType() returns the right
+    // type.
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutRecord->board, FunctionType, &value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC));
     EXPECT_EQ(readPortFunctionType(wwpnOf(withoutRecord), value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
-    // Texts from the product data (VPD) of an adapter that has none. The device id is not a text.
+    // The texts are a part of the product data (VPD), which this adapter does not have. The device id is not a text.
     EXPECT_EQ(readText(withoutVpd, VpdModelName), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, VpdV3Text), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, DeviceId), statusText(RM_STATUS_ERROR_NOT_SUPPORTED));
@@ -234,6 +240,7 @@ TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)
 
 TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 {
+    // The inventory has read the ids before. So they must not be read from the adapter again.
     startLocalAdapters();
     sim::resetCallCounts();
     PciIds ids;
@@ -248,13 +255,13 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 
 TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
 {
-    // On this host there are no converged adapters, so all functions must fail. Some status codes depend on whether the
-    // model of converged adapters exists.
+    // This host has no converged adapters, so the functions below must fail. startLocalAdapters() creates the model of
+    // converged adapters, and RizResetBoardMap() deletes it. Some functions return another status without the model.
     uint32_t value = UNCHANGED;
     HBA_NAME name;
-    for (const bool withModel : {false, true}) {
-        SCOPED_TRACE(withModel ? "with the model" : "without the model");
-        if (withModel)
+    for (const bool hasModel : {false, true}) {
+        SCOPED_TRACE(hasModel ? "with the model" : "without the model");
+        if (hasModel)
             startLocalAdapters();
         else
             RizResetBoardMap();
@@ -262,9 +269,9 @@ TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
         constexpr int FIRST_CONVERGED_FUNCTION = 256;
         EXPECT_EQ(RizGetCNAHbaName(FIRST_CONVERGED_FUNCTION, &name), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(RizRefreshCNAAttrs(m_unknown, CNA_GROUP_ALL),
-                  withModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_SUPPORTED);
+                  hasModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAChangeAdapterPersonality(m_unknown, "NIC"),
-                  withModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+                  hasModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAEraseConfig(m_unknown, ERASE_ADAPTER_CONFIG), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAGetPfcThrottle(m_unknown, &value), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(RizCNASetVNTagState(m_unknown, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -275,7 +282,7 @@ TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
         EXPECT_EQ(value, 0u);
     }
 
-    // These operations succeed, because they do not need a converged adapter.
+    // SynchWithDiza() succeeds, because it does not need a converged adapter.
     constexpr int RECREATE_MODEL = 0, COUNT_FUNCTIONS = 1;
     int functions = UNCHANGED;
     EXPECT_EQ(SynchWithDiza(COUNT_FUNCTIONS, &functions), RM_STATUS_OK);

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 TEST(FeatureLog, ReplacesOldLogAndWritesBlocks)
 {
-    // The log begins with a title and the date. Comments stand between two lines of asterisks.
+    // The file already contains the log of an earlier process, which must be deleted.
     const TestFolder folder;
     const std::string path = folder.write("feature.log", "log of an earlier process\n");
     HBAFeatureLogFile log(path);
@@ -24,6 +24,8 @@ TEST(FeatureLog, ReplacesOldLogAndWritesBlocks)
     log.entry("An entry");
     log.comment("ABC");
 
+    // The new log begins with a title and the date. A comment stands between two lines of asterisks. The test does not
+    // compare the date, which changes.
     constexpr size_t DATE_LENGTH = 24;
     const std::string tildes(51, '~'), stars(53, '*');
     const std::string text = folder.read("feature.log");
@@ -37,18 +39,22 @@ TEST(FeatureLog, ReplacesOldLogAndWritesBlocks)
 TEST(FeatureLog, AppendsEntryOfForkedChildAfterEntryOfThread)
 {
     // A thread writes a large entry, which takes some time.
+    constexpr size_t LARGE = 64 << 20;
     const TestFolder folder;
     const std::string path = folder.write("feature.log", "");
     HBAFeatureLogFile log(path);
-    const std::string largeEntry(64 << 20, 'x');
+    const std::string largeEntry(LARGE, 'x');
     std::jthread writer([&] { log.entry(largeEntry); });
     while (fs::file_size(path) == 0)
         std::this_thread::yield();
 
-    // Meanwhile the process forks, and the child writes an entry. It must not wait for a lock of the thread.
+    // Before the thread has finished, the process forks, and the child writes an entry. If the child waited for a lock
+    // of the thread, it would wait forever, because the child does not have this thread. Then alarm() ends the child,
+    // and the test fails.
+    constexpr unsigned TIME_LIMIT = 60;  // in seconds
     EXPECT_TRUE(runInOtherProcess(
         [&] {
-            alarm(60);
+            alarm(TIME_LIMIT);
             log.entry("entry of the child");
             return true;
         },
@@ -57,11 +63,14 @@ TEST(FeatureLog, AppendsEntryOfForkedChildAfterEntryOfThread)
     writer.join();
     std::string text;
     EXPECT_TRUE(readWholeFile(path.c_str(), text, 2 * largeEntry.size()));
-    EXPECT_TRUE(text == largeEntry + "\nentry of the child\n");
+    EXPECT_TRUE(text == largeEntry + "\nentry of the child\n")
+        << "the log must contain both entries, one after another";
 }
 
 TEST(FeatureLog, DoesNotWriteToFilesOfOtherUsers)
 {
+    // If other users can write to the folder of the log, one of them may have created a file or a link with the name of
+    // the log. The library must not write to any of the paths that are prepared here.
     constexpr uid_t OTHER_USER = 1234;
     const TestFolder folder;
 
@@ -80,6 +89,7 @@ TEST(FeatureLog, DoesNotWriteToFilesOfOtherUsers)
     fs::create_directory_symlink(folder.path("real"), folder.path("logs"));
     ASSERT_EQ(lchown(folder.path("logs").c_str(), OTHER_USER, OTHER_USER), 0);
 
+    // The last path is in a folder that does not exist.
     for (const char* name :
          {"symlink.log", "hardlink.log", "foreign.log", "pipe.log", "logs/new.log", "missing/new.log"}) {
         HBAFeatureLogFile log(folder.path(name));
@@ -112,7 +122,7 @@ TEST(Convert, ConvertsBytesToText)
 
 TEST(Convert, ConvertsTextToNumbers)
 {
-    // Texts that are no numbers become 0.
+    // A text that does not contain a number becomes 0.
     EXPECT_EQ(Convert::StringToInt32("0x1F"), 31);
     EXPECT_EQ(Convert::StringToInt32("31"), 31);
     EXPECT_EQ(Convert::StringToInt32("V0x1"), 0);
@@ -131,12 +141,13 @@ TEST(Convert, ConvertsTextToNumbers)
 
 TEST(FeatureLog, IsDisabledIfOptionsFileIsTooLarge)
 {
-    // This line enables the log. The function searches the given number of characters of each line.
+    // This line of rm.conf enables the log. The argument of isFileLogEnabled() says how many characters of each line
+    // are searched.
     const std::string options = "LOG_MODE=0x00008000\n";
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", options));
     EXPECT_TRUE(isFileLogEnabled(options.size()));
 
-    // Members of the management groups can write this file, and so can make it as large as they want.
+    // The members of the management groups can change rm.conf. So the file can be too large for the memory.
     constexpr off_t ONE_TERABYTE = off_t(1) << 40;
     ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", ONE_TERABYTE), 0);
     EXPECT_FALSE(isFileLogEnabled(options.size()));

@@ -1,6 +1,4 @@
 // CTest runs this file with: simhost
-#include <gmock/gmock.h>
-
 #include <chrono>
 #include <sstream>
 #include <string>
@@ -40,35 +38,38 @@ protected:
 
 // ---- Expected values of all capabilities
 //
-// RmAttributes.h lists the numbers of all capabilities. A text such as "1-3=1 9=2" contains the values of the
-// capabilities 1 to 3, and of the capability 9. If a number appears twice, the last value is used.
+// The expected values are a text such as "1-3=1 9=2": the capabilities 1 to 3 have the value 1, and the capability 9
+// has the value 2. RmAttributes.h lists the numbers of all capabilities. If a number appears twice in a text, its last
+// value counts. So the values of an adapter can be described by their differences from other adapters:
+//
+//     FC + remove({FEATURE_POSTTEST}) + add({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
 
-// Returns a text in this format, in which all these capabilities have the same value.
-static std::string withValue(int value, const std::vector<int>& capabilities)
+// Returns a text in which all these capabilities have the same value.
+static std::string setValue(int value, const std::vector<int>& capabilities)
 {
     std::string text = " ";
     for (const int capability : capabilities)
         text += std::to_string(capability) + "=" + std::to_string(value) + " ";
     return text;
 }
-static std::string with(const std::vector<int>& capabilities)
+static std::string add(const std::vector<int>& capabilities)
 {
-    return withValue(1, capabilities);
+    return setValue(1, capabilities);
 }
-static std::string without(const std::vector<int>& capabilities)
+static std::string remove(const std::vector<int>& capabilities)
 {
-    return withValue(0, capabilities);
+    return setValue(0, capabilities);
 }
 // The value 2 means that an adapter has the capability in another form. This is the case for some older adapters.
-static std::string withOtherForm(const std::vector<int>& capabilities)
+static std::string addInOtherForm(const std::vector<int>& capabilities)
 {
-    return withValue(2, capabilities);
+    return setValue(2, capabilities);
 }
 
-static Values parseValues(const std::string& words)
+static Values parseValues(const std::string& text)
 {
     Values values(FEATURE_COUNT, FEATURE_VALUE_UNNAMED);
-    std::istringstream in(words);
+    std::istringstream in(text);
     for (std::string word; in >> word;) {
         unsigned first, last, value;
         if (sscanf(word.c_str(), "%u-%u=%u", &first, &last, &value) != 3) {
@@ -80,70 +81,82 @@ static Values parseValues(const std::string& words)
     return values;
 }
 
+// Returns a line for each capability whose value is not the expected one, such as "fcoe (213): 1 instead of 0".
+static std::string findDifferences(const Values& values, const std::string& expectedText)
+{
+    const Values expected = parseValues(expectedText);
+    std::string differences;
+    for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag)
+        if (values[tag] != expected[tag])
+            differences += joinAsText(CRizFeatureList::ConvertTagToString(tag), " (", tag, "): ", int{values[tag]},
+                                      " instead of ", int{expected[tag]}, "\n");
+    return differences;
+}
+
 // Fibre Channel ports have all common capabilities (numbers below 100), except for those of the FCoE chip. The only
 // special capability (numbers from 100) that all Fibre Channel ports have is FEATURE_TRUNKING_DIAG_SUPPORTED.
 static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
-    without({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + with({FEATURE_TRUNKING_DIAG_SUPPORTED});
+    remove({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + add({FEATURE_TRUNKING_DIAG_SUPPORTED});
 // SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports all features.
 static const std::string SLI_4_FC =
-    FC + without({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
-    with({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
-          FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
-          FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
-          FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
+    FC + remove({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
+    add({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
+         FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
+         FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
+         FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
 // The values that the model of converged adapters returns for all names.
 static const std::string CONVERGED =
     "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0" +
-    with({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
-          FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
-          FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
-    withOtherForm({FEATURE_DIAGDUMP});
+    add({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
+         FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
+         FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
+    addInOtherForm({FEATURE_DIAGDUMP});
 // For FCoE functions, the model returns some more capabilities. OAS and QUORVAL depend on the driver.
 static const std::string FCOE =
     CONVERGED +
-    with({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
-          FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE,
-          FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
+    add({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
+         FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE,
+         FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
 
 // ---- Tests
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
     const std::string newerThanG5 =
-        with({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
+        add({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
         uint16_t deviceId;
         std::string expected;
     } rows[] = {
         {DRAXIL, FC},
-        {PELLIX, FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
-        {SILVAR, FC + with({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
-                     withOtherForm({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
-                     without({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
-                              FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
+        {PELLIX, FC + add({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
+        {SILVAR, FC + add({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
+                     addInOtherForm({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     remove({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
+                             FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
         {CASKEL, FC},
-        {TAMREL, FC + with({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
-        {DIREZOV_G5, SLI_4_FC + with({FEATURE_DIREZOV_FC})},
+        {TAMREL, FC + add({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
+        {DIREZOV_G5, SLI_4_FC + add({FEATURE_DIREZOV_FC})},
         {DIREZOV_G6,
-         SLI_4_FC + newerThanG5 + with({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
-        {ZEVUDE, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
-        {ZEVUDE_PLUS, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
+         SLI_4_FC + newerThanG5 + add({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
+        {ZEVUDE, SLI_4_FC + newerThanG5 + add({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
+        {ZEVUDE_PLUS, SLI_4_FC + newerThanG5 + add({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
         {DIREZOV_FCOE,
-         FCOE + with({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
-        {BRONDEL_FCOE, FCOE + with({FEATURE_CNA_DDRDMA_TEST})},
+         FCOE + add({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
+        {BRONDEL_FCOE, FCOE + add({FEATURE_CNA_DDRDMA_TEST})},
     };
     startInventory();
     for (const auto& row : rows) {
         const sim::Port& port = this->port(row.deviceId);
         SCOPED_TRACE(port->model);
-        const Values expected = parseValues(row.expected);
-        EXPECT_THAT(readAll(port), testing::ElementsAreArray(expected));
-        EXPECT_THAT(readAll(port), testing::ElementsAreArray(expected)) << "second call";
+        EXPECT_EQ(findDifferences(readAll(port), row.expected), "");
+        EXPECT_EQ(findDifferences(readAll(port), row.expected), "") << "second call";
 
         // The function for a single capability must return the same values. This list contains some capabilities of
         // each kind.
+        const Values expected = parseValues(row.expected);
         constexpr uint32_t WITHOUT_NAME = 511;
         for (const uint32_t tag : {uint32_t{FEATURE_FWDOWNLOAD}, uint32_t{FEATURE_CEEDOWNLOAD}, uint32_t{FEATURE_FCOE},
                                    uint32_t{FEATURE_DIREZOV_FC}, uint32_t{FEATURE_CNA_417},
@@ -154,36 +167,38 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 
 TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPorts)
 {
+    // The model does not check whether it contains the port.
     constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     startInventory();
     Values values(FEATURE_COUNT, UNREAD);
     inventory.GetCNAMgmt()->GetCNAFeatureList(UNKNOWN_PORT, FEATURE_COUNT, values.data());
-    EXPECT_THAT(values,
-                testing::ElementsAreArray(parseValues(CONVERGED + with({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST}))));
+    EXPECT_EQ(findDifferences(values, CONVERGED + add({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
 }
 
-TEST_F(CapabilityTest, ReturnsCapabilitiesOfFcoePortsWithoutModelOfConvergedAdapters)
+TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
 {
-    // ClearFeatureList() also deletes the model. The next read builds only the inventory, which then uses its own rules
-    // for FCoE ports.
+    // The capabilities of an FCoE port usually come from the model of converged adapters. Here this model does not
+    // exist: ClearFeatureList() deletes it together with the inventory, and readAll() creates only the inventory again.
+    // So the inventory uses its own rules, with other results.
     startInventory();
     inventory.ClearFeatureList();
 
-    const std::string featuresOfDriver = with(
+    const std::string featuresOfDriver = add(
         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
     const std::string brondel = FC + featuresOfDriver +
-                                with({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
-                                withOtherForm({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
-                                without({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
-                                         FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP,
-                                         FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
-    EXPECT_THAT(readAll(port(BRONDEL_FCOE)), testing::ElementsAreArray(parseValues(brondel)));
-    EXPECT_THAT(readAll(port(DIREZOV_FCOE)), testing::ElementsAreArray(parseValues(FC + featuresOfDriver)));
+                                add({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
+                                addInOtherForm({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+                                remove({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
+                                        FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP,
+                                        FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
+    EXPECT_EQ(findDifferences(readAll(port(BRONDEL_FCOE)), brondel), "");
+    EXPECT_EQ(findDifferences(readAll(port(DIREZOV_FCOE)), FC + featuresOfDriver), "");
 }
 
 TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
 {
-    // Server manufacturers sell adapters as special models, which have the same device id. Their subsystem ids differ.
+    // Server manufacturers sell special models of an adapter. These models have the same device id as the original
+    // adapter, but other subsystem ids. The test gives these ids to simulated adapters.
     constexpr uint32_t PELLIX_CHIP = 0x1004, CASKEL_CHIP = 0x0577, OMBREL_CHIP = 0x0364, G5_CHIP = 0x0E20;
     constexpr uint16_t OMBREL = 0xFD00;
     const struct {
@@ -228,7 +243,7 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
 
 TEST_F(CapabilityTest, RecognizesSpecialModelsByVpd)
 {
-    // Other special models differ only in their product data (VPD).
+    // These special models have the same PCI ids as the original adapters. Only their product data (VPD) are different.
     port(CASKEL).changeSetting("vpd.V2", "KZe7743-A");  // the model
     port(PELLIX).changeSetting("vpd.VG", "xyFD3F");     // ends with the vendor id of a server manufacturer
     startInventory();
@@ -238,16 +253,20 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsByVpd)
 
 TEST_F(CapabilityTest, NoticesChangedFeaturesOfDriver)
 {
-    // The driver supports two more features, and then none any more.
+    // These capabilities depend on the features of the driver, which can change at any time. At first, the driver does
+    // not support them.
     startInventory();
     sim::Port& port = this->port(PELLIX);
     EXPECT_EQ(readOne(port, FEATURE_OAS_SUPPORTED), 0);
     EXPECT_EQ(readAll(port)[FEATURE_NVME_SUPPORTED], 0);
 
+    // The driver supports two more features.
     port->features |= KDL_FEATURE_OAS | KDL_FEATURE_NVME;
     EXPECT_EQ(readOne(port, FEATURE_OAS_SUPPORTED), 1);
     EXPECT_EQ(readAll(port)[FEATURE_OAS_SUPPORTED], 1);
     EXPECT_EQ(readAll(port)[FEATURE_NVME_SUPPORTED], 1);
+
+    // The driver does not support any feature any more.
     port->features = 0;
     EXPECT_EQ(readAll(port)[FEATURE_OAS_SUPPORTED], 0);
 
@@ -283,7 +302,8 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
 
 TEST_F(CapabilityTest, DoesNotWaitForSemaphoreOfPort)
 {
-    // The caller may already hold the semaphore of the port, or the semaphores may not exist yet.
+    // The test holds the semaphore of each port while it reads the capabilities. If the inventory waited for the same
+    // semaphore, the test would exceed the time limit.
     startInventory();
     EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
         inventory.ClearFeatureList();
@@ -298,27 +318,28 @@ TEST_F(CapabilityTest, DoesNotWaitForSemaphoreOfPort)
 
 TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
 {
+    // COMSTAR is a type of driver. Two ports have such a driver.
     for (const uint16_t deviceId : {PELLIX, SILVAR})
         port(deviceId).changeSetting("driver-type", std::to_string(DRIVER_TYPE_COMSTAR));
     startInventory();
     const std::string expected =
-        FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
-        without({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
-                 FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
-                 FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
-                 FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
-    EXPECT_THAT(readAll(port(PELLIX)), testing::ElementsAreArray(parseValues(expected)));
+        FC + add({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
+        remove({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
+                FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
+                FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
+                FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
+    EXPECT_EQ(findDifferences(readAll(port(PELLIX)), expected), "");
 
-    // The other port belongs to a Silvar adapter.
-    // The values for Silvar adapters take precedence over those for COMSTAR.
+    // For some capabilities, there are rules for Silvar adapters and other rules for COMSTAR. The rules for Silvar
+    // adapters take precedence.
     EXPECT_EQ(readOne(port(SILVAR), FEATURE_CHANGEWWN), 1);
     EXPECT_EQ(readOne(port(SILVAR), FEATURE_COMSTAR), 1);
 }
 
 TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 {
-    // The device id is also in the driver's list of adapters. It is sufficient to recognize a Silvar adapter, which has
-    // no beacon.
+    // Silvar adapters have no beacon. The library recognizes them by their device id. It finds this id in the driver's
+    // list of adapters if it cannot be read from the adapter.
     startLocalAdapters();
     inventory.ClearFeatureList();
     sim::injectFault(
@@ -395,6 +416,8 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 
 TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
 {
+    // The library recognizes a blade by its subsystem id. This id cannot be read. So it is unknown whether the adapter
+    // is a blade.
     constexpr uint16_t SUBSYSTEM_OF_BLADE = 0xF13C;
     const sim::Port& blade = port(PELLIX);
     blade->subsystemId = SUBSYSTEM_OF_BLADE;
@@ -413,17 +436,21 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesThatDoNotDependOnPort)
 {
+    // These capabilities are properties of the host.
     startInventory();
     const sim::Port& port = this->port(DIREZOV_G5);
     EXPECT_EQ(readOne(port, FEATURE_OS_SUPPORT_SRIOV), 1);
     EXPECT_EQ(readOne(port, FEATURE_SECURE_MGMT), 0);
     EXPECT_EQ(readOne(port, FEATURE_READ_ONLY_ROOT), IsReadOnlyFS());
+
+    // This capability says whether the port belongs to a converged adapter of the family Direzov.
     EXPECT_EQ(readOne(port, FEATURE_DIREZOV_CNA), 0);
     EXPECT_EQ(readOne(this->port(DIREZOV_FCOE), FEATURE_DIREZOV_CNA), 1);
 }
 
 TEST_F(CapabilityTest, RejectsInvalidArguments)
 {
+    // The buffer has one byte more than the caller says. This byte must not change.
     constexpr uint32_t COUNT = 10;
     constexpr uint8_t UNCHANGED = 42;
     startInventory();
@@ -432,12 +459,12 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     values[COUNT] = UNCHANGED;
     uint32_t value = 0;
 
-    // One capability
+    // The function for one capability
     EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_RESET, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_COUNT, &value), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(inventory.GetHbaFeature(unknownPort, FEATURE_RESET, &value), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
-    // A list
+    // The function for a list of capabilities
     EXPECT_EQ(inventory.GetHbaFeatureList(name, COUNT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(inventory.GetHbaFeatureList(name, FEATURE_COUNT + 1, values), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(inventory.GetHbaFeatureList(unknownPort, COUNT, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
@@ -449,7 +476,7 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetHbaFeature(unknownPort, FEATURE_RESET, &value), RM_STATUS_ERROR);
 
-    // Names for the log
+    // The names of the capabilities in the log
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(FEATURE_NVMEBOOTFROMSAN), "nvmebootfromsan");
     constexpr uint32_t WITHOUT_NAME = 33, TOO_LARGE = 100000;
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(WITHOUT_NAME), "notfound");

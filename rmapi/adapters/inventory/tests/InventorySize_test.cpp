@@ -8,6 +8,7 @@ class InventorySizeTest : public InventoryTest {};
 
 TEST_F(InventorySizeTest, IsBuiltQuicklyFor256Ports)
 {
+    // The host has 256 ports. The inventory does not need the HBA API, whose adapters take a long time to open.
     constexpr int ANY_BOARD = -1;
     startLocalAdapters();
     sim::resetCallCounts();

@@ -15,14 +15,15 @@
 
 TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
 {
-    // The product data (VPD) consist of keywords. VG ends with the vendor id of a server manufacturer. PortVpd::isZov
-    // is set for the first of these two ids, but not for the second one.
+    // The product data (VPD) of an adapter consist of keywords. The keyword VG ends with the vendor id of a server
+    // manufacturer. PortVpd::isZov is true only for the vendor id FD3F.
     port(DIREZOV_G6).changeSetting("vpd.VG", "xyFD3F");
     port(ZEVUDE).changeSetting("vpd.VG", "xyFD2F");
-    // V4 contains the number of the port: a letter or a number.
+    // The keyword V4 contains the number of the port: a letter or a number.
     port(BRONDEL_FCOE).changeSetting("vpd.V4", "B");
     port(DIREZOV_FCOE).changeSetting("vpd.V4", "0x1F");
-    // The inventory does not support the third generation of PCI Express. So it has no speed for this port.
+    // The inventory knows the speeds of only two generations of PCI Express. So it has no speed for this port, which
+    // uses the third generation.
     port(BRONDEL_FCOE).changeSetting("pcie-speed", "3");
     startInventory();
 
@@ -74,8 +75,8 @@ TEST_F(InventoryTest, DoesNotContainPortWithoutName)
 
 TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
 {
-    // The driver returns each record once, for the board map.
-    // So the inventory has only the data from the list of adapters.
+    // The driver returns the record of each port only once, when the board map is built. The configuration space of the
+    // ports cannot be read at all. So the inventory has only the data from the driver's list of adapters.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     for (int board = 0; store().findPortByBoard(board); ++board)
         sim::injectFault(
@@ -114,6 +115,7 @@ static std::string readDataOfPort(const HbaPort& port)
 
 TEST_F(InventoryTest, ReadsMissingDataLater)
 {
+    // First, all adapters reply. The test stores their data for a comparison.
     port(DIREZOV_G6).changeSetting("vpd.VG", "xyFD3F");  // sets PortVpd::isZov
     const sim::Port* const ports[] = {&port(DRAXIL),       &port(PELLIX),        &port(SILVAR),
                                       &port(CASKEL, 1),    &port(DIREZOV_G5, 1), &port(DIREZOV_G6),
@@ -144,8 +146,9 @@ TEST_F(InventoryTest, ReadsMissingDataLater)
 
 TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 {
-    // The library reads the record of the driver several times while it starts. In each repetition of this loop, two
-    // other reads fail in succession. In the last repetition, no read fails.
+    // While the library starts, it reads the driver's record of a port several times. In the first repetition of this
+    // loop, the first two reads fail. In the second repetition, the second and the third read fail, and so on. The loop
+    // ends after the last read. Each time, the inventory must contain the VPD of the port.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (uint32_t previousCalls = 0; previousCalls <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++previousCalls) {
         RizResetBoardMap();
@@ -160,6 +163,7 @@ TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 
 TEST_F(InventoryTest, ContainsPortOfOldDriver)
 {
+    // An old driver returns a shorter record, which does not contain the features of the driver.
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("driver-info-version", std::to_string(KDL_DRV_INFO_NAMES));
     startInventory();
@@ -178,8 +182,9 @@ static int32_t readPortName(const HbaPort& port)
 
 TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
 {
-    // An SLI-4 adapter, whose first port has the second PCI function. Its ports have the names "b" and "7". The
-    // inventory must sort them by their port numbers, and not by their PCI functions.
+    // This SLI-4 adapter has two ports. The port with the number 0 has the second PCI function, and the name "b". The
+    // port with the number 1 has the first PCI function, and the name "7". The inventory must sort them by their port
+    // numbers, and not by their PCI functions.
     sim::Port &first = port(DIREZOV_G5, 1), &second = port(DIREZOV_G5, 0);
     first->portNumber = 0;
     second->portNumber = 1;
@@ -195,21 +200,23 @@ TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
     EXPECT_EQ(readPortName(inventoryPort(second)), 7);
     EXPECT_EQ(adapter->m_pFunction0Port, &inventoryPort(second));
 
-    // The second port of an SLI-3 adapter, whose ports have no names
+    // The ports of an SLI-3 adapter have no names. The second port uses its number 1 as name.
     const sim::Port& sli3Port = port(CASKEL, 1);
     EXPECT_EQ(readPortName(inventoryPort(sli3Port)), 1);
     EXPECT_EQ(inventory.GetPortNumber(sli3Port->board), 1);
 
-    // An unknown port, and an FCoE port, which belongs to no adapter of the inventory
+    // The port is unknown.
     constexpr unsigned UNKNOWN_BOARD = 999;
     EXPECT_EQ(inventory.GetPortNumber(UNKNOWN_BOARD), -1);
+
+    // The inventory contains FCoE ports, but not their adapters.
     EXPECT_EQ(inventoryPort(port(DIREZOV_FCOE)).m_pAdapter, nullptr);
 }
 
 TEST_F(InventoryTest, NumbersAsicsOfOneCardByTheirPortNames)
 {
-    // Each ASIC counts as an adapter. Here two ASICs with one port each have the same serial number, so they belong to
-    // one card. The adapter of the third port has no serial number.
+    // A card can have several ASICs, and the inventory contains an adapter for each ASIC. The ports A and B belong to
+    // two ASICs with the same serial number, and so to one card. The adapter of the third port has no serial number.
     sim::Port &portB = port(DIREZOV_G5, 2), &portA = port(DIREZOV_G5, 3), &withoutSerial = port(DIREZOV_G5, 4);
     ASSERT_STREQ(portB->serialNumber, portA->serialNumber);
     portB.changeSetting("port-names", "B");
@@ -220,7 +227,8 @@ TEST_F(InventoryTest, NumbersAsicsOfOneCardByTheirPortNames)
     EXPECT_EQ(asicB.m_AsicNumber, 2);
     EXPECT_EQ(asicA.m_pAsicContainer, asicB.m_pAsicContainer);
 
-    // The missing serial number is made from the name of the port, and this adapter belongs to no card.
+    // The inventory makes a serial number from the name of the port. This adapter shares its card with no other
+    // adapter, so its ASIC has no number.
     const uint8_t* name = withoutSerial->wwpn;
     char serialNumber[32];
     snprintf(serialNumber, sizeof serialNumber, "TSN-%02x%02x%02x%02x%02x%02x", name[2], name[3], name[4], name[5],
@@ -231,7 +239,8 @@ TEST_F(InventoryTest, NumbersAsicsOfOneCardByTheirPortNames)
 
 TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
 {
-    // Reading the VPD takes some time, so that all threads start while the first one builds the inventory.
+    // Four threads read a capability at the same time. The first one builds the inventory. This takes some time,
+    // because each port returns its VPD with a delay. So the other threads must wait.
     startLocalAdapters();
     inventory.ClearFeatureList();
     sim::resetCallCounts();
@@ -252,7 +261,7 @@ TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
 
 TEST_F(InventoryTest, IsBuiltWhenCapabilityIsRead)
 {
-    // These functions do not build the inventory.
+    // There is no inventory yet. These functions do not build it, and return no data.
     startLocalAdapters();
     inventory.ClearFeatureList();
     const HBA_NAME name = wwpnOf(port(DIREZOV_G6));
@@ -261,7 +270,7 @@ TEST_F(InventoryTest, IsBuiltWhenCapabilityIsRead)
     EXPECT_EQ(inventory.GetHbaPortList(), nullptr);
     EXPECT_FALSE(inventory.IsInit());
 
-    // This function builds the inventory. After that, the functions above return data.
+    // GetHbaFeature() builds the inventory. After that, the functions above return data.
     uint32_t value = 0;
     EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_RESET, &value), RM_STATUS_OK);
     EXPECT_TRUE(inventory.IsSLI4(port(DIREZOV_G6)->board));
@@ -269,6 +278,8 @@ TEST_F(InventoryTest, IsBuiltWhenCapabilityIsRead)
 
 TEST_F(InventoryTest, IsCompleteEvenIfCapabilityWasReadBeforeBoardMapExisted)
 {
+    // The first call builds an inventory without ports, because the board map does not exist yet. startInventory() must
+    // replace this inventory.
     uint32_t value = 0;
     EXPECT_EQ(inventory.GetHbaFeature(wwpnOf(port(DIREZOV_G6)), FEATURE_RESET, &value), RM_STATUS_ERROR);
     startInventory();
@@ -277,17 +288,17 @@ TEST_F(InventoryTest, IsCompleteEvenIfCapabilityWasReadBeforeBoardMapExisted)
 
 TEST_F(InventoryTest, IsBuiltAgainWhenLaterStartFindsPorts)
 {
-    // The first start finds no ports.
+    // RizInitBoardMap() is called when the library starts. At the first start, there are no ports.
     EXPECT_EQ(RizInitBoardMap(0), RM_STATUS_OK);
     EXPECT_TRUE(inventory.IsInit());
     const HbaPortList* emptyList = inventory.GetHbaPortList();
 
-    // The second start finds all ports.
+    // At the second start, there are ports. So the inventory is built again.
     RizInitBoardMap(enumerateAdapters());
     EXPECT_TRUE(emptyList->empty()) << "the old list must still exist, because another thread may use it";
     EXPECT_EQ(inventory.GetHbaPortList()->size(), RizGetDovoveBoardCount());
 
-    // The third start changes nothing.
+    // At the third start, the inventory already contains the ports. So it is not built again.
     const HbaPort* port = &inventoryPort(this->port(DIREZOV_G6));
     RizInitBoardMap(enumerateAdapters());
     EXPECT_EQ(&inventoryPort(this->port(DIREZOV_G6)), port);
@@ -295,20 +306,24 @@ TEST_F(InventoryTest, IsBuiltAgainWhenLaterStartFindsPorts)
 
 TEST_F(InventoryTest, RecreatesModelOfConvergedAdaptersOnRequest)
 {
+    // The model of converged adapters sets m_FcoeMapped for the FCoE ports that it contains. This host has no converged
+    // adapters. So the test sets the member itself, to see whether a new model is created.
     constexpr uint8_t KEEP = 0, RECREATE = 1;
     startInventory();
     const CRizCNAMgmt* model = inventory.GetCNAMgmt();
     HbaPort* port = *inventory.GetHbaPortList()->begin();
     port->m_FcoeMapped = true;
 
+    // The model is kept.
     EXPECT_EQ(inventory.InitCNAMgmt(KEEP), 0);
     EXPECT_EQ(inventory.GetCNAMgmt(), model);
     EXPECT_TRUE(port->m_FcoeMapped);
 
-    // The new model sets this member of each port again. The model of this host contains no FCoE functions.
+    // A new model is created, so the member is set again.
     EXPECT_EQ(inventory.InitCNAMgmt(RECREATE), 0);
     EXPECT_FALSE(port->m_FcoeMapped);
 
+    // ClearFeatureList() deletes the model.
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetCNAMgmt(), nullptr);
 }
@@ -330,7 +345,7 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
         EXPECT_FALSE(std::filesystem::exists(logs + "featuremgmt.log"));
     }
 
-    // The option enables the logs even if it is in a comment of the file. The logs contain the data of each port.
+    // The option LOG_MODE enables the logs, even if it is in a comment. The logs contain the data of each port.
     ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
     CRizFeatureList list;
     ASSERT_EQ(list.InitCNAMgmt(0), 0);
@@ -340,7 +355,7 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
     EXPECT_THAT(readLog("cnaboardmgmt.log"), testing::HasSubstr(entry));
     EXPECT_THAT(readLog("cnaboardmgmt.log"), testing::HasSubstr("\nNIC count                    : 0\n"));
 
-    // A capability that is read twice: the second value comes from the cache.
+    // A capability is read twice. The log says that the second value comes from the cache.
     const HBA_NAME name = wwpnOf(port(DIREZOV_G6));
     const std::string board = "Board " + std::to_string(port(DIREZOV_G6)->board), tag = "\ntag[diagdump:23]:1\n";
     uint32_t value = 0;

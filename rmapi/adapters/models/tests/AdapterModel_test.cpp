@@ -45,7 +45,7 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
             EXPECT_STREQ(desc.modelDesc, port->modelDescription);
             continue;
         }
-        // Old families have only a short name.
+        // GetAdapterModelAndDesc() has no texts for old families. They have only a short name.
         char name[16];
         EXPECT_EQ(GetAdapterType(GetAdapterFamily(port->board), name), RM_STATUS_OK);
         EXPECT_STREQ(name, port->model);
@@ -54,8 +54,9 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
-    // For some ids, the exact model is known. For other ids,
-    // only the function (such as NIC) or only the family is known.
+    // The subsystem ids identify the exact model of an adapter. If they are unknown, the function returns texts that
+    // describe only the PCI function (such as NIC) or the family. The arguments of makeRecord() are the device, the
+    // vendor, the subsystem and the vendor of the subsystem.
     struct Case {
         AdapterModelDesc ids;
         const char* model;
@@ -63,7 +64,7 @@ TEST(AdapterModel, FindsMostSpecificTexts)
         const char* baseModel;
     };
     const Case CASES[] = {
-        // Converged adapters: the texts of the model, of the function, or of the family
+        // Converged adapters
         {makeRecord(0x0714, CNA, 0xE722, MAKER), "KZ10102", "Dovove Cobalink Brondel Series, FCoE Initiator",
          "KZ10100"},
         {makeRecord(0x0710, CNA, 0xE743, MAKER), "KZ10102-T", "Dovove Cobalink Brondel Series, NIC/TOE", "KZ10100"},
@@ -90,7 +91,7 @@ TEST(AdapterModel, FindsMostSpecificTexts)
         {makeRecord(0xE260, MAKER, 0x0434, OEM_VENDOR_2), "KZ16100-B", "Direzov: Cobalink FCoE Adapter, Port x",
          "KZ16100"},
 
-        // Adapters that belong to two families: the texts of the newer family
+        // Adapters that belong to two families, such as Direzov and Direzov G6. The newer family determines the texts.
         {makeRecord(0xE300, MAKER, 0xE374, MAKER), "KZ32000-B", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
         {makeRecord(0xE300, MAKER, UNKNOWN, MAKER), "KZ32000", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
         {makeRecord(0xF500, MAKER, UNKNOWN, MAKER), "KZ64002", "Dovove KZ64002 64Gb 2-port PCIe Fibre Channel Adapter",
@@ -139,6 +140,8 @@ TEST(AdapterModel, ReturnsShortFamilyNameAsModelOfPellixAdapters)
 
 TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
 {
+    // Adapters with one port and with two ports can have the same PCI ids. The record also says how many ports the
+    // adapter has. In the last row, both have the same model name.
     struct Case {
         uint32_t device, subDevice;
         const char *modelWithOnePort, *modelWithTwoPorts;
@@ -162,24 +165,25 @@ TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
 
 TEST(AdapterModel, DoesNotChangeInvalidRecord)
 {
+    // Each row is a valid record in which one field has an invalid value.
     const AdapterModelDesc valid = makeRecord(0xF400, MAKER, 0xF400, MAKER);
-    const auto changed = [&](uint32_t AdapterModelDesc::*field, uint32_t value) {
+    const auto changeField = [&](uint32_t AdapterModelDesc::*field, uint32_t value) {
         AdapterModelDesc desc = valid;
         desc.*field = value;
         return desc;
     };
     constexpr uint32_t TOO_SMALL = 255;  // each text needs 256 bytes
     const AdapterModelDesc CASES[] = {
-        changed(&AdapterModelDesc::modelSize, TOO_SMALL),
-        changed(&AdapterModelDesc::familyDescSize, TOO_SMALL),
-        changed(&AdapterModelDesc::modelDescSize, TOO_SMALL),
-        changed(&AdapterModelDesc::baseModelSize, TOO_SMALL),
-        changed(&AdapterModelDesc::deviceId, 0),
-        changed(&AdapterModelDesc::vendorId, 0),
-        changed(&AdapterModelDesc::subDeviceId, 0),
-        changed(&AdapterModelDesc::subVendorId, 0),
-        changed(&AdapterModelDesc::deviceId, 0xF900),   // an adapter of an old family, which has no texts
-        changed(&AdapterModelDesc::deviceId, 0x1F400),  // larger than a PCI id
+        changeField(&AdapterModelDesc::modelSize, TOO_SMALL),
+        changeField(&AdapterModelDesc::familyDescSize, TOO_SMALL),
+        changeField(&AdapterModelDesc::modelDescSize, TOO_SMALL),
+        changeField(&AdapterModelDesc::baseModelSize, TOO_SMALL),
+        changeField(&AdapterModelDesc::deviceId, 0),
+        changeField(&AdapterModelDesc::vendorId, 0),
+        changeField(&AdapterModelDesc::subDeviceId, 0),
+        changeField(&AdapterModelDesc::subVendorId, 0),
+        changeField(&AdapterModelDesc::deviceId, 0xF900),   // an adapter of an old family, which has no texts
+        changeField(&AdapterModelDesc::deviceId, 0x1F400),  // larger than a PCI id
     };
     for (const AdapterModelDesc& invalid : CASES) {
         SCOPED_TRACE(testing::Message() << "row " << &invalid - CASES);
@@ -189,7 +193,7 @@ TEST(AdapterModel, DoesNotChangeInvalidRecord)
     }
 
     // A size that is larger than necessary is valid.
-    AdapterModelDesc large = changed(&AdapterModelDesc::modelSize, 70000);
+    AdapterModelDesc large = changeField(&AdapterModelDesc::modelSize, 70000);
     EXPECT_EQ(GetAdapterModelAndDesc(&large), FOUND);
     EXPECT_STREQ(large.model, "KZ35002");
 }

@@ -17,9 +17,9 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/SystemLog.h"
 
-// A firmware download notes each part of the firmware that it begins to replace (beginPart), and that it has written
-// completely (endPart). In between, the adapter is half-written: it still runs, but would not start again. So
-// approveRestart() must return false for this adapter.
+// A firmware download calls beginPart() before it replaces a part of the firmware, and endPart() when it has written
+// this part completely. Between these two calls, the adapter is half-written: it still runs, but would not start again.
+// So approveRestart() must return false for this adapter.
 
 namespace {
 
@@ -49,7 +49,7 @@ void hideName(const sim::Port& port, uint32_t times = 0)
 
 class Restarts : public StartedAdapterTest {
 protected:
-    // The driver gives each of the two ports the number of the other one.
+    // Makes the driver exchange the board numbers of the two ports.
     void exchangeNumbers()
     {
         std::swap(halfWritten->board, other->board);
@@ -60,25 +60,26 @@ protected:
     sim::Port& other = port(DIREZOV_G6);
 };
 
-// A test gives a port another name by inverting this bit of the name.
+// Tests change the name of a port by inverting this bit in the last byte of the name.
 constexpr uint8_t INVERTED_BIT = 0x40;
 }  // namespace
 
 TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
 {
-    // During a firmware download, an adapter is half-written: it still runs, but would not start again. Functions that
-    // need a restart must not take it out of service, or write anything.
+    // The adapter is half-written, so it must not restart. Functions that need a restart must fail before they take the
+    // adapter out of service or write anything.
     const int board = halfWritten->board;
     const AdapterLock lock(board);
     beginPart(board, PART_KERNEL);
 
-    // Functions for users
+    // The self test and a change of the name need a restart.
     rm_diag_results results{};
     EXPECT_EQ(Diag_RunPostTest(board, &results), RM_STATUS_ERROR_LIBKDL);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_EQ(ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_ERROR_LIBKDL);
 
-    // Functions that take the adapter away from the driver. The adapter would restart when the driver got it back.
+    // These functions take the adapter away from the driver, or return it to the driver. An adapter restarts when it is
+    // returned.
     EXPECT_NE(ExclusiveAccess(board).enter(), KDL_OK);
     EXPECT_EQ(ExclusiveAccess(board).end(), RM_STATUS_ERROR_LIBKDL);
     EXPECT_NE(AutomaticRestart(board), KDL_OK);
@@ -86,11 +87,12 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     Restart(board);
     setOnline(board);
 
-    // All these functions have only read the name of the port.
+    // The functions above have only read the name of the port.
     EXPECT_THAT(sim::callsMade(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
     EXPECT_EQ(readPortMarks(board), 0) << "the port must not be marked as out of service";
 
-    // After the download, the adapter can be taken away from the driver, and be returned.
+    // After the download, the adapter may restart. The first call of SetBrdEnv() takes it away from the driver. The
+    // second call returns it, when the ExclusiveAccess object is destroyed.
     endPart(board, PART_KERNEL);
     EXPECT_EQ(ExclusiveAccess(board).enter(), KDL_OK);
     EXPECT_EQ(sim::callCount(board, "SetBrdEnv"), 2u);
@@ -98,6 +100,8 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
 
 TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
 {
+    // If a restart is refused, the system log says which firmware the user must download. This depends on the part that
+    // was not written completely.
     constexpr std::pair<uint8_t, const char*> PARTS[] = {
         {PART_KERNEL, "Download the whole firmware to it first."},
         {PART_BOOT_CODE, "Download the whole firmware with its boot code to it first."},
@@ -106,6 +110,7 @@ TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
     const AdapterLock lock(board);
     const sim::SystemLog log;
     for (const auto& [part, advice] : PARTS) {
+        SCOPED_TRACE(advice);
         beginPart(board, part);
         EXPECT_FALSE(approveRestart(board));
         endPart(board, part);
@@ -122,14 +127,14 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     exchangeNumbers();
     startLocalAdapters();
 
-    // The half-written adapter must also be recognized while the driver does not report its name.
+    // The half-written adapter must be recognized, whether the driver reports its name or not.
     hideName(halfWritten);
     EXPECT_FALSE(canRestart(halfWritten));
     sim::removeAllFaults();
     EXPECT_FALSE(canRestart(halfWritten));
     EXPECT_TRUE(canRestart(other));
 
-    // Both adapters are half-written. The end of the first download must not affect the other adapter.
+    // A download to the other adapter begins, too. Then the first download ends. Only the first adapter may restart.
     beginDownload(other, PART_PROGRAMS);
     finishDownload(halfWritten);
     EXPECT_TRUE(canRestart(halfWritten));
@@ -159,6 +164,7 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 {
+    // An adapter gets a new name, and is half-written after that.
     uint8_t& lastByteOfName = halfWritten->wwpn[7];
     {
         SCOPED_TRACE("renamed");
@@ -167,7 +173,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
         testDownloadsWithAndWithoutName(halfWritten);
     }
 
-    // Now the kernel does not list the ports in sysfs either. So the library cannot find the PCI function of the port.
+    // The adapter gets another new name. This time, sysfs does not contain the ports, so the library cannot find the
+    // PCI function of the adapter.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
     startLocalAdapters();
@@ -183,8 +190,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The PCI function identifies the half-written adapter.
-    // If the adapter has a new PCI function, its name identifies it.
+    // The library recognizes a half-written adapter by its PCI function, and also by its name. One of them can change,
+    // and the library then stores the new value. So the adapter is still recognized if the other one changes later.
     const auto rename = [&] {
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -195,8 +202,8 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
         renamePort(other, own);
         sim::reloadDriver();
     };
-    const auto replug = [&] {  // the adapter gets a new PCI function
-        replugAdapter(halfWritten);
+    const auto changePciFunction = [&] {
+        replugAdapter(halfWritten);  // removes the adapter, and inserts it again
         sim::reloadDriver();
     };
     // Starts the library again, and returns the adapters that must not restart.
@@ -216,7 +223,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
     exchangeNumbers();
-    replug();
+    changePciFunction();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
     exchangeNames();
     exchangeNumbers();
@@ -225,16 +232,16 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     // One change before each check
     rename();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
-    replug();
+    changePciFunction();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
     exchangeNames();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
-    replug();
+    changePciFunction();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
     exchangeNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written");
 
-    // Two changes while the library keeps running
+    // Two changes, and the library is not started again
     exchangeNames();
     exchangeNumbers();
     EXPECT_TRUE(canRestart(other));
@@ -245,11 +252,12 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 
 TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 {
-    // When a port is acquired, the library reads its name, to find out whether the port still has its number. Here the
-    // driver does not report the name at this moment, but a moment later.
+    // The driver can change the board numbers of the ports. So the library reads the name of a port each time that it
+    // acquires the port. In this test, the driver does not report a name at this moment, but it does so a moment later.
     constexpr uint32_t ONE_READ = 2, TWO_READS = 4;  // calls of the driver library: each read makes two attempts
 
-    // After the exchange, the end of a download to the other adapter must not end the download to the half-written one.
+    // A download to one adapter begins, and the driver exchanges the board numbers. Then a download to the other
+    // adapter ends. The half-written adapter must still be recognized.
     beginDownload(halfWritten);
     exchangeNumbers();
     hideName(halfWritten, ONE_READ);
@@ -257,8 +265,8 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(other);
 
-    // The ports have their original numbers. This call updates the notes of half-written adapters, whatever it returns.
-    // The other adapter must not take over the note.
+    // The driver exchanges the board numbers again. canRestart() also stores the current name of the adapter if it is
+    // half-written. Here it must not take the other adapter for the half-written one.
     exchangeNumbers();
     hideName(other, TWO_READS);
     canRestart(other);
@@ -269,8 +277,8 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 
 TEST_F(Restarts, AreNotRefusedForPortWhoseNameHasTheSameEnd)
 {
-    // The note of a half-written adapter contains only the last 3 bytes of its name. The names of these ports differ
-    // only in the second byte.
+    // To recognize a half-written adapter, the library stores only the last 3 bytes of its name. The names of these two
+    // ports have the same last bytes, and differ only in the second byte.
     constexpr uint64_t BIT_IN_SECOND_BYTE = 1ull << 48;
     storeBe(other->wwpn, loadBe<uint64_t>(halfWritten->wwpn) ^ BIT_IN_SECOND_BYTE);
     beginDownload(halfWritten);

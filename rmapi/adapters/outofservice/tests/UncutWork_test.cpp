@@ -8,9 +8,8 @@
 
 TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 {
-    // While an UncutWork object exists, its thread does work that must not be interrupted.
-
-    // Another thread works until this thread forbids new work.
+    // While an UncutWork object exists, its thread does work that must not be interrupted. The thread below works until
+    // new work is forbidden. So forbidNewWorkAndWait() must return after isDone has become true.
     std::atomic<bool> hasBegun = false, isDone = false;
     std::jthread worker([&] {
         const UncutWork uncut;
@@ -25,6 +24,7 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
     UncutWork::forbidNewWorkAndWait();
     EXPECT_TRUE(isDone) << "the function must wait for the other thread";
 
+    // New work is forbidden until allowNewWork() is called.
     EXPECT_FALSE(UncutWork()) << "new work must be forbidden";
     UncutWork::allowNewWork();
     EXPECT_TRUE(UncutWork()) << "new work must be allowed again";
@@ -32,8 +32,8 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 
 TEST(UncutWork, EndOnThreadOfWorkDoesNotWaitForIt)
 {
-    // exit() calls this function, and a signal handler can call exit() during the work. The test would not end if the
-    // function waited for the work of its own thread.
+    // exit() calls forbidNewWorkAndWait(), and a signal handler can call exit() during the work of its thread. If the
+    // function waited for this work, it would never return, and the test would not end.
     const UncutWork uncut;
     UncutWork::forbidNewWorkAndWait();
     UncutWork::allowNewWork();

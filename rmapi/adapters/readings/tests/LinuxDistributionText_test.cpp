@@ -9,6 +9,7 @@ class SystemText : public StartedAdapterTest {};
 
 TEST_F(SystemText, DescribesOperatingSystem)
 {
+    // The text begins with the name of the operating system, and also contains the type of the machine.
     constexpr uint32_t OS_TYPE_LINUX = 0x40000;  // the function always returns this value
     utsname kernel;
     ASSERT_EQ(uname(&kernel), 0);

@@ -13,7 +13,7 @@ static constexpr char SUSE[] = "/etc/SuSE-release";
 
 static constexpr char UNCHANGED[] = "before";
 
-// Replaces all release files of the host by a single file, or removes them if the path is null. Then calls
+// Replaces the release files of the host by a single file, or removes them if the path is null. Then calls
 // GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text.
 static std::string readDistribution(const char* path, const char* content, uint32_t size = 64, int expectedResult = 0)
 {
@@ -29,7 +29,8 @@ static std::string readDistribution(const char* path, const char* content, uint3
 
 TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
-    // The name and the version, with and without quotation marks, in the order of the file
+    // The text contains the name and the version, in the order in which the file contains them. The file can have
+    // quotation marks, which are removed.
     EXPECT_EQ(readDistribution(OS_RELEASE,
                                "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
                                "VERSION_ID=\"8.4\"\nID=rhel\n"),
@@ -37,7 +38,7 @@ TEST(LinuxDistribution, IsReadFromReleaseFile)
     EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=Fedora\nVERSION_ID=9"), "Fedora 9 ");
     EXPECT_EQ(readDistribution(OS_RELEASE, "VERSION_ID='7'\nNAME=\"X\"\n"), "7 X ");
 
-    // The files of old distributions
+    // Old distributions have other files. The text is then an abbreviation, such as "RH" for Red Hat.
     EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"), "RH6.5");
     EXPECT_EQ(readDistribution(RED_HAT, "XenServer release 6.2.0-70446c (xenenterprise)\n"), "XenSrv");
     EXPECT_EQ(readDistribution(SUSE, "SUSE Linux Enterprise Server 11 (x86_64)\nVERSION = 11\nPATCHLEVEL = 3\n"),
