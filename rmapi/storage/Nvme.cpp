@@ -205,7 +205,7 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     if (!(target == EVERY_TARGET)) {
         const bool allFit = connections.size() <= list->count;
         std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
-        if (!allFit)
+        if (!allFit)  // this message appears only if the caller's list is too small for all targets
             trace(TRACE_DETAIL,
                   "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
                   RM_STATUS_OK, int(connections.size()));

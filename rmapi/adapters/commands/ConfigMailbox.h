@@ -73,8 +73,9 @@ public:
     // Returns the length that the response would have if the buffer were large enough.
     uint32_t fullResponseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 12); }
 
-    // Return a reader for the payload of the response. responseBuffer() covers the whole buffer, receivedResponse()
-    // only the bytes that the adapter has written according to responseLength().
+    // These functions return a reader for the payload of the response. The reader of responseBuffer() reads the whole
+    // buffer. The reader of receivedResponse() reads only the bytes that the adapter has written, according to
+    // responseLength().
     ByteReader responseBuffer() const { return {m_bytes + m_headerOffset + HEADER_SIZE, payloadCapacity()}; }
     ByteReader receivedResponse() const
     {

@@ -97,18 +97,17 @@ int sendCommand(int board, const Command& command, const void* record, void* out
     for (const Copy& piece : command.sent)
         copyPiece(piece, record, mailbox.bytes);
 
-    if (!extended) {
-        if (const int failed = issueAndRecordFailure(board, mailbox, command.outSize))
-            return failed;
-    } else if (const int failed =
-                   issueExtended(board, mailbox, command.form == Either ? EITHER_RETRIES : SLI4_ONLY_RETRIES)) {
-        if (function)
-            trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
-                  function, board, command.code, failed, mailbox.status());
-        return failed;
-    }
-    copyPiece(command.returned, mailbox.bytes, out);
-    return 0;
+    int failed;
+    if (extended)
+        failed = issueExtended(board, mailbox, command.form == Either ? EITHER_RETRIES : SLI4_ONLY_RETRIES);
+    else
+        failed = issueAndRecordFailure(board, mailbox, command.outSize);
+    if (failed && extended && function)
+        trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
+              function, board, command.code, failed, mailbox.status());
+    if (!failed)
+        copyPiece(command.returned, mailbox.bytes, out);
+    return failed;
 }
 
 int sendRecord(int board, const Command& command, const void* record = nullptr)

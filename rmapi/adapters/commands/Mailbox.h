@@ -111,8 +111,8 @@ RM_STATUS getNoResponseStatus();
 // this function after each command. "result" is what the driver library returned.
 void recordCommandResult(int result, uint16_t mailboxStatus);
 
-// 1 if the driver library returns data in big-endian byte order, 0 for little-endian.
-// Set when the adapters are enumerated.
+// The byte order in which the driver library returns data: 1 for big-endian, 0 for little-endian. enumerateAdapters()
+// (BoardMap.h) sets this variable.
 extern uint32_t gHostEndian;
 
 // Sends a prepared mailbox and copies outSize bytes of the reply back into it. Tries up to 16 times in 8 seconds while
@@ -191,10 +191,10 @@ int WriteUla(int board, const uint32_t in[2]);
 
 // Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
-// Take the adapter away from the driver. The adapter restarts when the caller returns it to the driver. After
-// AutomaticRestart, the caller does this with an ExclusiveAccess guard (Guards.h), after InitializeDraxil with
-// endExclusiveAccess (Restarts.h). Both functions return KDL_NOT_SUPPORTED, and do nothing,
-// if the adapter must not restart.
+// These two functions take the adapter away from the driver. The caller must return it to the driver, and the adapter
+// restarts then. After AutomaticRestart(), the caller returns the adapter with an ExclusiveAccess guard (Guards.h).
+// After InitializeDraxil(), the caller calls endExclusiveAccess() (Restarts.h). If the adapter must not restart, both
+// functions do nothing, and return KDL_NOT_SUPPORTED.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
 // Writes the control registers for polled mode, and then returns the adapter to the driver. Returns
@@ -211,7 +211,7 @@ int CheckPostStatus(int board);
 // Converts an address with a segment (upper 16 bits) and an offset (lower 16 bits) to a linear address.
 uint32_t MapVirtualToPhysical(uint32_t address);
 
-// Read whether the adapter needs a reset to run new firmware.
-// See SLI_CFG_GetResetNeededStatus_V0 and _V1 in ObjectStore.h.
+// These two functions read whether the adapter needs a reset before it runs new firmware. They call
+// SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() (ObjectStore.h).
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4]);

@@ -95,8 +95,8 @@ RM_API RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
 
-// Write a region. BFS_WriteConfigRegionSLI4 is for SLI-4 adapters. The other two functions are for SLI-3 adapters.
-// BFS_WriteConfigRegionV2 does not create the space for a missing region.
+// These functions write a region. BFS_WriteConfigRegionSLI4 is for SLI-4 adapters, and the other two functions are for
+// SLI-3 adapters. BFS_WriteConfigRegionV2 does not create the space for a missing region.
 RM_API RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image);

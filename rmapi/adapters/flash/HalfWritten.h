@@ -21,7 +21,8 @@ constexpr uint8_t ALL_OVERLAYS = PART_SLI1 | PART_SLI2 | PART_SLI3;
 constexpr uint8_t ALL_PROGRAMS = PART_PROGRAMS | PART_INITIAL_FIRMWARE | ALL_OVERLAYS;
 constexpr uint8_t ALL_PARTS = 0xFF;
 
-// Return the bit of an area or a program. The bit is 0 if the adapter can start without this program.
+// These functions return the bit of the part to which an area or a program belongs. They return 0 for a program without
+// which the adapter can start.
 uint8_t getFirmwarePartBit(const Aif_header& area);
 uint8_t getFirmwarePartBit(const ProgramId& program);
 

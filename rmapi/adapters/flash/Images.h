@@ -115,15 +115,16 @@ RM_API uint32_t GetImageType(FILE* file);
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
 // Returns 1 if images with this file name contain checksums, and 2 if they do not.
 RM_API int GetFileChecksumType(const char* name);
-// Compute a checksum, and return 0 if it is correct. ValidateFileChecksum() reads lastIndex + 1 words from the current
-// position of the file, and then restores the position. ValidateChecksum() checks words in memory.
+// These functions return 0 if the checksum of some words is correct. ValidateFileChecksum() reads lastIndex + 1 words
+// from the current position of the file, and then restores the position. ValidateChecksum() checks words in memory.
 RM_API uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
 RM_API uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
 // Reads the next 48 bytes of the file as an Image_header.
 RM_API uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
 
-// Write a text for a program id: its type ("Functional Firmware"), its version ("2.11a1"), or its version after the
-// letters of its family ("SB2.11A1"). The buffers need 32 bytes.
+// These functions convert a program id to a text, for which the buffer needs 32 bytes. GetProgramTypeString() writes
+// the type, such as "Functional Firmware". show_encoded_rev1() writes two letters for the family, and the version:
+// "SB2.11A1". The other functions write only the version: "2.11a1".
 RM_API int GetProgramTypeString(const uint32_t* id, char* out);
 RM_API int GetVersionString(const uint8_t* revision, char* out);
 RM_API void ShowEncodedRevHelper(const uint32_t* id, char* out);

@@ -60,7 +60,7 @@ RM_API RM_STATUS SLI_CFG_DeleteObject(int board, const char* name);
 // Reads two texts of 32 bytes: the version of the running firmware, and the version in flash.
 RM_API RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
 RM_API RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
-// Read what the adapter needs before it runs new firmware. The record contains:
+// These two functions read what the adapter needs before it runs new firmware. The record contains:
 // - byte 0: the change status, as the adapter reports it
 // - byte 1, bit 0: whether other changes are waiting too (only V1)
 // - byte 3, bit 7: whether the adapter supports V1 (only V1)
@@ -71,7 +71,8 @@ RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4]);
 
 // Reads the data of a VPD object without its header and trailer.
 RM_API RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length);
-// Write a file to an object, or firmware to the adapter. They return RM_STATUS_ERROR_OPENING_RESOURCE if the file
-// cannot be read, and otherwise the same as SLI_CFG_WriteObject.
+// FFS_DownloadFile() writes a file to an object. FFS_DownloadFirmware() writes a firmware file to the adapter. Both
+// return RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read, and otherwise the status of
+// SLI_CFG_WriteObject().
 RM_API RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path);
 RM_API RM_STATUS FFS_DownloadFirmware(int board, const char* path);

@@ -200,7 +200,7 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
-    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
+    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)  // nothing to copy; in this case, noUpdate has no effect
         return UpdateAbsWakeupParms(board, record);
     if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
         trace(TRACE_ADAPTER, "progress != EROM_RSP_ERASE_STARTED\n");

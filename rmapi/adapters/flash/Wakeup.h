@@ -50,9 +50,9 @@ constexpr uint32_t getFlashBase(uint32_t family)
     return family == OSKELT || family == OSKELT_S ? LARGE_FLASH_BASE : FLASH_BASE;
 }
 
-// Enter one program, or all programs of an image, into a record in memory. They return false if the record has no entry
-// for these programs. The image must be the first one in its file. flashBase is the address of the first program in the
-// flash of the adapter.
+// These functions enter one program, or all programs of an image, into a record in memory. They return false if the
+// record has no entry for these programs. The image must be the first one in its file. flashBase is the address of the
+// first program in the flash of the adapter.
 bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record);
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
@@ -78,7 +78,8 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate);
 
 uint32_t DisableBootBios(int board);
-// Return 1 if the boot BIOS is enabled, 0 if it is disabled, and 2 if there is none or the state cannot be read.
+// These functions return 1 if the boot BIOS is enabled, and 0 if it is disabled. They return 2 if there is no boot
+// BIOS, or if its state cannot be read.
 int IsBootBiosEnabled(int board, BootBiosImages* images);
 int IsBootBiosEnabled2Mb(int board, BootBiosImages* images);
 // Like IsBootBiosEnabled, but stores the state in "state". Returns an error if the state is not certain, because

@@ -40,8 +40,8 @@ RM_API int RizIsRunningInVM();
 // Does nothing on Linux, and returns RM_STATUS_OK.
 RM_API RM_STATUS RizUpdateDriverType(int board, uint32_t type);
 
-// Return one attribute of a port. The tag says which one, for example PciBusNumber. A text that is too long for its
-// buffer is cut. The functions return
+// These functions copy one attribute of a port. The tag says which attribute, for example PciBusNumber. A text that is
+// too long for its buffer is cut. The functions return
 //
 //     RM_STATUS_ERROR_INVALID_ARG           if the output or the port object is null
 //     RM_STATUS_ERROR_NOT_DOVOVE_PORT       if the inventory does not contain the port

@@ -115,10 +115,9 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     m_port.changeSetting("target.1.flags", FLAG_0x08);             // SECOND
     m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);  // DISK
 
-    // Sysfs contains no remote ports any more. So the device names are made from other data:
-    // - usually from the SCSI target number
-    // - for a target with the flag 0x08, from the name of the local port
-    // - A target without a SCSI target number has no device name.
+    // Sysfs contains no remote ports any more. So the device name of FIRST is made from its SCSI target number 0. The
+    // NVMe target has no SCSI target number, and so no device name. A target with the flag 0x08 always has the device
+    // name of the local port.
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
@@ -165,14 +164,14 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_OK);
     EXPECT_EQ(targetIndices(list).back(), ALL_TARGETS - 1) << "the last target must be listed";
 
-    // Unknown kinds, and a missing list
+    // The kind is unknown, or the list is missing.
     for (const int unknownKind : {0, 4})
         EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), unknownKind, list), RM_STATUS_ERROR_INVALID_ARG)
             << "kind " << unknownKind;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // A port that does not support NVMe. It cannot list NVMe targets. For any other kind, it lists the two targets that
-    // every port sees.
+    // This port does not support NVMe. So NVMe targets cannot be requested. For any other kind, even an unknown one,
+    // the function lists the two targets that every port sees.
     constexpr int UNKNOWN_KIND = 0;
     const HBA_NAME portWithoutNvme = wwpnOf(port(PELLIX));
     const LocalAdapterHandle adapter(portWithoutNvme);

@@ -80,7 +80,7 @@ protected:
 
 TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 {
-    // The list of a disk
+    // The list of a disk contains its device name, and three attributes with its capacity.
     EXPECT_THAT(buildList(DISK),
                 ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength, LunLastBlock));
     EXPECT_EQ(valueOf<uint32_t>(LunBlockLength), BLOCK_SIZE);
@@ -90,7 +90,7 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
     EXPECT_EQ(reinterpret_cast<const char*>(deviceName.value),
               "/dev/" + std::string(sim::luns(m_port, *sim::findTarget(m_port, m_target.wwn))[0].deviceName));
 
-    // The list of a tape
+    // The list of a tape contains only the reply to the SCSI command INQUIRY.
     EXPECT_THAT(buildList(TAPE), ElementsAre(LunInquiryData));
 
     // The library scans for new LUNs only if a LUN does not reply. Both LUNs have replied.
