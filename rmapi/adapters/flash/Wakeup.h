@@ -91,8 +91,8 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images);
 // - RM_STATUS_ERROR_HW_NOT_SUPPORTED: the port does not support secure firmware. The state is 0xFFFFFFFF.
 RM_STATUS IsSecureFwEnabled(int board, uint32_t* state);
 
-// Read a part of a region. "offset" is in bytes, and "count" in 4-byte words. "returned" receives the number of bytes
-// read. For region 21, DumpConfigurationData ignores the count and returns up to 324 bytes.
+// These functions read a part of a region. "offset" is in bytes, and "count" in 4-byte words. "returned" receives the
+// number of bytes read. For region 21, DumpConfigurationData ignores the count and returns up to 324 bytes.
 uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
                                uint32_t* returned);
 uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
@@ -101,8 +101,8 @@ constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
 // Writes a region from a file that contains its data. Returns IMAGE_CANNOT_OPEN, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR
 // if the file cannot be read. For a region that cannot come from a file, returns NO_REGION_IMAGE plus its number.
 RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
-// Read the names of the port. The reply fills the whole mailbox, which must have 256 bytes,
-// or 384 bytes for ReadNvramParamsSLI4.
+// These functions read the names of the port. The reply fills the whole mailbox, which must have 256 bytes, or 384
+// bytes for ReadNvramParamsSLI4().
 uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
 RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);
