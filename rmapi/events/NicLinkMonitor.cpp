@@ -242,7 +242,7 @@ static int retryIfInterrupted(Call call)
 }
 
 // Opens a socket on which the kernel reports changes of links. Returns an invalid descriptor if this fails.
-static Descriptor openSocket()
+static Descriptor openLinkSocket()
 {
     Descriptor socket(retryIfInterrupted([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
     if (!socket) {
@@ -265,7 +265,7 @@ int subscribeForEvents()
     struct sigaction interrupt = {};
     interrupt.sa_handler = [](int) {};
     interrupt.sa_flags = SA_ONSTACK;
-    Descriptor socket = openSocket();
+    Descriptor socket = openLinkSocket();
     if (!socket || sigaction(SIGUSR1, &interrupt, nullptr))
         return 1;
     try {

@@ -150,7 +150,7 @@ static bool isValidEntry(uint16_t tag, uint16_t length)
 
 // Reads the priority levels from the reply. The reply is a list of entries. An entry OBJECT_SUPPORT says whether the
 // fabric has priority levels, and each entry OBJECT_LEVEL contains one level.
-static RM_STATUS readLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
+static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
 {
     enum : uint8_t { NOT_SUPPORTED = 0, SUPPORTED = 1, UNKNOWN = 2 };
     uint8_t support = UNKNOWN;
@@ -191,7 +191,7 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     if (const int failed = request.sendThrough(port))
         return failed;
     if (request.isAccepted())
-        return int(readLevels(request.replyPayload(), *list));
+        return int(readPriorityLevels(request.replyPayload(), *list));
     const uint8_t reason = request.replyPreamble().reason;
     trace(TRACE_DETAIL, "[GetFabricObject]: ERROR - GFO Command rejected: Reason Code:%d", reason);
     return reason == FABRIC_NOT_SUPPORTED ? RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH : RM_STATUS_ERROR;
@@ -223,7 +223,7 @@ static int convertFabricStatus(uint32_t status)
 }
 
 // Converts the reason why the fabric has rejected the request to a TraceRouteResult.
-static int convertReject(const CtPreamble& reject)
+static int convertRejectReason(const CtPreamble& reject)
 {
     constexpr uint8_t NO_ROUTE = 0xF4;
     trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
@@ -278,7 +278,7 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     if (const int failed = request.sendThrough(source))
         return convertSendFailure(failed);
     if (!request.isAccepted())
-        return convertReject(request.replyPreamble());
+        return convertRejectReason(request.replyPreamble());
     ByteReader reply = request.replyPayload();
     reply.skip(STATUS_OFFSET);
     const uint32_t status = reply.u32be();

@@ -17,7 +17,7 @@
 
 // ---- Through one port
 
-static void convertPreamble(void* message)
+static void convertPreambleByteOrder(void* message)
 {
     convertCtByteOrder(message, CT_PREAMBLE_SIZE / sizeof(uint32_t));
 }
@@ -47,8 +47,8 @@ static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 // a lambda that calls the HBA API or the driver library, and returns the status of this call. "send" also writes the
 // reply into the buffer `reply`, and can change `replySize` to the length of the reply.
 template <typename Send>
-static int sendThrough(const char* caller, const void* request, uint32_t size, void* reply, uint32_t& replySize,
-                       int hbaIndex, int board, Send send)
+static int sendThroughPort(const char* caller, const void* request, uint32_t size, void* reply, uint32_t& replySize,
+                           int hbaIndex, int board, Send send)
 {
     trace(TRACE_ENTRY, "%s:", caller);
     HBA_HANDLE handle;
@@ -61,7 +61,7 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     const size_t sizeInWholeWords = (size_t(size) + 3) & ~size_t(3);
     std::vector<uint8_t> message(sizeInWholeWords);
     memcpy(message.data(), request, size);
-    convertPreamble(message.data());
+    convertPreambleByteOrder(message.data());
     traceMessage(caller, "Request", message.data(), uint32_t(message.size()));
     if (const int failed = send(handle, message.data(), uint32_t(message.size())))
         return failed;
@@ -69,7 +69,7 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     // The payload of a reject has no meaning, so only the preamble is logged.
     const bool isReject = parseCtPreamble(reply).command == CT_REJECT;
     traceMessage(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
-    convertPreamble(reply);
+    convertPreambleByteOrder(reply);
     return 0;
 }
 
@@ -82,7 +82,7 @@ int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* rep
         trace(TRACE_REMOTE, "IssueCtPassthruV2Low: HBA_SendCTPassThru: status=%x", status);
         return int(status);
     };
-    return sendThrough(__func__, request, size, reply, replySize, hbaIndex, board, send);
+    return sendThroughPort(__func__, request, size, reply, replySize, hbaIndex, board, send);
 }
 
 int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t* replySize, int hbaIndex,
@@ -95,7 +95,7 @@ int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* rep
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: SendCTPassThru: status=%x, board=%d", status, board);
         return status;
     };
-    return sendThrough(__func__, request, size, reply, *replySize, hbaIndex, board, send);
+    return sendThroughPort(__func__, request, size, reply, *replySize, hbaIndex, board, send);
 }
 
 // ---- Finding ports

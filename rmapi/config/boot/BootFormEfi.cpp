@@ -21,16 +21,16 @@ constexpr CodeTable::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4},
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
 constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 3}};
 constexpr CodeTable::Row PATH_CODES[] = {{1, 0x20}};
-// The values 3 and 4 have four codes each: their codes contain bit 0x40, and then the bits 0x04 and 0x08 do not matter.
+// If a code contains the bit 0x40, its bits 0x04 and 0x08 have no meaning. So the values 3 and 4 have four codes each.
 constexpr CodeTable::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x44}, {3, 0x48},
                                          {3, 0x4C}, {4, 0xC0}, {4, 0xC4}, {4, 0xC8}, {4, 0xCC}};
 constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
     TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
 
 // Creates the table of all settings. Only the codes for the speeds depend on the adapter.
-constexpr auto createItems(const CodeTable& speed)
+constexpr auto createSettingsTable(const CodeTable& speed)
 {
-    return std::to_array<BootItem<Efi>>({
+    return std::to_array<BootSetting<Efi>>({
         {&Efi::AdapterBootEnabled, ON_OR_OFF},
         {&Efi::BootFromSanEnabled, ON_OR_OFF, flagAt(FLAGS, 0x01)},
         {&Efi::LinkSpeed, SPEED_LIMITS, codeAt(SPEED_CODE, BYTE_MASK, speed)},
@@ -44,11 +44,11 @@ constexpr auto createItems(const CodeTable& speed)
         {&Efi::ResetDelayTimer, {.max = 255, .acceptsNotApplicable = true}, numberAt(RESET_DELAY, BYTE_MASK)},
     });
 }
-constexpr auto ITEMS = createItems(USUAL_SPEED), PELLIX_ITEMS = createItems(PELLIX_SPEED);
+constexpr auto SETTINGS = createSettingsTable(USUAL_SPEED), PELLIX_SETTINGS = createSettingsTable(PELLIX_SPEED);
 
-BootItems<Efi> getItems(int board)
+BootSettingsTable<Efi> getSettingsTable(int board)
 {
-    return usesPellixSpeedCodes(board) ? PELLIX_ITEMS : ITEMS;
+    return usesPellixSpeedCodes(board) ? PELLIX_SETTINGS : SETTINGS;
 }
 
 // Region 10 also contains a list of boot devices. DEVICES is the offset of this list.
@@ -75,7 +75,7 @@ void storeDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 
 bool isValid(const Efi& params)
 {
-    return areValidItems(params, ITEMS) &&
+    return areValidSettings(params, SETTINGS) &&
            std::ranges::all_of(params.BootDevices, isValidDid, &RM_BOOT_DEVICE_EFI::TargetDid);
 }
 
@@ -90,7 +90,7 @@ bool isValid(const EFI_NVME_STRUCT& nvme)
 
 void BFS_InitBootStructEFI(Efi* params)
 {
-    initItems(*params, ITEMS);
+    initSettings(*params, SETTINGS);
 }
 
 void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params)
@@ -106,7 +106,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     BFS_InitBootStructEFI(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region10, gSigRegion10)) {
-        loadItems(*params, getItems(board), region10);
+        loadSettings(*params, getSettingsTable(board), region10);
         if (isPointToPointOnly(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
@@ -135,7 +135,7 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_EFI, gSigRegion10);
-    storeItems(*params, getItems(board), image);
+    storeSettings(*params, getSettingsTable(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
         storeDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
     return RM_STATUS_OK;

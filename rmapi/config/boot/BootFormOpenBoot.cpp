@@ -20,7 +20,7 @@ constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 8}, {2, 1}, {3, 4}};
 constexpr CodeTable SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
     TOPOLOGY{TOPOLOGY_CODES, NO_CODE, BOOT_NOT_APPLICABLE};
 
-constexpr BootItem<OpenBoot> ITEMS[] = {
+constexpr BootSetting<OpenBoot> SETTINGS[] = {
     {&OpenBoot::AdapterBootEnabled, ON_OR_OFF},
     {&OpenBoot::BootFromSanEnabled, ON_OR_OFF, flagAt(BOOT_ENABLED, BYTE_MASK)},
     {&OpenBoot::LinkSpeed, SPEED_LIMITS, codeAt(SPEED_CODE, BYTE_MASK, SPEED)},
@@ -39,14 +39,14 @@ constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8
 
 void BFS_InitBootStructOB(OpenBoot* params)
 {
-    initItems(*params, ITEMS);
+    initSettings(*params, SETTINGS);
 }
 
 RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup, OpenBoot* params)
 {
     BFS_InitBootStructOB(params);
     if (hasSignature(region8, gSigRegion8_OB)) {
-        loadItems(*params, ITEMS, region8);
+        loadSettings(*params, SETTINGS, region8);
         memcpy(&params->TargetWwpn, region8 + WWPN, sizeof params->TargetWwpn);
         memcpy(params->EightByteLun, region8 + LONG_LUN, sizeof params->EightByteLun);
         params->TargetDid = uint32_t(DID.load(region8));
@@ -64,7 +64,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
 RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
-    storeItems(*params, ITEMS, image);
+    storeSettings(*params, SETTINGS, image);
     memcpy(image + WWPN, &params->TargetWwpn, sizeof params->TargetWwpn);
     memcpy(image + LONG_LUN, params->EightByteLun, sizeof params->EightByteLun);
     DID.store(image, int32_t(params->TargetDid));
@@ -81,5 +81,5 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
 {
     const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
-    return checkRecordAndLink(port, *params, areValidItems(*params, ITEMS) && isDeviceValid);
+    return checkRecordAndLink(port, *params, areValidSettings(*params, SETTINGS) && isDeviceValid);
 }

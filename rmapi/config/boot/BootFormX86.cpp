@@ -24,7 +24,7 @@ constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0
 constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 4}};
 constexpr CodeTable SPEED{SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES}, TIMER{TIMER_CODES};
 
-constexpr BootItem<X86> ITEMS[] = {
+constexpr BootSetting<X86> SETTINGS[] = {
     {&X86::AdapterBootEnabled, ON_OR_OFF},
     {&X86::BootFromSanEnabled, ON_OR_OFF, flagAt(MORE_FLAGS, 0x01)},
     {&X86::LinkSpeed, SPEED_LIMITS, codeAt(SPEED_CODE, UINT32_MAX, SPEED)},
@@ -71,7 +71,7 @@ bool isValid(const RM_BOOT_DEVICE_X86& device)
 
 void BFS_InitBootStructX86(X86* params)
 {
-    initItems(*params, ITEMS);
+    initSettings(*params, SETTINGS);
 }
 
 RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8, const uint8_t* region9,
@@ -80,7 +80,7 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
     BFS_InitBootStructX86(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region8, gSigRegion8_X86)) {
-        loadItems(*params, ITEMS, region8);
+        loadSettings(*params, SETTINGS, region8);
         if (!HAS_TIMER.load(region8))
             params->PlogiRetryTimer.Value = 0;
         loadDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
@@ -99,7 +99,7 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 {
     const std::span devices(params->BootDevices);
     initImage(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
-    storeItems(*params, ITEMS, image);
+    storeSettings(*params, SETTINGS, image);
     ALPA.store(image, params->DefaultAlpa.Value);
     storeDevice(devices[0], image + FIRST_DEVICE);
 
@@ -124,5 +124,5 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
 {
     return checkRecordAndLink(port, *params,
-                              areValidItems(*params, ITEMS) && std::ranges::all_of(params->BootDevices, isValid));
+                              areValidSettings(*params, SETTINGS) && std::ranges::all_of(params->BootDevices, isValid));
 }

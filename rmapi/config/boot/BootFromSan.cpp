@@ -156,7 +156,7 @@ void copySharedSettings(const From& from, To& to)
 
 // Copies the shared settings and the boot devices from the x86 settings to the EFI settings. Returns false
 // if this fails.
-bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
+bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
     // Only the EFI region is read. Settings from other regions are missing in `efi`, but writeRegions() does not write
     // these settings either.
@@ -180,7 +180,7 @@ bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 
 // Copies the shared settings and the boot devices from the EFI settings to the x86 settings. Returns false
 // if this fails.
-bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
+bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
     Images images;
     if (readX86Regions(board, images) != RM_STATUS_OK)
@@ -207,12 +207,12 @@ RM_STATUS writeX86(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
-    // On adapters of the Silvar family, only the x86 settings can be changed.
+    // For adapters of the Silvar family, this function changes neither the state of the boot code nor the EFI settings.
     if (uint32_t family = 0; IsSilvar(board, &family))
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
         return failed;
-    return copyToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
+    return copySettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
 }
 
 RM_STATUS writeOpenBoot(int board, const RM_BOOT_PARAMS_OB& params)
@@ -233,7 +233,7 @@ RM_STATUS writeEfiAndNvme(int board, const RM_BOOT_PARAMS_EFI& params, const EFI
     const RM_STATUS bootCodeStatus = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
     if (const RM_STATUS failed = writeFabricAssignedBoot(board, params.FABLEnabled))
         return failed;
-    if (!copyToX86(board, params))
+    if (!copySettingsToX86(board, params))
         return RM_STATUS_ERROR_BOOT_SYNC;
     if (nvme) {
         EFI_NVME_STRUCT object;

@@ -73,46 +73,48 @@ constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
 
 // A row of the table: a setting, its valid values, and its place in the image.
 template <typename Record>
-struct BootItem {
+struct BootSetting {
     RM_BOOT_PARAM Record::*member;
     Limits limits;
     ImageField field = {};
 };
 
-// The table of all settings. The functions below take the type `Record` only from their first argument, not from the
-// table. This is the purpose of `type_identity_t`: callers can pass the table as an array.
+// The table of all settings. Callers of the functions below can pass the table as an array, because `type_identity_t`
+// makes the compiler deduce the type `Record` only from the first argument.
 template <typename Record>
-using BootItems = std::type_identity_t<std::span<const BootItem<Record>>>;
+using BootSettingsTable = std::type_identity_t<std::span<const BootSetting<Record>>>;
 
 template <typename Record>
-void initItems(Record& record, BootItems<Record> items)
+void initSettings(Record& record, BootSettingsTable<Record> settings)
 {
     record = {};
-    for (const BootItem<Record>& item : items)
-        record.*item.member = {.Default = item.limits.defaultValue, .Min = item.limits.min, .Max = item.limits.max};
+    for (const BootSetting<Record>& setting : settings)
+        record.*setting.member = {
+            .Default = setting.limits.defaultValue, .Min = setting.limits.min, .Max = setting.limits.max};
 }
 
 template <typename Record>
-void loadItems(Record& record, BootItems<Record> items, const uint8_t* image)
+void loadSettings(Record& record, BootSettingsTable<Record> settings, const uint8_t* image)
 {
     record.Configured = 1;
-    for (const BootItem<Record>& item : items)
-        if (item.field.kind != ImageField::NOT_IN_IMAGE)
-            (record.*item.member).Value = item.field.load(image);
+    for (const BootSetting<Record>& setting : settings)
+        if (setting.field.kind != ImageField::NOT_IN_IMAGE)
+            (record.*setting.member).Value = setting.field.load(image);
 }
 
 template <typename Record>
-void storeItems(const Record& record, BootItems<Record> items, uint8_t* image)
+void storeSettings(const Record& record, BootSettingsTable<Record> settings, uint8_t* image)
 {
-    for (const BootItem<Record>& item : items)
-        item.field.store(image, (record.*item.member).Value);
+    for (const BootSetting<Record>& setting : settings)
+        setting.field.store(image, (record.*setting.member).Value);
 }
 
 template <typename Record>
-bool areValidItems(const Record& record, BootItems<Record> items)
+bool areValidSettings(const Record& record, BootSettingsTable<Record> settings)
 {
-    return std::ranges::all_of(
-        items, [&](const BootItem<Record>& item) { return item.limits.allows((record.*item.member).Value); });
+    return std::ranges::all_of(settings, [&](const BootSetting<Record>& setting) {
+        return setting.limits.allows((record.*setting.member).Value);
+    });
 }
 
 // The speeds in Gbit/s, and the codes for them in the settings for the x86 BIOS and for OpenBoot.

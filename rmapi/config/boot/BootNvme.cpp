@@ -29,34 +29,34 @@ RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
     return status;
 }
 
-// Returns RM_STATUS_OK if the adapter has the object, and OBJECT_NOT_FOUND if not.
-static RM_STATUS checkObjectExists(int board)
+// Returns RM_STATUS_OK if the adapter has the object with the NVMe boot devices, and OBJECT_NOT_FOUND if not.
+static RM_STATUS checkNvmeObjectExists(int board)
 {
     uint32_t size = 0;
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
 }
 
-// Creates an object without boot devices. While this function waits for the semaphore, another process can create the
-// object. Therefore the function then checks again whether the object exists.
-static RM_STATUS createObject(int board)
+// Creates the object, without boot devices. Another process can create the object while this function waits for the
+// semaphore. Therefore the function checks whether the object exists when it has acquired the semaphore.
+static RM_STATUS createNvmeObject(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");
     if (!lock)
         return lock.status();
-    if (const RM_STATUS status = checkObjectExists(board); status != OBJECT_NOT_FOUND)
+    if (const RM_STATUS status = checkNvmeObjectExists(board); status != OBJECT_NOT_FOUND)
         return status;
     if (const RM_STATUS failed = BFS_InitNVMeBootParamsEFI(board))
         return failed;
-    return checkObjectExists(board);
+    return checkNvmeObjectExists(board);
 }
 
 RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pEfiNvmeParams=%p", board, object);
     *object = {};
-    RM_STATUS status = checkObjectExists(board);
+    RM_STATUS status = checkNvmeObjectExists(board);
     if (status == OBJECT_NOT_FOUND)
-        status = createObject(board);
+        status = createNvmeObject(board);
     if (status != RM_STATUS_OK)
         return status;
     uint32_t bytesRead = 0;

@@ -42,9 +42,9 @@ bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 // all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is already invalid, the check
 // of the link is skipped, because it sends commands to the adapter.
 template <typename Record>
-RM_STATUS checkRecordAndLink(HBA_NAME port, const Record& record, bool areOtherItemsValid)
+RM_STATUS checkRecordAndLink(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
 {
-    const bool isValid = areOtherItemsValid &&
+    const bool isValid = areOtherSettingsValid &&
                          isValidLink(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value);
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }

@@ -60,6 +60,7 @@ static RM_STATUS findDriverByPort(HBA_NAME port, const Driver*& driver)
 
 RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
 {
+    // All drivers list the parameters of one port in the same way. So `driver` is only used to check the port.
     const Driver* driver;
     const RM_STATUS status = findDriverByPort(port, driver);
     return status != RM_STATUS_OK ? status : GetDriverParamsLinux(port, count);

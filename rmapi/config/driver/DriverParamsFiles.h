@@ -23,4 +23,4 @@ bool isOptionsLine(const std::string& line);
 
 // Returns the path of the modprobe file for the driver's options. Creates the file if necessary. Returns null if it
 // cannot be created.
-const char* findDriverOptionsFile();
+const char* findOrCreateOptionsFile();

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 // Returns the name of the option that a line sets, which is the last word before the first '='. Returns an empty text
 // for comments and other lines.
-static std::string findOption(const std::string& line)
+static std::string parseOptionName(const std::string& line)
 {
     const size_t sign = line.find('=');
     if (sign == std::string::npos || IsCommentLine(line.c_str()))
@@ -30,7 +30,7 @@ static std::string findOption(const std::string& line)
 }
 
 // Returns the text after the first '='. If the line contains no '=', returns the whole line.
-static const char* findValue(const std::string& line)
+static const char* getValueText(const std::string& line)
 {
     return line.c_str() + line.find('=') + 1;
 }
@@ -52,7 +52,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
     Lines lines;
     if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
         for (const std::string& line : lines)
-            setBufferedParamValue(findOption(line), findValue(line), *count);
+            setBufferedParamValue(parseOptionName(line), getValueText(line), *count);
     return status;
 }
 
@@ -82,7 +82,7 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
     bool isChanged = false;
     for (std::string& line : lines)
-        if (const std::string option = findOption(line); !option.empty())
+        if (const std::string option = parseOptionName(line); !option.empty())
             isChanged |= change(option, line);
     return isChanged ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
@@ -101,7 +101,7 @@ static void setValue(std::string& line, uint32_t value, bool useHex)
 
 // Returns whether an option sets the parameter `name` for a single instance of the driver. For example, the option
 // "frfc0_nodev_tmo" sets "nodev_tmo" for instance 0.
-static bool isForInstance(const std::string& option, const std::string& name)
+static bool isOptionForInstance(const std::string& option, const std::string& name)
 {
     constexpr std::string_view DRIVER = "frfc";
     const size_t endOfNumber = option.find_first_not_of("0123456789", DRIVER.size());
@@ -123,7 +123,7 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
         const bool isForAll = option == "frfc_" + name;
         if (isForAll)
             setValue(line, param.value, hasHexValue(line));
-        else if (isForInstance(option, name))
+        else if (isOptionForInstance(option, name))
             setValue(line, SAME_AS_ALL_PORTS, AS_DECIMAL);
         return isForAll;
     });

@@ -60,7 +60,7 @@ int getDriverParamFileType(uint32_t* kind)
     return found ? 0 : 1;
 }
 
-const char* findDriverOptionsFile()
+const char* findOrCreateOptionsFile()
 {
     uint32_t kind;
     return getDriverParamFileType(&kind) == 0 ? FILES[kind - 1].path : nullptr;
@@ -97,7 +97,7 @@ static bool readModprobeLines(const char* path, Lines& lines)
 
 static RM_STATUS readOptionsFile(Lines& lines)
 {
-    const char* path = findDriverOptionsFile();
+    const char* path = findOrCreateOptionsFile();
     return path && readModprobeLines(path, lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
 }
 
@@ -139,7 +139,7 @@ static bool isHeader(const std::string& line)
 }
 
 // Returns the new content of the file: `lines`, and `optionsLine` after a header.
-static std::string formatFile(Lines lines, bool afterHeader, const std::string& optionsLine)
+static std::string formatOptionsFile(Lines lines, bool afterHeader, const std::string& optionsLine)
 {
     const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
     if (afterHeader && header != lines.end())
@@ -151,7 +151,7 @@ static std::string formatFile(Lines lines, bool afterHeader, const std::string& 
 
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader, const std::string& optionsLine)
 {
-    if (!writeOptionFile(NEW_FILE, formatFile(lines, afterHeader, optionsLine)) ||
+    if (!writeOptionFile(NEW_FILE, formatOptionsFile(lines, afterHeader, optionsLine)) ||
         LinuxCleanupModprobeFile(NEW_FILE) != RM_STATUS_OK)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     uint32_t kind;

@@ -36,7 +36,7 @@ int GetZozIroPid()
 static auto readOptionsVersion()
 {
     struct stat status {};
-    const char* path = findDriverOptionsFile();
+    const char* path = findOrCreateOptionsFile();
     if (path)
         stat(path, &status);
     return std::tuple(status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);

@@ -27,10 +27,10 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count);
 // the list for Linux.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
                                  const std::function<bool(RM_DriverParam& param)>& convertParam);
-// The driver reports for each parameter when a change takes effect. These codes mean that the parameter cannot be
-// changed while the driver is loaded.
+// The driver reports for each parameter a number that says when a change takes effect. These two numbers mean that the
+// parameter cannot be changed while the driver is loaded.
 constexpr uint16_t DRIVER_CLASS_AFTER_REBOOT = 0, DRIVER_CLASS_AFTER_RELOAD = 2;
-// Converts the driver's code into a value of RM_ParamActivation.
+// Converts this number, which the driver has reported for a parameter, into a value of RM_ParamActivation.
 uint16_t convertActivation(uint16_t driverClass);
 // Copies the value of a parameter from a configuration file to gDriverParamsBuf1, whose first `count` records are in
 // use. `key` and `value` are for example "frfc_log_verbose" and "0x40". Does nothing if the buffer does not contain

@@ -41,7 +41,7 @@ int findSysfsHostIdByWwn(HBA_NAME port)
     return -1;
 }
 
-static bool setQueueDepth(const std::string& disk, const std::string& depth)
+static bool setQueueDepthOfDisk(const std::string& disk, const std::string& depth)
 {
     const std::string path = std::string(DISKS) + '/' + disk + "/device/queue_depth";
     trace(TRACE_DETAIL, "[SetLunQueueDepthUnixSysfs]: setting queue depth for path=%s, value=%s", path.c_str(),
@@ -72,7 +72,7 @@ RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
 
     const std::vector<std::string> disks = listEntries(std::to_string(host) + ':', DISKS);
     const auto changedDisks = std::count_if(disks.begin(), disks.end(), [&](const std::string& disk) {
-        return setQueueDepth(disk, std::to_string(depth));
+        return setQueueDepthOfDisk(disk, std::to_string(depth));
     });
     return disks.empty() || changedDisks ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
 }

@@ -4,7 +4,7 @@
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
 // Converts a record that the driver has returned, and returns whether users can see the parameter.
-static bool convertVMwareParam(RM_DriverParam& param)
+static bool convertParamAndCheckVisible(RM_DriverParam& param)
 {
     param.activation = convertActivation(param.activation);
     return (param.flags & PARAM_OFFERED) && ((param.flags & PARAM_GLOBAL) || !(param.flags & PARAM_PER_PORT));
@@ -12,7 +12,7 @@ static bool convertVMwareParam(RM_DriverParam& param)
 
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertVMwareParam);
+    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckVisible);
     return failed ? failed : setBufferedModuleOptions(port, *count);
 }
 

@@ -15,7 +15,7 @@
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
 // Runs esxcfg-module for a driver. Returns the first line of its output, or an empty text if the tool cannot be run.
-static std::string runModuleTool(const std::string& module)
+static std::string readModuleToolOutput(const std::string& module)
 {
     constexpr size_t MAX_LENGTH = 5118;
     for (const std::string directory : {"/usr/local/sbin", "/usr/sbin", "/sbin"}) {
@@ -32,9 +32,9 @@ static std::string runModuleTool(const std::string& module)
     return {};
 }
 
-static Lines readOptions(const std::string& module)
+static Lines readModuleOptions(const std::string& module)
 {
-    const std::string line = runModuleTool(module);
+    const std::string line = readModuleToolOutput(module);
     const size_t quote = line.find('\'');
     if (quote == std::string::npos)
         return {};
@@ -64,7 +64,7 @@ RM_STATUS setBufferedModuleOptions(HBA_NAME port, uint32_t count)
     std::string module;
     if (const RM_STATUS failed = readModuleName(port, module); failed || module.empty())
         return failed;
-    for (const std::string& option : readOptions(module))
+    for (const std::string& option : readModuleOptions(module))
         if (const size_t sign = option.find('='); sign != std::string::npos)
             setBufferedParamValue(option.substr(0, sign), option.c_str() + sign + 1, count);
     return RM_STATUS_OK;

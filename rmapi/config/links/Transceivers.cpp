@@ -21,7 +21,7 @@
 // ---- Byte order. gHostEndian is 0 if this host is little-endian, and 1 if it is big-endian.
 
 // Swaps the two bytes of each 16-bit number at these offsets.
-static void swapNumbers(uint8_t* page, std::initializer_list<size_t> offsets)
+static void swapBytesOfNumbers(uint8_t* page, std::initializer_list<size_t> offsets)
 {
     for (const size_t offset : offsets)
         std::swap(page[offset], page[offset + 1]);
@@ -40,12 +40,12 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
     if (isBigEndianHost)
         return;
     if (!a0Failed)
-        swapNumbers(pageA0, {sfp::WAVELENGTH});
+        swapBytesOfNumbers(pageA0, {sfp::WAVELENGTH});
     if (a2Failed)
         return;
     for (size_t threshold = 0; threshold < sfp::THRESHOLDS_END; threshold += sizeof(uint16_t))
-        swapNumbers(pageA2, {threshold});
-    swapNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
+        swapBytesOfNumbers(pageA2, {threshold});
+    swapBytesOfNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
 }
 
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
@@ -62,7 +62,7 @@ void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
 {
     const bool isBigEndianHost = gHostEndian != 0;
     if (!isBigEndianHost && !a0Failed)
-        swapNumbers(pageA0, {qsfp::WAVELENGTH, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER});
+        swapBytesOfNumbers(pageA0, {qsfp::WAVELENGTH, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER});
 }
 
 // Returns true for converged adapters whose transceivers are read by the management service.
@@ -97,16 +97,16 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 
 // ---- Reading
 
-// Reads pages A0 and A2. `dump` reads one page: dump(address, &length, bytes). If a page is incomplete, it
-// counts as missing.
-template <typename Dump>
-static TransceiverPages dumpPages(Dump dump)
+// Reads pages A0 and A2 with `readPage`, which reads one page: readPage(address, &length, bytes). If a page is
+// incomplete, it counts as missing.
+template <typename ReadPage>
+static TransceiverPages readBothPages(ReadPage readPage)
 {
     TransceiverPages pages;
     constexpr int ADDRESS_OF_PAGE_A0 = 0xA0, ADDRESS_OF_PAGE_A2 = 0xA2;
     for (const auto& [address, page] : {std::pair{ADDRESS_OF_PAGE_A0, &pages.a0}, {ADDRESS_OF_PAGE_A2, &pages.a2}}) {
         uint32_t length = SFF_PAGE_SIZE;
-        page->isMissing = dump(address, &length, page->bytes) != RM_STATUS_OK || length < SFF_PAGE_SIZE;
+        page->isMissing = readPage(address, &length, page->bytes) != RM_STATUS_OK || length < SFF_PAGE_SIZE;
     }
     return pages;
 }
@@ -115,7 +115,7 @@ static TransceiverPages readPages(int board)
 {
     const uint32_t family = AdapterFamily(board);
     if (!isTamrelBoard(family) && !isReadByService(family)) {
-        return dumpPages([=](int address, uint32_t* length, uint8_t* bytes) {
+        return readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
             return BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, address, SFF_PAGE_SIZE, length, bytes);
         });
     }
@@ -157,7 +157,7 @@ RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMA
 
 RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane)
 {
-    const TransceiverPages pages = dumpPages([=](int address, uint32_t* length, uint8_t* bytes) {
+    const TransceiverPages pages = readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
         return BFS_GenericDumpV3(board, KDL_DUMP_TRANSCEIVER, address, lane, SFF_PAGE_SIZE, length, bytes);
     });
     return copyAndDecodePages(board, pages, pageA0, pageA2, *summary);

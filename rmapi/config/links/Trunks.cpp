@@ -20,7 +20,7 @@ constexpr size_t TOPOLOGY_SIZE = 52, TOPOLOGY_LINKS = 48, TOPOLOGY_LINK_COUNT = 
 constexpr uint8_t LOWER_LINKS = 0x3, UPPER_LINKS = 0xC, ALL_LINKS = 0xF;
 
 // Returns the mask of the links that belong to the trunk, whether they are up or down.
-uint8_t getLinks(const KdlTrunkInfo& trunk)
+uint8_t getLinksOfTrunk(const KdlTrunkInfo& trunk)
 {
     constexpr int TRUNK_LINKS_SHIFT = 4;  // the lower 4 bits are the mask of the links that are up
     return trunk.linkMasks >> TRUNK_LINKS_SHIFT;
@@ -43,7 +43,8 @@ struct TrunkPort {
 // links of the adapter. Returns an empty value if the combination of links is invalid.
 std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<TrunkPort>& ports)
 {
-    const uint8_t first = getLinks(ports[0].trunk), second = ports.size() > 1 ? getLinks(ports[1].trunk) : 0;
+    const uint8_t first = getLinksOfTrunk(ports[0].trunk),
+                  second = ports.size() > 1 ? getLinksOfTrunk(ports[1].trunk) : 0;
     if (first == 0)
         return TRUNK_NONE;
     if (linkCount == 4 && first == ALL_LINKS)
@@ -59,7 +60,7 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
 // If the adapter does not report them, the links are numbered from 0.
 RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
-    const uint8_t links = getLinks(port.trunk);
+    const uint8_t links = getLinksOfTrunk(port.trunk);
     uint8_t digits[TRUNK_MAX_LINKS];
     constexpr int NAMES_OF_LINKS = 1;
     bool hasNumbers;
@@ -76,7 +77,7 @@ RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LI
 }
 
 // Reads the trunk of each port of an adapter.
-RM_STATUS readTrunks(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
+RM_STATUS readTrunksOfPorts(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
 {
     for (size_t i = 0; i < boards.size() && i < TRUNK_MAX_LINKS; ++i) {
         ports.push_back({boards[i]});
@@ -116,7 +117,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     info->configuredTrunkMode = topology[TOPOLOGY_CONFIGURED_MODE];
 
     std::vector<TrunkPort> ports;
-    if (const RM_STATUS failed = readTrunks(boards, ports))
+    if (const RM_STATUS failed = readTrunksOfPorts(boards, ports))
         return failed;
     info->portCount = uint32_t(ports.size());
     const std::optional<RM_TrunkMode> mode = findTrunkMode(info->linkCount, ports);
@@ -124,7 +125,9 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
         return RM_STATUS_ERROR;
     info->trunkMode = *mode;
     info->inSync = info->trunkMode == info->configuredTrunkMode;
-    info->trunkCount = *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(getLinks(ports[0].trunk)));
+    // All trunks of an adapter have the same number of links.
+    info->trunkCount =
+        *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(getLinksOfTrunk(ports[0].trunk)));
     // The driver and RM_TRUNK_INFO have the same two masks of 4 bits, but in the opposite order.
     for (uint32_t i = 0; i < info->trunkCount; ++i)
         info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
@@ -145,7 +148,7 @@ RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
     KdlTrunkInfo trunk{};
     if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)
         return RM_STATUS_ERROR;
-    *active = getLinks(trunk) != 0;
+    *active = getLinksOfTrunk(trunk) != 0;
     return RM_STATUS_OK;
 }
 
@@ -156,7 +159,7 @@ RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
     const int result = KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk);
     if (result != KDL_OK && result != KDL_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
-    if (getLinks(trunk) == UPPER_LINKS)
+    if (getLinksOfTrunk(trunk) == UPPER_LINKS)
         lane = uint32_t(std::countr_zero(UPPER_LINKS));
     return RM_STATUS_OK;
 }

@@ -19,7 +19,7 @@ enum class Result { Value, List };
 // There is one exception: if the last call has failed because the buffer was too small for a list, functions that
 // return a list can still be called. So the caller can try again with a larger buffer.
 template <typename Function>
-static RM_STATUS checkCall(const RizSecEntry<Function>& entry, bool hasValidArguments, Result result)
+static RM_STATUS checkCanCall(const RizSecEntry<Function>& entry, bool hasValidArguments, Result result)
 {
     const int32_t lastStatus = gLastRizSecStatus;
     const bool canReadListAgain = result == Result::List && lastStatus == RIZSEC_MORE_DATA;
@@ -45,7 +45,7 @@ static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments
 template <typename Function>
 static RM_STATUS checkAndCall(const RizSecEntry<Function>& entry, bool hasValidArguments, auto... arguments)
 {
-    if (const RM_STATUS failed = checkCall(entry, hasValidArguments, Result::Value))
+    if (const RM_STATUS failed = checkCanCall(entry, hasValidArguments, Result::Value))
         return failed;
     return callLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
@@ -82,7 +82,7 @@ static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isFirstArgume
                           void (*copyEntry)(To& to, const From& from), auto... firstArgument)
 {
     const bool areValid = isFirstArgumentValid && count && entries && *count > 0;
-    if (const RM_STATUS failed = checkCall(entry, areValid, Result::List))
+    if (const RM_STATUS failed = checkCanCall(entry, areValid, Result::List))
         return failed;
     const auto found = allocateZeroed<From>(size_t(*count), sizeof(From));
     if (!found)
@@ -209,7 +209,7 @@ RM_STATUS CRM_GetELunInformation(const char* name, RM_ELunInfo* info)
     constexpr size_t HEADER_ENTRIES = (sizeof(RizSecELunInfo) + ENTRY_SIZE - 1) / ENTRY_SIZE;
     const auto lun = convertName<RizSecELun>(name);
     int32_t count = info ? int32_t(info->count) : 0;
-    if (const RM_STATUS failed = checkCall(pRizSec_GetELunInformation, lun && count > 0, Result::List))
+    if (const RM_STATUS failed = checkCanCall(pRizSec_GetELunInformation, lun && count > 0, Result::List))
         return failed;
     const auto found = allocateZeroed<RizSecELunInfo>(HEADER_ENTRIES + size_t(count), ENTRY_SIZE);
     if (!found)

@@ -76,7 +76,7 @@ static_assert(sizeof(RizSecAdapter) == 1032 && sizeof(RizSecAdapterEntry) == 154
 enum RizSecStatus : int32_t { RIZSEC_OK = 0, RIZSEC_START_FAILED = -10016, RIZSEC_MORE_DATA = -10017 };
 
 // The status of the last call. After a failure, no function is called until the library is loaded again (see
-// checkCall() in Encryption.cpp).
+// checkCanCall() in Encryption.cpp).
 extern std::atomic<int32_t> gLastRizSecStatus;
 
 // ---- Functions

@@ -35,27 +35,19 @@ void CRizWWN::clearPending()
 }
 
 // Sets the pending change of this record: the names that the port will use after the next restart. `kind` and `names`
-// describe the change that this process or the data file has recorded. But the adapter can contain other names, for
-// example if a process was killed before it wrote the recorded names to the adapter.
-//
-// So if the names on the adapter can be read, they decide:
-// - Normally, the pending names are the names with which the adapter will start.
-// - But if the adapter's flash contains a new pair of names, this pair is pending in two cases: if the recorded change
-//   is non-volatile, or if the adapter will start with the current names.
-//
-// If the names on the adapter cannot be read, the recorded change is pending. There is one exception: if the record had
-// no pending change, and the adapter has reported earlier that it will start with its non-volatile names, then a
-// recorded volatile change has been lost.
-//
-// In all cases, no change is pending if the resulting names are the current names.
+// describe the change that this process or the data file has recorded. The adapter may never have received this change,
+// for example because a process was killed. So the recorded change is pending only if the adapter cannot be read.
+// Otherwise, the names on the adapter are pending. No change is pending if these are the current names of the port.
 void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
+    // An earlier read has shown that the adapter will start with its non-volatile names. So it has lost the volatile
+    // names of the recorded change.
     const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                       hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
-        // The adapter starts with its volatile names, if it has any. This can also happen after a non-volatile change,
-        // if the volatile names could not be cleared.
+        // The adapter starts with its volatile names, if it has any. But new names in flash are reported as pending
+        // after a non-volatile change, and also if the adapter would start with its current names.
         const WwnPair& startNames = hasVolatileAndNonVolatileNames() ? m_Volatile.names : *m_FlashNames;
         const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
         const bool isFlashPending = isFlashNew && (kind == PENDING_NON_VOLATILE || startNames == m_Current);

@@ -14,7 +14,7 @@ static RM_STATUS setFeature(int board, uint32_t feature, uint32_t value)
 
 // Acquires the semaphore of the port, and then sets the feature. `call` is the name of the calling function,
 // for the log.
-static RM_STATUS acquireAndSetFeature(int board, uint32_t feature, uint32_t value, const char* call)
+static RM_STATUS acquireSemaphoreAndSetFeature(int board, uint32_t feature, uint32_t value, const char* call)
 {
     PortLock lock(board, call);
     return lock ? setFeature(board, feature, value) : lock.status();
@@ -85,7 +85,7 @@ RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
-    return acquireAndSetFeature(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
+    return acquireSemaphoreAndSetFeature(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
 }
 
 // ---- Dynamic D_Port
@@ -200,5 +200,5 @@ RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
     if (isNewerAdapter && code == LOOP)
         if (const RM_STATUS unsupported = requireFeature(FEATURE_LOOP_TOPOLOGY_SUPPORTED, port))
             return unsupported;
-    return acquireAndSetFeature(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
+    return acquireSemaphoreAndSetFeature(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
 }

@@ -47,7 +47,8 @@ static RM_STATUS findFunctionTag(HBA_NAME port, int32_t& tag)
 }
 
 // Reads the tag and the properties of a NIC function. `call` is the name of the calling function, for the traces.
-static RM_STATUS readFunction(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
+static RM_STATUS readTagAndProperties(HBA_NAME port, const char* call, int32_t& tag,
+                                      MAL_NicPhysicalProperties& properties)
 {
     if (const RM_STATUS failed = findFunctionTag(port, tag))
         return failed;
@@ -67,18 +68,19 @@ static RM_STATUS writeSettings(int32_t tag, const char* call, const MAL_NicPhysi
 
 // ---- Network boot
 
-// Reads the properties of a NIC function again. Returns RM_STATUS_ERROR_NIC_FUNCTION if the function cannot boot from
-// the network.
-static RM_STATUS readNetboot(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
+// Refreshes the inventory, and then reads the tag and the properties of a NIC function. Returns
+// RM_STATUS_ERROR_NIC_FUNCTION if the function cannot boot from the network.
+static RM_STATUS readPropertiesIfBootable(HBA_NAME port, const char* call, int32_t& tag,
+                                          MAL_NicPhysicalProperties& properties)
 {
     if (refreshAttributes(port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
-    if (const RM_STATUS failed = readFunction(port, call, tag, properties))
+    if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
         return failed;
     return properties.boot.NetworkBootState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_NIC_FUNCTION : RM_STATUS_OK;
 }
 
-static RM_STATUS writeNetboot(int32_t tag, const char* call, const char* method, int enable)
+static RM_STATUS writeNetbootSettings(int32_t tag, const char* call, const char* method, int enable)
 {
     const RM_STATUS status = MAL_SetNetbootParams(tag, method, enable);
     if (status)
@@ -90,22 +92,22 @@ RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable)
 {
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
-    if (const RM_STATUS failed = readNetboot(port, __func__, tag, properties))
+    if (const RM_STATUS failed = readPropertiesIfBootable(port, __func__, tag, properties))
         return failed;
     if (properties.boot.NetworkBootState == enable)
         return RM_STATUS_OK;
-    return writeNetboot(tag, __func__, enable ? properties.boot.NetworkBootMethod : nullptr, enable != 0);
+    return writeNetbootSettings(tag, __func__, enable ? properties.boot.NetworkBootMethod : nullptr, enable != 0);
 }
 
 RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method)
 {
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
-    if (const RM_STATUS failed = readNetboot(port, __func__, tag, properties))
+    if (const RM_STATUS failed = readPropertiesIfBootable(port, __func__, tag, properties))
         return failed;
     if (!enable && properties.boot.NetworkBootState == MAL_DISABLED)
         return RM_STATUS_OK;
-    return writeNetboot(tag, __func__, method, enable);
+    return writeNetbootSettings(tag, __func__, method, enable);
 }
 
 RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
@@ -139,7 +141,7 @@ RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
-    if (const RM_STATUS failed = readFunction(port, __func__, tag, properties))
+    if (const RM_STATUS failed = readTagAndProperties(port, __func__, tag, properties))
         return failed;
     *qos = {QOS_VERSION, 1, static_cast<uint16_t>(properties.MaxBitsPerSecond)};
     traceQoS(__func__, "Current", *qos);
@@ -170,16 +172,16 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 
 // ---- SR-IOV and VEPA
 
-// Reads the properties of a NIC function again. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not
-// support `feature`, or if its SR-IOV state is unknown.
-static RM_STATUS readVirtualization(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
-                                    MAL_NicPhysicalProperties& properties)
+// Refreshes the inventory, and then reads the tag and the properties of a NIC function. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support `feature`, or if its SR-IOV state is unknown.
+static RM_STATUS readPropertiesIfSupported(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
+                                           MAL_NicPhysicalProperties& properties)
 {
     if (!supportsFeature(port, feature))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (const RM_STATUS failed = refreshAttributes(port))
         return failed;
-    if (const RM_STATUS failed = readFunction(port, call, tag, properties))
+    if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
         return failed;
     return properties.SRIOVState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
@@ -188,7 +190,7 @@ RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable)
 {
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
-    if (const RM_STATUS failed = readVirtualization(port, FEATURE_CNA_NIC, __func__, tag, properties))
+    if (const RM_STATUS failed = readPropertiesIfSupported(port, FEATURE_CNA_NIC, __func__, tag, properties))
         return failed;
     return writeSettings(tag, __func__, {.SRIOVState = enable});
 }
@@ -197,7 +199,7 @@ RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state)
 {
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
-    if (const RM_STATUS failed = readVirtualization(port, FEATURE_MORVANE, __func__, tag, properties))
+    if (const RM_STATUS failed = readPropertiesIfSupported(port, FEATURE_MORVANE, __func__, tag, properties))
         return failed;
     if (properties.VEPAState == MAL_STATE_UNKNOWN)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

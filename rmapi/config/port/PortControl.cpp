@@ -19,7 +19,7 @@
 
 // ---- State of a port
 
-static std::optional<uint32_t> findNumber(const PortAttributeBlock& block, uint16_t tag)
+static std::optional<uint32_t> findNumberInBlock(const PortAttributeBlock& block, uint16_t tag)
 {
     Attribute entry;
     if (!block.find(tag, entry))
@@ -87,8 +87,8 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     const PortAttributeBlock block(buildHbaAttributes, port);
     if (const RM_STATUS failed = block.status())
         return failed;
-    const std::optional<uint32_t> state = findNumber(block, BootBiosState);
-    const bool isBelowSli4 = findNumber(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
+    const std::optional<uint32_t> state = findNumberInBlock(block, BootBiosState);
+    const bool isBelowSli4 = findNumberInBlock(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
     if (isBelowSli4 && state != ENABLED) {
         if (const RM_STATUS failed = confirmNoBootBios(port))
             return failed;
@@ -102,7 +102,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
 // ---- The setting of the driver
 
 // Returns RM_STATUS_OK if the driver can keep the link of a port down.
-static RM_STATUS checkDriverSupport(int board)
+static RM_STATUS checkDriverCanHoldLinkDown(int board)
 {
     KdlDrvInfo driver;
     if (readDriverRecord(board, driver) != KDL_OK)
@@ -165,9 +165,9 @@ static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 
 // Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port. `state` is
 // the current state of the port.
-static RM_STATUS setEnabledUnderSemaphore(int board, bool enable, uint32_t state, uint8_t* activation)
+static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t state, uint8_t* activation)
 {
-    if (const RM_STATUS refused = checkDriverSupport(board))
+    if (const RM_STATUS refused = checkDriverCanHoldLinkDown(board))
         return refused;
     if (enable && state == FC_PORT_HELD_DOWN)
         return bringLinkUp(board, activation);
@@ -194,7 +194,7 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     RM_STATUS status = readPortStateUnderSemaphore(port, board, state);
     const bool needsChange = enable == isOutOfService(state);
     if (status == RM_STATUS_OK && needsChange)
-        status = refusal ? refusal : setEnabledUnderSemaphore(board, enable, state, activation);
+        status = refusal ? refusal : setPortEnabledUnderSemaphore(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)
         trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);

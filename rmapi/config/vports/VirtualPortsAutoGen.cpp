@@ -41,7 +41,7 @@ void SwapWWN(HBA_NAME* name)
 // ---- The region
 
 // Converts the names from the byte order of the host to the byte order of the region, or back.
-static Counter swapNames(Counter counter)
+static Counter swapByteOrderOfNames(Counter counter)
 {
     SwapWWN(&counter.wwpn);
     SwapWWN(&counter.wwnn);
@@ -55,7 +55,7 @@ static void traceCounter(const Counter& counter, const char* call = __builtin_FU
 }
 
 // Reads a region of an SLI-4 adapter. BFS_ReadConfigRegion() does the same for other adapters.
-static RM_STATUS dumpRegion(int board, int region, uint32_t, uint32_t* length, void* content)
+static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32_t* length, void* content)
 {
     constexpr int NEVER_WRITTEN = 4, NO_CONTENT = 5;
     switch (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, uint32_t(region), 0, content, length)) {
@@ -77,19 +77,19 @@ static RM_STATUS readCounter(int board, Counter& counter)
     const bool isSli4 = RizIsSli4(board);
     Counter stored;
     const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, sizeof stored,
-                                             isSli4 ? dumpRegion : BFS_ReadConfigRegion);
+                                             isSli4 ? readRegionOfSli4Adapter : BFS_ReadConfigRegion);
     // An SLI-4 adapter does not have this region until it is written for the first time.
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (isSli4 && status == RM_STATUS_ERROR_NOT_SUPPORTED))
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    counter = swapNames(stored);
+    counter = swapByteOrderOfNames(stored);
     return RM_STATUS_OK;
 }
 
 static bool writeCounter(int board, const Counter& counter)
 {
-    const Counter stored = swapNames(counter);
+    const Counter stored = swapByteOrderOfNames(counter);
     if (!RizIsSli4(board))
         return BFS_WriteConfigRegion(board, REGION_AUTOGEN, sizeof stored, &stored) == RM_STATUS_OK;
     uint32_t result = 0;
@@ -176,7 +176,7 @@ static void removeCreatedPort(HBA_NAME port, HBA_NAME created)
 // Creates a virtual port with the next generated names, and increments the counter. Returns
 // RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. In this case, the function also
 // increments the counter. So the caller can call it again, and it uses the next names.
-static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+static RM_STATUS createPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     HBA_NAME wwpn, wwnn;
     if (const RM_STATUS failed = VPAutoGenGetNext(port, &wwpn, &wwnn))
@@ -225,7 +225,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     // Try again if the generated names are already in use. The counter then has a new value, so this loop normally
     // ends. But an adapter may accept the new value without storing it. Therefore the number of attempts is limited.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
-        if (const RM_STATUS status = createWithNextNames(board, port, attributes, name);
+        if (const RM_STATUS status = createPortWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)
             return status;
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;

@@ -115,7 +115,7 @@ TEST_F(PortEventsTest, RefusesInvalidRegistrations)
     EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_RSCN), RM_STATUS_OK);
     EXPECT_EQ(m_registrations.add(wwpnOf(port(DIREZOV_FCOE)), PORT_EVENT_DUMP), RM_STATUS_OK);
 
-    // The driver refuses once. After that, each type of event can be registered once.
+    // The driver refuses the first registration. After that, each type of event can be registered once.
     sim::injectFault({.call = "KDL_RegisterForEvent", .result = KDL_FAILED});
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), PORT_EVENT_REFUSED_BY_DRIVER);
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), RM_STATUS_OK);
@@ -153,6 +153,7 @@ TEST_F(PortEventsTest, EndsRegistration)
 
 TEST_F(PortEventsTest, CallbackCanEndItsOwnRegistration)
 {
+    // This callback ends its own registration when it receives an event.
     static std::atomic<void*> handle;
     static std::atomic<RM_STATUS> status;  // the result of ending the registration
     const auto endItself = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {

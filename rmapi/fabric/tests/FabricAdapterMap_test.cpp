@@ -71,6 +71,7 @@ TEST_F(AdapterMapTest, ReadsStaleDataAgain)
 
 TEST_F(AdapterMapTest, CanBeCalledByManyThreads)
 {
+    // Both local ports can reach the remote port. Some threads search for a local port, and others for a different one.
     connectTo(m_first);
     connectTo(m_second);
     std::vector<std::thread> threads;

@@ -372,8 +372,9 @@ protected:
         return FCTraceRoute(wwpnOf(m_port), m_destination, TOKEN, &m_results);
     }
 
-    // Lets the fabric reply with a status and a number of hops. The reply contains only the first sentHops of them.
-    static sim::CtFunction replyWith(uint32_t status, uint32_t hops, uint32_t sentHops)
+    // Creates the function that replies for the fabric. The reply says that the route has `hops` hops, but contains
+    // only the first `sentHops` of them.
+    static sim::CtFunction createReply(uint32_t status, uint32_t hops, uint32_t sentHops)
     {
         return [=](sim::Port&, ByteReader&, ByteWriter& reply) {
             constexpr size_t UNUSED_BYTES = 24;
@@ -432,19 +433,36 @@ TEST_F(TraceRouteTest, SendsRequestInExpectedFormat)
 TEST_F(TraceRouteTest, ReportsMissingHops)
 {
     // The fabric reports a very large number of hops, but sends only three.
-    constexpr uint32_t SUCCESS = 0;
-    const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, replyWith(SUCCESS, 0xFFFFFFFF, 3));
+    constexpr uint32_t SUCCESS = 0, REPORTED_HOPS = UINT32_MAX, SENT_HOPS = 3;
+    const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, createReply(SUCCESS, REPORTED_HOPS, SENT_HOPS));
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_INCOMPLETE);
-    EXPECT_EQ(m_results.HopCount, 3u);
+    EXPECT_EQ(m_results.HopCount, SENT_HOPS);
 }
 
 TEST_F(TraceRouteTest, ConvertsEachFailure)
 {
-    // The fabric accepts the request, but reports a status from 1 to 11. Most of them have their own result.
-    const int expectedResults[] = {33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39, TRACE_ROUTE_FAILED};
-    for (uint32_t status = 1; status <= std::size(expectedResults); ++status) {
-        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, replyWith(status, 1, 1));
-        EXPECT_EQ(traceRoute(), expectedResults[status - 1]) << "status " << status;
+    // The fabric accepts the request, but then reports a failure. The results from 34 to 39 have no names, because the
+    // library only passes them on to its caller.
+    constexpr uint32_t ONE_HOP = 1;
+    const struct {
+        uint32_t fabricStatus;
+        int expectedResult;
+    } failures[] = {
+        {1, TRACE_ROUTE_NOT_SUPPORTED},
+        {2, 34},
+        {3, 35},
+        {4, 36},
+        {5, 36},
+        {6, 37},
+        {7, 38},
+        {8, TRACE_ROUTE_FAILED},
+        {9, 39},
+        {10, 39},
+        {11, TRACE_ROUTE_FAILED},  // an unknown status
+    };
+    for (const auto& row : failures) {
+        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, createReply(row.fabricStatus, ONE_HOP, ONE_HOP));
+        EXPECT_EQ(traceRoute(), row.expectedResult) << "status " << row.fabricStatus;
     }
 
     // The fabric rejects the request.

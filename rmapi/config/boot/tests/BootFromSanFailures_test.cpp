@@ -11,8 +11,8 @@
 
 namespace {
 
-// Everything on an adapter that a write of boot settings can change: the name and the content of each piece. A piece
-// must never be written only in part.
+// All data of an adapter that a write of boot settings can change. Each entry has the name of a piece of data, for
+// example "region/8", and its content.
 using Contents = std::map<std::string, std::string>;
 
 Contents readContents(const sim::Port& port)
@@ -58,14 +58,14 @@ struct Adapter {
 
 class BootFailures : public StartedAdapterTest, public testing::WithParamInterface<Adapter> {
 protected:
-    // Writes settings, names and a D_ID to the adapter. If a write of new settings continued after a failed read, some
-    // of these data would be lost.
+    // Writes settings, names and a D_ID to the adapter. They differ from the sample settings, which the tests write
+    // later. If such a write continued after a failed read, some of the initial data would be lost.
     void writeInitialSettings()
     {
         store().reset();
-        sim::NvParameters own = sim::flashNames(adapter);
-        own.preferredId[0] = 0xA1;
-        sim::writeFlashNames(adapter, own);
+        sim::NvParameters flashNames = sim::flashNames(adapter);
+        flashNames.preferredId[0] = 0xA1;
+        sim::writeFlashNames(adapter, flashNames);
         sim::writeVolatileNames(adapter, VOLATILE);
         if (*GetParam().missingRegions) {
             // The adapter has no boot settings yet. The first write must create the missing regions.
@@ -185,7 +185,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     if (*GetParam().missingRegions)
         return;
 
-    // Write the other kinds of settings, and then the defaults of each kind. One call fails during each write.
+    // Write the other kinds of settings, and then the defaults of each kind. A write without settings (nullptr) stores
+    // the defaults. One call fails during each write.
     const Write writes[] = {
         {"OpenBoot", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, &openBoot); }},
         {"EFI", [&] { return CRM_SetBootParamsEFI_V2(adapter->board, &efi); }},
@@ -208,7 +209,8 @@ TEST_P(BootFailures, ReadsReturnTheRightSettingsOrAFailure)
 
 TEST_P(BootFailures, BusyPortsCanBeReadButNotWritten)
 {
-    const AdapterLock lock(adapter->board);  // now the port is busy for all other callers
+    // The test holds the semaphore of the port, so the port is busy. Reads do not need the semaphore.
+    const AdapterLock lock(adapter->board);
     const Contents before = readContents(adapter);
 
     RM_BOOT_PARAMS_X86 x86;

@@ -85,7 +85,7 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 
 TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
 {
-    // Invalid arguments: no request is sent.
+    // The library rejects these invalid arguments itself. So the agent must receive no request.
     constexpr uint32_t X86_TYPE = 1, UNKNOWN_TYPE = 4;
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.AutoScan.Value = 4;  // the maximum is 3
@@ -98,7 +98,8 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     EXPECT_EQ(BFS_XfrBootParams(&x86, &x86, X86_TYPE, INVALID_SWAP_FLAG), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 
-    // These replies contain no settings. Each must leave the caller's record unchanged.
+    // The agent sends replies without complete settings. The call must fail, and leave the caller's record unchanged.
+    // An order tells the agent how to reply to the next request.
     const std::string opcode = opcodes::BOOT_SETTINGS;
     const std::string shortPayload(SETTINGS_OFFSET + sizeof x86 - 4, '\x11');
     const struct {
@@ -121,7 +122,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     }
     EXPECT_EQ(hexOf(x86), before);
 
-    // A reply that is longer than the record is accepted.
+    // A reply that is longer than the record is accepted. All bytes of this reply are 0x11.
     const std::string longPayload(9500, '\x11');
     agent.sendOrder(formatAcceptOrder(opcode, formatHex(longPayload)));
     EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, &x86), RM_STATUS_OK);

@@ -173,20 +173,22 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
 
 TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyIfTheTargetIsNew)
 {
+    // The first two EFI boot devices have the same target.
     const sim::Port& port = this->port(PELLIX);
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E0};
     efi.BootDevices[1] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E1};
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
 
+    // The x86 settings have new D_IDs for both devices, but a new target only for the second device.
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0A0BE2};
     x86.BootDevices[1] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0A0BE4};
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
 
     efi = read(RM_GetBootParamsEFI, port);
-    EXPECT_EQ(efi.BootDevices[0].TargetDid, 0x0102E0u) << "the target is the same";
-    EXPECT_EQ(efi.BootDevices[1].TargetDid, 0x0A0BE4u) << "the target is a new one";
+    EXPECT_EQ(efi.BootDevices[0].TargetDid, 0x0102E0u) << "the old D_ID, because the target is the same";
+    EXPECT_EQ(efi.BootDevices[1].TargetDid, 0x0A0BE4u) << "the new D_ID, because the target is new";
 }
 
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
@@ -378,9 +380,12 @@ TEST_F(BootSettings, SilvarAdaptersCopySettingsOnlyFromEfiToX86)
     const sim::Port& port = this->port(SILVAR);
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
     const RM_BOOT_PARAMS_EFI efi = sampleEfi();
+
+    // A write of x86 settings does not write the region with the EFI settings.
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     EXPECT_EQ(readRegion(port, EFI_REGION), "") << "the region must not be written";
 
+    // A write of EFI settings also changes the x86 settings.
     EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     EXPECT_EQ(read(RM_GetBootParamsX86, port).LinkSpeed.Value, efi.LinkSpeed.Value);
 }
@@ -393,7 +398,8 @@ TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), &efi), RM_STATUS_OK);
     EXPECT_EQ(read(RM_GetBootParamsEFI, port(DIREZOV_G5)).FABLEnabled.Value, 0);
 
-    // This adapter has no boot code that could be enabled. The other settings are written nevertheless.
+    // This adapter has no boot code that could be enabled, so the write reports an error. The link speed is written
+    // nevertheless, and is also copied from the EFI settings to the x86 settings.
     efi.AdapterBootEnabled.Value = 1;
     efi.LinkSpeed.Value = 2;
     EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(DRAXIL)), &efi), RM_STATUS_ERROR_NO_BOOT_BIOS);
@@ -540,11 +546,14 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
 
 TEST_F(BootSettings, DefaultSettingsReplaceMissingNamesAndRecreateRegionsOnRequest)
 {
-    constexpr int DEBUG_RECREATE_REGIONS = 0x1000, ERASE_SECTOR = 0x01;
+    // The flash contains no port names, and the debug mode requests that the regions are created again.
+    constexpr int DEBUG_RECREATE_REGIONS = 0x1000;
     const sim::Port& port = this->port(PELLIX);
     sim::writeFlashNames(port, {});
     Options.debugMode = DEBUG_RECREATE_REGIONS;
 
+    // A write without a record stores the defaults. The library also writes the name that the port uses to the flash.
+    constexpr int ERASE_SECTOR = 0x01;  // a mailbox command, which is sent once for each region that is created
     testing::internal::CaptureStdout();
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n Using current wwpn.");

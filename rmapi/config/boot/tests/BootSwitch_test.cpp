@@ -114,12 +114,12 @@ TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
 
     // The next call enables the boot code, but cannot show its ROM.
     sim::injectFault({.board = port->board, .command = SET_PROFILE, .times = ALL_CALLS, .responseStatus = FAILED});
-    EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
+    EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK) << "the ROM is still hidden";
     sim::removeAllFaults();
 
     // The state of the ROM cannot be read, so the next call must not report success.
     sim::injectFault({.board = port->board, .command = GET_PROFILE, .times = ALL_CALLS, .result = KDL_FAILED});
-    EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
+    EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK) << "the state of the ROM is unknown";
     sim::removeAllFaults();
 
     // When all commands succeed again, the call shows the ROM.
@@ -179,13 +179,15 @@ TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
         store().reset();
         const sim::Port& port = this->port(DIREZOV_G6);
         port.changeSetting("rom", row.romState);
-        if (!*row.romState)
+        const bool isCommandRejected = strlen(row.romState) == 0;
+        if (isCommandRejected)
             sim::injectFault({.command = GET_PROFILE,
                               .times = ALL_CALLS,
                               .result = KDL_MAILBOX_FAILED,
                               .status = FAILED,
                               .responseStatus = FAILED});
 
+        // The boot code can be disabled and enabled in each of these cases.
         for (const uint32_t state : {DISABLE, ENABLE}) {
             RM_BOOT_PARAMS_X86 x86;
             ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);

@@ -98,7 +98,7 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 
 // Writes a list of the parameters that users can see to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
-static RM_STATUS listParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+static RM_STATUS fillBufferWithParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
         constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
@@ -112,11 +112,11 @@ static RM_STATUS listParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 
 RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 {
-    return listParams(port, PARAM_PER_PORT, count);
+    return fillBufferWithParams(port, PARAM_PER_PORT, count);
 }
 
 // Copies the values of the file's global entries to the first `count` records of gDriverParamsBuf1.
-static void setBufferedGlobalValues(SolarisFile& file, const Driver& driver, uint32_t count)
+static void copyGlobalValuesToBuffer(SolarisFile& file, const Driver& driver, uint32_t count)
 {
     for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
         forEachEntry(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
@@ -128,7 +128,7 @@ static void setBufferedGlobalValues(SolarisFile& file, const Driver& driver, uin
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
-    if (const RM_STATUS failed = listParams(port, PARAM_GLOBAL, count))
+    if (const RM_STATUS failed = fillBufferWithParams(port, PARAM_GLOBAL, count))
         return failed;
     if (const RM_STATUS failed = findDriver(port, driver))
         return failed;
@@ -138,9 +138,9 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     if (files.legacy) {
         if (const RM_STATUS failed = files.legacy->read())
             return failed;
-        setBufferedGlobalValues(*files.legacy, driver, *count);
+        copyGlobalValuesToBuffer(*files.legacy, driver, *count);
     }
-    setBufferedGlobalValues(files.primary, driver, *count);
+    copyGlobalValuesToBuffer(files.primary, driver, *count);
     return RM_STATUS_OK;
 }
 
@@ -201,11 +201,12 @@ static std::string findFurtherEntries(const std::string& line)
 }
 
 // Changes the value of the first entry in a line.
-static void setValue(std::string& line, uint32_t value, bool useHex)
+static void setValueOfFirstEntry(std::string& line, uint32_t value, bool useHex)
 {
     line = line.substr(0, line.find('=')) + formatValue(value, useHex) + findFurtherEntries(line);
 }
 
+// Removes the first entry in a line. Other entries in the same line remain.
 static void removeFirstEntry(std::string& line)
 {
     line = findFurtherEntries(line);
@@ -213,7 +214,7 @@ static void removeFirstEntry(std::string& line)
 
 // Reads the driver's configuration files, calls `edit(files, driver)`, and writes the files. Holds DRIVER_CONF_LOCK, so
 // that no other process changes the files in the meantime.
-static RM_STATUS changeFiles(HBA_NAME port, auto edit)
+static RM_STATUS changeConfigFiles(HBA_NAME port, auto edit)
 {
     Driver driver;
     if (const RM_STATUS failed = findDriver(port, driver))
@@ -251,15 +252,15 @@ static RM_STATUS parseGlobalRequest(HBA_NAME port, const char* request, Requeste
 
 // Sets the first global entry for a parameter to `value`, and removes all other entries for this parameter. If `value`
 // is empty, removes the global entry too. Returns false if there was no global entry.
-static bool setOnlyGlobalEntry(SolarisFile& file, const Driver& driver, const std::string& name,
-                               std::optional<uint32_t> value, bool useHex)
+static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& driver, const std::string& name,
+                                          std::optional<uint32_t> value, bool useHex)
 {
     bool isFound = false;
     forEachEntry(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
         const bool isFirstGlobalEntry = entry.instance.empty() && !isFound;
         isFound |= entry.instance.empty();
         if (isFirstGlobalEntry && value)
-            setValue(line, *value, useHex);
+            setValueOfFirstEntry(line, *value, useHex);
         else
             removeFirstEntry(line);
     });
@@ -273,14 +274,14 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         return failed;
     const std::string name = param.record.name;
     const bool useHex = strstr(request, "=0x");
-    return changeFiles(port, [&](Files& files, const Driver& driver) {
+    return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
         if (files.legacy) {
             forEachEntry(*files.legacy, driver, name, [&](auto&&...) { files.hasLegacyChanged = true; });
-            setOnlyGlobalEntry(*files.legacy, driver, name, param.record.defaultValue, useHex);
+            setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
         }
         // If there are two files, a default value is not stored: the entry is removed instead.
         const auto value = files.hasOnlyOneFile || !param.isDefault() ? std::optional(param.value) : std::nullopt;
-        const bool hasEntry = setOnlyGlobalEntry(files.primary, driver, name, value, useHex);
+        const bool hasEntry = setGlobalEntryAndRemoveOthers(files.primary, driver, name, value, useHex);
         constexpr bool AS_DECIMAL = false;
         if (!hasEntry && value)
             files.primary.appended.push_back(name + formatValue(*value, AS_DECIMAL));
@@ -297,10 +298,12 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
     forEachEntry(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
         if (!entry.instance.empty() && entry.instance != instance)
             return;
-        std::string*& firstLine = entry.instance.empty() ? globalLine : instanceLine;
-        if (firstLine)
-            return removeFirstEntry(line);  // a second entry for the same instance, or a second global entry
-        firstLine = &line;
+        // Only one global entry and one entry for the instance can remain. If an earlier line contains such an entry,
+        // remove the entry in this line.
+        std::string*& earlierLine = entry.instance.empty() ? globalLine : instanceLine;
+        if (earlierLine)
+            return removeFirstEntry(line);
+        earlierLine = &line;
         if (entry.instance.empty())
             globalValue = entry.value.value_or(globalValue);
     });
@@ -309,7 +312,7 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
     if (instanceLine && param.value == globalValue)
         removeFirstEntry(*instanceLine);
     else if (instanceLine)
-        setValue(*instanceLine, param.value, useHex);
+        setValueOfFirstEntry(*instanceLine, param.value, useHex);
     else if (param.value != globalValue)
         file.appended.push_back(instance + '-' + param.record.name + formatValue(param.value, useHex));
 }
@@ -321,7 +324,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return failed;
     if (!LocalAdapterHandle(port))
         return RM_STATUS_ERROR_WWN_FORMAT;
-    return changeFiles(port, [&](Files& files, const Driver& driver) {
+    return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
         if (files.legacy)
             forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {

@@ -27,7 +27,8 @@ protected:
 
 TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 {
-    // The default value of nodev-tmo is 30, that of log-verbose is 0.
+    // Each request changes one parameter. If the new value is the default value, the option is removed from the file.
+    // The default value of nodev-tmo is 30, and the default value of log-verbose is 0.
     const struct {
         const char* title;
         const char* before;  // the content of the file before the request
@@ -130,9 +131,9 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 
 TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 {
+    // The second line is the header. The options must follow this line.
     constexpr int AFTER_HEADER = 1;
     write(MODPROBE_FILE, "");
-
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
 

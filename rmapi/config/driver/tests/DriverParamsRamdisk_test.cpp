@@ -15,6 +15,8 @@
 
 using namespace std::chrono_literals;
 
+// The host reads the options of the driver from the ramdisk when it starts. So the library builds the ramdisk again
+// after each permanent change. The driver's script frfc-install.sh does this work, in a process of its own.
 class Ramdisk : public DriverParamsTest {
 protected:
     Ramdisk() : script(std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh"), original(contentOf(script))
@@ -36,7 +38,8 @@ protected:
         EXPECT_TRUE(replaceFile(script.c_str(), original, 0755));
     }
 
-    // Installs a script that runs until finishScript(), and that writes the id of the process that started it.
+    // Installs a script that does not end until finishScript() is called. The script also writes the id of the process
+    // that has started it to the file /run/builder.
     void installWaitingScript()
     {
         const std::string wait = "echo $PPID >/run/builder\nuntil [ -e /run/finish-script ]; do sleep 0.1; done\n";
@@ -62,7 +65,7 @@ protected:
         return waitUntil([&] { return kill(process, 0) != 0; });
     }
 
-    // Changes a parameter permanently for all ports. Checks that this does not leave a child process behind.
+    // Changes a parameter permanently for all ports. Checks that the change does not leave a child process behind.
     void setPermanently(const char* request)
     {
         EXPECT_EQ(SetDriverParam(wwpnOf(port(DIREZOV_G5)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
@@ -113,7 +116,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     installWaitingScript();
     finishScript();  // so the script does not wait in this test
 
-    // The change reaches all ports and the file.
+    // A change of a parameter reaches all ports and the configuration file.
     const auto start = std::chrono::steady_clock::now();
     setPermanently("nodev-tmo=45");
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board)
@@ -127,7 +130,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
 
     // Then the ramdisk is built, after a delay.
     EXPECT_TRUE(waitForRuns(1));
-    EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "it must wait for more changes";
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "the library must wait for more changes";
     EXPECT_TRUE(waitForEnd(waitForBuilder()));
     EXPECT_FALSE(isBeingBuilt());
 
@@ -142,6 +145,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
 
 TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
 {
+    // The first change starts the script, which then waits.
     installWaitingScript();
     setPermanently("nodev-tmo=45");
     ASSERT_TRUE(waitForRuns(1));
@@ -156,11 +160,12 @@ TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
 
 TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
 {
+    // A change starts a process, which runs the script.
     installWaitingScript();
     setPermanently("nodev-tmo=45");
     ASSERT_TRUE(waitForRuns(1));
 
-    // The killed process does not release its semaphore.
+    // This process is killed, and so it does not release its semaphore.
     const int firstBuilder = waitForBuilder();
     ASSERT_GT(firstBuilder, 1);
     ASSERT_EQ(kill(firstBuilder, SIGKILL), 0);

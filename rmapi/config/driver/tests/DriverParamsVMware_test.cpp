@@ -7,6 +7,7 @@
 
 using VMwareParams = DriverParamsTest;
 
+// Returns the value of each parameter that all ports have in common.
 static std::map<std::string, uint32_t> readGlobalValues(HBA_NAME port)
 {
     uint32_t count = 0;

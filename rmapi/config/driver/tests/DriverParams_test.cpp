@@ -203,6 +203,7 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
         {"new driver, change for one port", NEW, false, false, ONE_PORT, RM_STATUS_ERROR_NOT_SUPPORTED},
     };
 
+    // Each row tests all parameters that the driver lists for this port.
     constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
     const sim::Port &port = this->port(DIREZOV_G5), &oldestPort = this->port(PELLIX);
     const std::string driverInstance = std::to_string(sim::driverInstanceOf(port));
@@ -215,7 +216,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
         int testedParams = 0;
         for (const RM_DriverParam& param : std::span(params, count)) {
             SCOPED_TRACE(param.name);
-            // Only parameters that all adapters have can be changed for all ports.
+            // Only parameters that all adapters have can be changed for all ports. The oldest adapter has the fewest
+            // parameters.
             const bool canBeGlobal = readCurrentValue(oldestPort, param.name) != NO_SUCH_PARAM;
             if (param.flags & PARAM_EXCLUDED || (row.flags == ALL_PORTS && !canBeGlobal))
                 continue;
@@ -333,10 +335,10 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
         EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", TEMPORARILY), status);
     };
 
-    // There is no such port.
+    // No adapter has this port.
     expectStatus(UNKNOWN_PORT, RM_STATUS_ERROR_WWN_FORMAT);
 
-    // The driver does not list its parameters. Then the count becomes 0.
+    // The driver does not list its parameters. GetDriverParams() also sets the count to 0.
     constexpr uint32_t ALL_CALLS = 0;
     sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = ALL_CALLS, .result = KDL_FAILED});
     expectStatus(name, RM_STATUS_ERROR_PARAM_IOCTL_GET);

@@ -42,7 +42,7 @@ TEST_F(DriverOfAPort, DriverTypeFollowsTheMajorVersion)
 
 TEST_F(DriverOfAPort, ParametersAreFoundWithHyphensAndWithUnderscores)
 {
-    // Give the parameter a value that differs from its default.
+    // Set the parameter "log-verbose" to 17, which is not its default value.
     const sim::Port& port = this->port(DIREZOV_G5);
     KdlParameter params[KDL_MAX_PARAMETERS];
     const int count = GetCfgParam(port->board, params);
@@ -61,7 +61,7 @@ TEST_F(DriverOfAPort, ParametersAreFoundWithHyphensAndWithUnderscores)
     EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log", &value), RM_STATUS_ERROR_PARAM_INTERNAL);
     EXPECT_EQ(GetDriverParamValue(UNKNOWN_PORT, "log-verbose", &value), RM_STATUS_ERROR_WWN_FORMAT);
 
-    // The driver lists no parameters.
+    // The value cannot be read if the driver lists no parameters.
     sim::injectFault({.call = "GetCfgParam", .result = 0});
     EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log-verbose", &value), RM_STATUS_ERROR);
 }

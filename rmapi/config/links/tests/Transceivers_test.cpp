@@ -31,7 +31,7 @@ protected:
         size = capacity;
         return RM_GetSffData(LOCAL_HOST, wwpnOf(port), &data, &size);
     }
-    // Returns whether the call has written nothing to the summary.
+    // Returns whether read() has left the summary unchanged.
     bool isSummaryUnchanged() const
     {
         const std::string unchangedByte = hexText(&UNCHANGED, 1);
@@ -60,7 +60,7 @@ protected:
 
 }  // namespace
 
-// Each family of adapters returns the pages in another byte order.
+// The families of adapters return the pages in different byte orders. The library must convert them.
 TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 {
     const std::string expectedSummary =
@@ -152,7 +152,8 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
         EXPECT_EQ(size, 0u);
     }
 
-    // Each of the following failures has a status of its own.
+    // These calls fail for other reasons: the buffer is too small, the adapter does not support the call, the
+    // management service does not run, or the port does not exist.
     EXPECT_EQ(read(port(DIREZOV_G6), RECORD_SIZE - 1), RM_STATUS_ERROR_SMALL_BUFFER);
     EXPECT_TRUE(isSummaryUnchanged());
     EXPECT_EQ(read(port(DIREZOV_FCOE)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr HBA_NAME LOCAL_HOST = {};
+// A trunk consists of lanes. Each lane is a link with a transceiver of its own.
 constexpr uint32_t LANE_SIZE = 948;                 // size of the data of one transceiver
 constexpr uint32_t LANES_SIZE = 4 + 4 * LANE_SIZE;  // the number of lanes, and the data of four transceivers
 
@@ -31,8 +32,8 @@ protected:
         ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(port), mode), RM_STATUS_OK);
         sim::reboot(!POWER_OFF);
     }
-    // Returns the information about the trunks as a text, or the status code if it cannot be read. The links of a port
-    // are four characters: the numbers of the links, or '-' for no link.
+    // Returns the information about the trunks of an adapter as a text, or the status code of a failed read. For
+    // example, "port 0: 32--" means that port 0 uses the links 3 and 2, and no other links.
     static std::string describeTrunks(HBA_NAME host, HBA_NAME port)
     {
         constexpr uint8_t NO_LINK = 0xFF;
@@ -111,7 +112,7 @@ protected:
 
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
-    // The adapter has two ports and four links. Its trunks change when the adapter is reset.
+    // The adapter has two ports and four links. It starts to use a new mode when it is reset.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =

@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr HBA_NAME HOST = {}, PORT = {};  // have no effect
+constexpr HBA_NAME HOST = {}, PORT = {};  // the functions ignore these arguments
 
 class EncryptionLoading : public testing::Test {
 protected:
@@ -52,6 +52,7 @@ void expectNoLibrary()
 
 TEST_F(EncryptionLoading, LibraryIsOnlyLoadedOnRequest)
 {
+    // The library is installed, but this process has not called RM_LoadRizSecLibrary().
     runInNewProcess(expectNoLibrary);
 }
 

@@ -50,6 +50,7 @@ struct LunInfo {
 
 TEST_F(Encryption, AdaptersHaveTheirSettings)
 {
+    // Each adapter has a setting of its own for software encryption. The list has more entries than there are adapters.
     constexpr int DISABLE = 0, ENABLE = 1;
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", ENABLE), RM_STATUS_OK);
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc1", DISABLE), RM_STATUS_OK);

@@ -30,6 +30,7 @@ protected:
         sim::reloadDriver();  // now the port uses the names
     }
 
+    // Runs the call in a new process, and returns its result. The new process writes the result to shared memory.
     static StatusPair runInNewProcessAndGetResult(const std::function<StatusPair()>& call)
     {
         static auto* const result = static_cast<StatusPair*>(
@@ -54,7 +55,7 @@ protected:
     {
         writeNamesAndReloadDriver(change.hasVolatileNames);
         startLocalAdapters();
-        sim::AdapterCalls commands(makeFailure);
+        sim::AdapterCalls commands(createFault);
         sim::testWithEachCallFailing({
             .prepare = [&] { writeNames(change.hasVolatileNames); },
             .operation = [&] { return runInNewProcessAndGetResult(change.call).first; },
@@ -75,13 +76,15 @@ protected:
     const WwnPair oldNames = convertNames(NON_VOLATILE);
 
 private:
-    static sim::Fault makeFailure(const sim::Call& call)
+    // Returns the fault for a command. Reads of a region fail with an ambiguous result. An adapter returns this result
+    // if it does not have the region, but also if it cannot read the region at the moment.
+    static sim::Fault createFault(const sim::Call& call)
     {
-        constexpr int NO_SUCH_REGION = 5;
-        sim::Fault failure = sim::AdapterCalls::createGeneralFailure(call);
+        constexpr int REGION_READ_FAILED = 5;
+        sim::Fault fault = sim::AdapterCalls::createGeneralFailure(call);
         if (call.name == "KDL_IssueDumpMBox")
-            failure.result = NO_SUCH_REGION;
-        return failure;
+            fault.result = REGION_READ_FAILED;
+        return fault;
     }
 
     void checkOutcome(const Change& change, const sim::Outcome& outcome)
@@ -115,7 +118,7 @@ private:
 
 TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
 {
-    // A volatile change does not affect the names in flash.
+    // A volatile change does not affect the names in flash, but the port must start with the new names.
     testWithEachCommandFailing({
         .call = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); },
         .expectedFlashNames = oldNames,
@@ -176,8 +179,9 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
         EXPECT_EQ(readNames(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(oldNames, RM_WWN_STATUS_NOT_IN_USE));
     });
 
-    // If flash contains no names, the current names may be the non-volatile names. So only the factory names can be
-    // restored, except on an adapter that never had non-volatile names.
+    // In these cases, flash contains no non-volatile names that can be read. So the library could only restore the
+    // factory names instead. It refuses this, unless the port already uses its factory names. Only the port in the last
+    // row does.
     constexpr StatusPair REFUSED(RM_STATUS_ERROR_REGION_UNREADABLE, RM_WWN_STATUS_NONE);
     const struct {
         const char* title;
@@ -248,7 +252,7 @@ TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
     EXPECT_FALSE(std::filesystem::exists(dataFile())) << "refused changes must not be stored";
 }
 
-// Clearing volatile names restarts an SLI-3 adapter, so it must not happen without need.
+// An SLI-3 adapter restarts when its volatile names are cleared. So the library must only clear names that exist.
 TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
 {
     adapter.changeSetting("missing-regions", "0");  // the region of the non-volatile names
@@ -274,7 +278,7 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     });
     EXPECT_EQ(getNamesAfterReboot(adapter), OTHER_NAMES);
 
-    // If another process makes the same change, the volatile names are cleared.
+    // Another process makes the same change again. This time, the volatile names are cleared.
     runInNewProcess([&] {
         EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
@@ -283,10 +287,13 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
 }
 
-// On an SLI-3 adapter, volatile names that are the same as the names in flash cannot be detected. They would replace
-// the names of a later change. So they are refused.
+// A port starts with its volatile names, if it has any. So a change of the names in flash must clear the volatile
+// names. But the library cannot detect volatile names of an SLI-3 adapter if they are the same as the names in flash.
+// The port would then ignore all later changes of the names in flash. Therefore the library refuses such volatile
+// names.
 TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
 {
+    // Set new names in flash, and then the same names as volatile names. Only the SLI-4 adapter accepts this.
     const StatusPair expectedResult =
         adapter->sliMode < 4 ? StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE)
                              : VOLATILE_PENDING;
@@ -295,7 +302,7 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), expectedResult);
     });
 
-    // The later change takes effect on both adapters.
+    // A later change of the names in flash takes effect on both adapters.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     sim::reboot(POWER_STAYS_ON);
@@ -368,6 +375,7 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 
 TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
 {
+    // This process holds the lock that every change of the data file needs. So a change by a second process must fail.
     startLocalAdapters();
     const RootLock lockOfOtherProcess("settings", std::chrono::seconds(0));
     ASSERT_TRUE(lockOfOtherProcess);

@@ -18,6 +18,7 @@ protected:
         std::function<StatusPair()> change;              // the process is killed during this change
     };
 
+    // Repeats the change once for each command that writes names. The process is killed before or after this command.
     void testWithEachCommandKilled(const Case& row)
     {
         SCOPED_TRACE(row.title);
@@ -51,7 +52,7 @@ private:
         }
     }
 
-    // Runs in the next process, after the change was killed.
+    // Runs in a new process, after the process that made the change was killed.
     void checkNames(const Case& row)
     {
         const WwnPair oldNames = convertNames(NON_VOLATILE);

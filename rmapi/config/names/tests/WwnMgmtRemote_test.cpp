@@ -12,8 +12,19 @@ class RemoteNames : public CtTest {
 protected:
     static constexpr RM_WWN_STATUS UNCHANGED = 99;  // not a value of RM_WWN_STATUS
 
-    // Reads names of the remote port into the members below.
-    RM_STATUS readNames(uint32_t kind) { return RM_ReadWWN(agent.host(), REMOTE_PORT, kind, &wwpn, &wwnn, &details); }
+    // What RM_ReadWWN() returns. If the call does not write a value, the member keeps its initial value.
+    struct ReadResult {
+        RM_STATUS status = RM_STATUS_OK;
+        HBA_NAME wwpn{}, wwnn{};
+        RM_WWN_STATUS details = UNCHANGED;
+    };
+    // Reads the names of the remote port.
+    ReadResult readNames(uint32_t kind) const
+    {
+        ReadResult result;
+        result.status = RM_ReadWWN(agent.host(), REMOTE_PORT, kind, &result.wwpn, &result.wwnn, &result.details);
+        return result;
+    }
     // Repeats the call while it reports a running change, and returns the result of the change.
     static RM_STATUS retryUntilDone(const std::function<RM_STATUS()>& call)
     {
@@ -31,8 +42,6 @@ protected:
     }
 
     sim::TestAgent agent{"wwn=10.72.0.2"};
-    HBA_NAME wwpn{}, wwnn{};
-    RM_WWN_STATUS details = UNCHANGED;
 };
 
 }  // namespace
@@ -42,12 +51,16 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
     uint32_t capability = 0;
     EXPECT_EQ(RM_GetWWNCapability(agent.host(), REMOTE_PORT, &capability), RM_STATUS_OK);
     EXPECT_EQ(capability, WWN_CAN_CHANGE | WWN_CAN_BE_VOLATILE | WWN_NEEDS_REBOOT);
-    ASSERT_EQ(readNames(WWN_READ_CURRENT), RM_STATUS_OK);
-    EXPECT_EQ(wwpn, REMOTE_PORT);
-    EXPECT_EQ(details, RM_WWN_STATUS_CURRENT_NON_VOLATILE);
+
+    // At the beginning, the port uses its factory names.
+    const ReadResult current = readNames(WWN_READ_CURRENT);
+    ASSERT_EQ(current.status, RM_STATUS_OK);
+    EXPECT_EQ(current.wwpn, REMOTE_PORT);
+    EXPECT_EQ(current.details, RM_WWN_STATUS_CURRENT_NON_VOLATILE);
 
     // The remote host refuses the factory names as volatile names.
-    EXPECT_EQ(RM_ChangeWWN(agent.host(), REMOTE_PORT, wwpn, wwnn, WWN_CHANGE_VOLATILE, &details),
+    RM_WWN_STATUS details = UNCHANGED;
+    EXPECT_EQ(RM_ChangeWWN(agent.host(), REMOTE_PORT, current.wwpn, current.wwnn, WWN_CHANGE_VOLATILE, &details),
               RM_STATUS_ERROR_WWN_NOT_SUPPORTED);
     EXPECT_EQ(details, RM_WWN_STATUS_SAME_AS_FACTORY) << "the reason must be reported as well";
 
@@ -59,10 +72,11 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
     const std::string requestMark = "000000c9", nonVolatile = "00000001";
     EXPECT_EQ(getLastPayload(), requestMark + nonVolatile + formatHex(NEW_WWPN) + formatHex(NEW_WWNN) +
                                     formatHex(REMOTE_PORT) + formatHex(agent.host()));
-    ASSERT_EQ(readNames(WWN_READ_PENDING), RM_STATUS_OK);
-    EXPECT_EQ(wwpn, NEW_WWPN);
-    EXPECT_EQ(wwnn, NEW_WWNN);
-    EXPECT_EQ(details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
+    const ReadResult pending = readNames(WWN_READ_PENDING);
+    ASSERT_EQ(pending.status, RM_STATUS_OK);
+    EXPECT_EQ(pending.wwpn, NEW_WWPN);
+    EXPECT_EQ(pending.wwnn, NEW_WWNN);
+    EXPECT_EQ(pending.details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
 
     // The factory names can be restored.
     const auto restoreNames = [&] { return RM_RestoreWWN(agent.host(), REMOTE_PORT, WWN_RESTORE_FACTORY, &details); };
@@ -72,9 +86,15 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
 
 TEST_F(RemoteNames, AreUnchangedAfterFailure)
 {
+    // The pointer for the WWNN is null.
+    HBA_NAME wwpn{};
+    RM_WWN_STATUS details = UNCHANGED;
     EXPECT_EQ(RM_ReadWWN(agent.host(), REMOTE_PORT, WWN_READ_CURRENT, &wwpn, nullptr, &details), RM_STATUS_ERROR);
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent, although a pointer is null";
+    EXPECT_EQ(wwpn, HBA_NAME{});
+    EXPECT_EQ(details, UNCHANGED);
 
+    // The agent sends replies without names. An order tells the agent how to reply to the next request.
     const std::string opcode = opcodes::PORT_NAMES;
     const struct {
         const char* title;
@@ -95,13 +115,16 @@ TEST_F(RemoteNames, AreUnchangedAfterFailure)
         SCOPED_TRACE(row.title);
         agent.replyNormally();
         agent.sendOrder(row.order);
-        EXPECT_EQ(readNames(WWN_READ_CURRENT), row.expectedStatus);
+        const ReadResult result = readNames(WWN_READ_CURRENT);
+        EXPECT_EQ(result.status, row.expectedStatus);
+        EXPECT_EQ(result.wwpn, HBA_NAME{});
+        EXPECT_EQ(result.details, UNCHANGED);
     }
 
     // The remote host does not reply.
     agent.stop();
-    EXPECT_EQ(readNames(WWN_READ_CURRENT), RM_STATUS_ERROR);
-
-    EXPECT_EQ(wwpn, HBA_NAME{});
-    EXPECT_EQ(details, UNCHANGED);
+    const ReadResult result = readNames(WWN_READ_CURRENT);
+    EXPECT_EQ(result.status, RM_STATUS_ERROR);
+    EXPECT_EQ(result.wwpn, HBA_NAME{});
+    EXPECT_EQ(result.details, UNCHANGED);
 }

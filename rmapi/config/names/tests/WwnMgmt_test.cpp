@@ -115,7 +115,8 @@ TEST_F(PortNames, ReadsPortAgainAfterFailure)
     });
 }
 
-// While the non-volatile names cannot be read, the factory names are reported instead. This must end with the outage.
+// While the non-volatile names cannot be read, the library reports the factory names instead. After the outage, it must
+// report the non-volatile names again.
 TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
 {
     const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
@@ -140,8 +141,9 @@ TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
 
 TEST_F(PortNames, ReadsNodeNameFromAdapterIfDriverHasNone)
 {
+    // The driver reports a node name (WWNN) of zeros. So the library must read the node name from the adapter.
     ASSERT_EQ(getFlashNames(firstPort), factoryNames);
-    std::ranges::fill(firstPort->wwnn, uint8_t{0});  // the driver reports this field
+    std::ranges::fill(firstPort->wwnn, uint8_t{0});
     runInNewProcess([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT),
                   NamesAndStatus(factoryNames, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
@@ -376,7 +378,8 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
         [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
 }
 
-// A pending volatile change hides new names in flash. They must still be found.
+// After a volatile change, the library reports only the volatile names as pending. But a new WWPN in flash also belongs
+// to this port. So another port must not get the same WWPN.
 TEST_F(PortNames, FindsNamesInFlashBehindVolatileNames)
 {
     // The first port has new names in flash, and other names as volatile names. The second port cannot get the WWPN
@@ -439,6 +442,7 @@ TEST_F(PortNames, KeepsDataFileThatCannotBeRead)
 
 TEST_F(PortNames, ReadsPendingNamesFromDataFileIfFlashFails)
 {
+    // A change is pending. Then all reads of the flash fail, but the data file still contains the new names.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     failAllFlashReads(firstPort);
@@ -576,6 +580,8 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
 
 TEST_F(PortNames, ReportsSuccessIfDataFileCannotBeWritten)
 {
+    // The disk is full during the second change. So the data file keeps its content, but the adapter gets the new
+    // names.
     runInNewProcess([&] {
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         const std::string before = readFile(dataFile());
@@ -609,6 +615,7 @@ TEST_F(PortNames, ChangeIsPendingEvenIfDataFileDoesNotContainIt)
 
 TEST_F(PortNames, ThreadsChangeAndReadDifferentPortsAtOnce)
 {
+    // For each port, one thread changes its names, and another thread reads its names at the same time.
     runInNewProcess([&] {
         std::vector<std::jthread> threads;
         for (const uint16_t adapter : {DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS}) {

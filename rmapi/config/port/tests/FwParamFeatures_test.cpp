@@ -140,7 +140,8 @@ TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
 // Each change reads the whole object, and writes it back.
 TEST_F(FwParamFeatures, KeepsBothOfTwoSimultaneousChanges)
 {
-    // The first write takes one second. In this time, the other thread could read the old object and write it back.
+    // Two threads change different parameters. The first write takes one second. In this time, the other thread must
+    // not read the old object, because it would write the old value back.
     sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .takesEffect = true});
     const auto setWhenPortIsFree = [this](const char* param, int value) {
         RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
@@ -161,22 +162,24 @@ TEST_F(FwParamFeatures, OnlySettersNeedSemaphore)
     ASSERT_TRUE(semaphoreOfOtherUser);
 
     // Setters fail, because another user holds the semaphore.
-    EXPECT_EQ(CRM_SetFecEnable(name, 0), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(CRM_SetFwParamFaPwwn(name, 1), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(CRM_SetFwParamDynamicDPort(name, 1), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(CRM_SetFwParamTopology(name, 2), RM_STATUS_ERROR_HBA_BUSY);
+    constexpr int OFF = 0, ON = 1, LOOP = 2, POINT_TO_POINT = 3;
+    EXPECT_EQ(CRM_SetFecEnable(name, OFF), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(CRM_SetFwParamFaPwwn(name, ON), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(CRM_SetFwParamDynamicDPort(name, ON), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(CRM_SetFwParamTopology(name, LOOP), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(setCongestionParam("CGN-BS", 7), RM_STATUS_ERROR_HBA_BUSY);
 
-    // Getters do not need the semaphore. They return the old values.
-    uint8_t isFecEnabled = 9, isWwpnFromFabric = 9, isDPortDynamic = 9, topology = 9;
+    // Getters do not need the semaphore. They return the old values, because nothing has changed.
+    constexpr uint8_t NOT_READ = 9;
+    uint8_t isFecEnabled = NOT_READ, isWwpnFromFabric = NOT_READ, isDPortDynamic = NOT_READ, topology = NOT_READ;
     EXPECT_EQ(CRM_GetFecEnable(name, &isFecEnabled), RM_STATUS_OK);
-    EXPECT_EQ(isFecEnabled, 1);
+    EXPECT_EQ(isFecEnabled, ON);
     EXPECT_EQ(CRM_GetFwParamFaPwwn(name, &isWwpnFromFabric), RM_STATUS_OK);
-    EXPECT_EQ(isWwpnFromFabric, 0);
+    EXPECT_EQ(isWwpnFromFabric, OFF);
     EXPECT_EQ(CRM_GetFwParamDynamicDPort(name, &isDPortDynamic), RM_STATUS_OK);
-    EXPECT_EQ(isDPortDynamic, 0);
+    EXPECT_EQ(isDPortDynamic, OFF);
     EXPECT_EQ(CRM_GetFwParamTopology(name, &topology), RM_STATUS_OK);
-    EXPECT_EQ(topology, 3);
+    EXPECT_EQ(topology, POINT_TO_POINT);
     EXPECT_EQ(readConfig()[BURST_SIZE], 0);
 }
 

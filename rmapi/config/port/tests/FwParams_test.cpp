@@ -279,7 +279,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
         ASSERT_NE(param, params.end()) << "the list must contain the parameter";
         EXPECT_EQ(param->status, int(row.expectedStatusInList));
         if (row.expectedStatusInList == RM_STATUS_OK) {
-            EXPECT_EQ(param->value, 1);
+            EXPECT_EQ(param->value, 1) << "16G-FEC must still be enabled";
         }
         sim::resetCallCounts();
         EXPECT_EQ(setParam(adapter, row.param, row.newValue), row.expectedStatus);

@@ -17,7 +17,8 @@ constexpr uint32_t PAGE_SIZE = 17;  // the number of virtual machines that fit i
 
 constexpr uint32_t ALL_READY = 0xFF;  // all bits of RM_VportReadiness
 
-// A request or reply contains the number of entries plus this number if the list is sent in pages.
+// A long list is sent in pages: each reply contains a part of the list. The number of entries in such a request or
+// reply is increased by this value.
 constexpr uint32_t PAGED = 0xFFFF;
 
 class OtherHost : public CtTest {
@@ -32,8 +33,8 @@ protected:
     }
     std::string getLastPayload() const { return agent.receivedRequests().back().substr(HEADER_SIZE); }
 
-    // Returns what the requests for the list of virtual machines contain, for example "6 from 34, paged": the capacity
-    // of the list, and the index of the first entry that is requested.
+    // Returns one text for each request for the list of virtual machines. For example, "6 from 34, paged" requests at
+    // most 6 entries, beginning with entry 34, of a list that is sent in pages.
     std::vector<std::string> describeListRequests() const
     {
         constexpr size_t CAPACITY_OFFSET = HEADER_SIZE + 16, INDEX_OFFSET = HEADER_SIZE + 540;

@@ -164,9 +164,10 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 {
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     ASSERT_EQ(createPort(2), RM_STATUS_OK);
-    // Each call takes effect, and then returns KDL_OK instead of its usual result. A fault with the result KDL_OK needs
-    // a status that is not 0.
-    sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = 1, .takesEffect = true});
+    // Each call to the driver library fills the list, and then returns KDL_OK instead of KDL_MORE_DATA. Without a
+    // status, this fault would have no effect (see sim::Fault::takesEffect).
+    constexpr uint32_t ANY_STATUS = 1;
+    sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = ANY_STATUS, .takesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
     ListBuffer<RM_VPORT_TARGET_LIST> targets(1);
     EXPECT_EQ(RM_VPList(LOCAL_HOST, name, ports.get()), RM_STATUS_ERROR_MORE_DATA);
@@ -318,12 +319,12 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
             return sim::injectFault({.call = call, .times = times, .result = sim::getDefaultFailure(call)});
         };
 
-        // The call fails once: the port is created.
+        // If the call fails once, the library repeats the call, and then finds that the login has finished.
         letCallFail(1);
         EXPECT_EQ(createPort(++last), RM_STATUS_OK);
         EXPECT_EQ(record.state, ONLINE);
 
-        // The call always fails: the library gives up after a few calls.
+        // If the call always fails, the library gives up after a few calls.
         const int lastingFault = letCallFail(ALL_CALLS);
         sim::resetCallCounts();
         EXPECT_EQ(createPort(++last), RM_STATUS_ERROR_VPORT_FAILED);
@@ -392,6 +393,7 @@ TEST_P(GeneratedNames, CountFrom1To255)
 
 TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 {
+    // The virtual port is created with the first generated name, but its login fails. So the counter must not change.
     constexpr char LOGIN_FAILED[] = "4";
     adapter.changeSetting("virtual-port-state", LOGIN_FAILED);
     EXPECT_EQ(createPort(), RM_STATUS_ERROR_VPORT_FAILED);

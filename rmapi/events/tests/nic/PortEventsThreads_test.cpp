@@ -66,6 +66,7 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
 
 TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 {
+    // The callback takes 50 ms. The call that ends its registration must not return before the callback has finished.
     std::latch hasBegun(1);
     std::atomic<bool> hasFinished = false;
     gOnLink = [&](int) {

@@ -13,6 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The configuration files of the driver. Release 5.11 of Solaris uses both files, release 5.10 only the legacy file.
 constexpr char PRIMARY[] = "/etc/driver/drv/trvxs.conf", LEGACY[] = "/kernel/drv/trvxs.conf";
 
 // Flags of a change: permanently for all ports or for one port, or for one port until the driver is loaded again
@@ -57,7 +58,8 @@ protected:
 
 }  // namespace
 
-// On release 5.10, the driver has only the legacy file. The default value of nodev-tmo is 30.
+// On release 5.10, the driver has only the legacy file. The parameter nodev-tmo has the default value 30. An entry for
+// a single instance of the driver begins with the name of the instance, for example "trvxs1-nodev-tmo".
 TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 {
     const struct {
@@ -154,7 +156,7 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 
 TEST_F(Solaris, AcceptsValidRequestsForThePortsWithTheSameDriver)
 {
-    // Invalid requests create no file.
+    // Invalid requests create no file. The running driver cannot change "automap", whose valid values are 0 and 1.
     EXPECT_EQ(SetDriverParamSolaris(name, "automap=0", UNTIL_RELOAD), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
     EXPECT_EQ(SetDriverParamSolaris(name, "automap=2", FOR_ALL), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=x", FOR_ONE), RM_STATUS_ERROR_PARAM_VALUE);
@@ -241,6 +243,7 @@ TEST_F(Solaris, SimultaneousChangesAreAllKept)
 
 TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
 {
+    // A change consists of several calls to the driver library. In each repetition, a different one of them fails.
     const auto check = [&](const sim::Outcome& outcome) {
         const bool isSuccess = outcome.status == RM_STATUS_OK;
         const bool isInFile = fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0;
@@ -279,7 +282,7 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     ASSERT_EQ(lineCount, 3u);
     ASSERT_EQ(width, sizeof "trvxs0-a=1;\n") << "the longest line and a null character";
 
-    // Remove the third line. Append two lines, and write another line into a slot that is not marked.
+    // Remove the third line. Append two lines. Also write a line into the last slot, but do not mark this slot.
     marks[2] = SLOT_DROPPED;
     strcpy(slots + 3 * width, "B=4;\n");
     strcpy(slots + 4 * width, "a=5;\n");

@@ -47,7 +47,8 @@ TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,PXE)");
 
-    // Network boot is enabled. SetNetbootParams also writes the method, so it sends a change although nothing differs.
+    // Network boot is enabled. CRM_NIC_SetNetbootParams() also writes the method, so it sends a change each time. The
+    // sign "~" stands for an absent argument: no method is sent if network boot is disabled.
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "");
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, ENABLE, "iBFT"), RM_STATUS_OK);
@@ -55,7 +56,7 @@ TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Disabled,~)");
 
-    // The first function cannot boot, and the other one is unknown.
+    // Now the function `NIC` cannot boot from the network. The function `UNKNOWN_NIC` does not exist.
     boot.set("NetworkBootState", "N/A");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_ERROR_NIC_FUNCTION);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, ENABLE, "iBFT"), RM_STATUS_ERROR_NIC_FUNCTION);
@@ -137,7 +138,7 @@ TEST_F(NicService, VepaNeedsSriov)
         EXPECT_EQ(takeChanges(), row.expectedSriovStatus == RM_STATUS_OK ? "SRIOVState=Enabled" : "");
     }
 
-    // The first function belongs to an adapter of an older family, and the second one is no NIC function.
+    // THIRD_NIC belongs to an adapter of an older family, and ISCSI_FUNCTION is not a NIC function.
     service.at(converged::NIC).set("SRIOVState", "Enabled");
     EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(ISCSI_FUNCTION, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
