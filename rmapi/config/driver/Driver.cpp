@@ -29,6 +29,7 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
         trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", failed);
         return failed;
     }
+    // Without a dot, the text does not count as a version number.
     const bool hasMajorNumber = version.find('.') < VERSION_LIMIT;
     if (hasMajorNumber && atoi(version.c_str()) > LAST_LEGACY_MAJOR)
         *type = LINUX_FROM_8;

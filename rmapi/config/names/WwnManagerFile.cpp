@@ -33,6 +33,7 @@ static IOBuffer createRecordBuffer()
 // Returns true if only root and the user of this process can write the file.
 static bool isOwnFile(const Descriptor& file, const struct stat& state)
 {
+    // If the file has an access control list, the permission of the group can also apply to other users.
     const bool isWritableForGroup = state.st_mode & S_IWGRP && (state.st_gid != 0 || acl_extended_fd(file.get()) > 0);
     return (state.st_uid == 0 || state.st_uid == geteuid()) && !(state.st_mode & S_IWOTH) && !isWritableForGroup;
 }

@@ -16,6 +16,7 @@ static int restartPort(int board, int attempts)
 {
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
+    // The driver can reset newer adapters. All other adapters are taken away from the driver, and restart.
     if (!isDirezovFC(board) && !isZevude(board)) {
         ExclusiveAccess access(board, attempts);
         const int restartStatus = AutomaticRestart(board);

@@ -53,7 +53,7 @@ sim::Fault createFault(const sim::Call& call)
 
 struct Adapter {
     uint16_t family;
-    const char* missingRegions = "";  // numbers of the regions that the adapter does not have
+    std::string missingRegions = "";  // numbers of the regions that the adapter does not have
 };
 
 class BootFailures : public StartedAdapterTest, public testing::WithParamInterface<Adapter> {
@@ -67,7 +67,7 @@ protected:
         flashNames.preferredId[0] = 0xA1;
         sim::writeFlashNames(adapter, flashNames);
         sim::writeVolatileNames(adapter, VOLATILE);
-        if (*GetParam().missingRegions) {
+        if (!GetParam().missingRegions.empty()) {
             // The adapter has no boot settings yet. The first write must create the missing regions.
             adapter.changeSetting("missing-regions", GetParam().missingRegions);
             return;
@@ -126,7 +126,7 @@ protected:
             }
         };
         sim::testWithEachCallFailing({
-            .prepare = [] {},
+            .prepare = [] {},  // a read changes nothing that must be restored
             .operation = [&] { return get(LOCAL_HOST, name, &record); },
             .check = check,
         });
@@ -182,7 +182,7 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
                              .failure = sim::AdapterCalls::createOutage(4)});
 
     // All missing regions are created by the same code, so x86 settings are sufficient for this adapter.
-    if (*GetParam().missingRegions)
+    if (!GetParam().missingRegions.empty())
         return;
 
     // Write the other kinds of settings, and then the defaults of each kind. A write without settings (nullptr) stores

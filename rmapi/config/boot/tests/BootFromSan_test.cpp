@@ -32,6 +32,11 @@ class BootSettings : public StartedAdapterTest {
 protected:
     ~BootSettings() override { setDefaultOptions(); }
 
+    // Returns how often a command was sent to the port since sim::resetCallCounts().
+    static uint32_t countCommands(const sim::Port& port, int command)
+    {
+        return sim::callCount(port->board, "", command);
+    }
     // Returns the image of a region as hexadecimal digits, or an empty text if the region was never written.
     static std::string readRegion(const sim::Port& port, int number)
     {
@@ -342,14 +347,14 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
     EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, loopAddressInFlash);
     EXPECT_EQ(writeLoopAddress(loopAddressInFlash), RM_STATUS_OK);
     EXPECT_EQ(writeLoopAddress(BOOT_NOT_APPLICABLE), RM_STATUS_OK);
-    EXPECT_EQ(sim::callCount(port->board, "", WRITE_NV_PARAMETERS), 0u) << "the address in flash has not changed";
+    EXPECT_EQ(countCommands(port, WRITE_NV_PARAMETERS), 0u) << "the address in flash has not changed";
 
     // Without region 0, only the volatile names can be read. They must not be written to flash.
     port.changeSetting("missing-regions", "0");
     const std::string before = readRegion(port, X86_REGION) + readRegion(port, EFI_REGION);
     x86.AutoScan.Value = 1;
     EXPECT_EQ(writeLoopAddress(0x23), RM_STATUS_ERROR_REGION_UNREADABLE);
-    EXPECT_EQ(sim::callCount(port->board, "", WRITE_NV_PARAMETERS), 0u);
+    EXPECT_EQ(countCommands(port, WRITE_NV_PARAMETERS), 0u);
     EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), before);
 }
 
@@ -558,7 +563,7 @@ TEST_F(BootSettings, DefaultSettingsReplaceMissingNamesAndRecreateRegionsOnReque
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n Using current wwpn.");
     EXPECT_EQ(hexOf(sim::flashNames(port).wwpn), formatHex(wwpnOf(port)));
-    EXPECT_EQ(sim::callCount(port->board, "", ERASE_SECTOR), 2u) << "regions 8 and 9 must be created again";
+    EXPECT_EQ(countCommands(port, ERASE_SECTOR), 2u) << "regions 8 and 9 must be created again";
 }
 
 TEST_F(BootSettings, RegionsArePrintedIfNoRecordIsGiven)

@@ -339,8 +339,7 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
     expectStatus(UNKNOWN_PORT, RM_STATUS_ERROR_WWN_FORMAT);
 
     // The driver does not list its parameters. GetDriverParams() also sets the count to 0.
-    constexpr uint32_t ALL_CALLS = 0;
-    sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = ALL_CALLS, .result = KDL_FAILED});
+    sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     expectStatus(name, RM_STATUS_ERROR_PARAM_IOCTL_GET);
     uint32_t count = 7;
     EXPECT_EQ(GetDriverParams(name, &count), RM_STATUS_ERROR_PARAM_IOCTL_GET);

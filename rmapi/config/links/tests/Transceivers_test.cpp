@@ -169,7 +169,6 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
 TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
 {
     constexpr int READ_PORT_NUMBER = 0x13A;  // a command to the adapter
-    constexpr uint32_t ALL_CALLS = 0;
     const sim::Port& second = port(DIREZOV_G5, 1);
     ASSERT_EQ(read(second), RM_STATUS_OK);
     const std::string serialNumber = summary.VendorSN;
@@ -177,7 +176,7 @@ TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
     // The library forgets the port number, and cannot read it again.
     RizClearCNAMgmt();
     const int fault = sim::injectFault(
-        {.board = second->board, .command = READ_PORT_NUMBER, .times = ALL_CALLS, .result = KDL_FAILED});
+        {.board = second->board, .command = READ_PORT_NUMBER, .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(read(second), RM_STATUS_ERROR);
 
     // When the command succeeds again, the call reads the right transceiver.

@@ -10,9 +10,8 @@
 
 static void readTrunkInfo(benchmark::State& state)
 {
-    constexpr uint32_t ALL_CALLS = 0;
     startLocalAdapters();
-    sim::injectFault({.times = ALL_CALLS, .delayMs = 1, .takesEffect = true});
+    sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
     constexpr HBA_NAME LOCAL_HOST = {};
     for (auto _ : state) {
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};

@@ -25,6 +25,9 @@ constexpr bool POWER_OFF = true;
 // A value of the setting "port-names": the numbers that the adapter reports for its four links. The default is "0123".
 constexpr char REVERSED_LINKS[] = "3210";
 
+// Replaces the default preparation of a sweep, which would undo the changes of the adapters before each call.
+void keepAdapters() {}
+
 class Trunks : public StartedAdapterTest {
 protected:
     static void setTrunkModeAndReboot(const sim::Port& port, int mode)
@@ -211,7 +214,7 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
     std::string text;
     sim::testWithEachCallFailing({
-        .prepare = [] {},
+        .prepare = keepAdapters,
         .operation =
             [&] {
                 text = describeTrunks(LOCAL_HOST, name);
@@ -231,10 +234,9 @@ TEST_F(Trunks, FailureDoesNotLookLikeMissingSupport)
 {
     // The library forgets what the ports support, and cannot find out whether the port supports trunks.
     constexpr int READ_TOPOLOGY = 0x95;  // a command to the adapter
-    constexpr uint32_t ALL_CALLS = 0;
     RizClearCNAMgmt();
-    const int fault =
-        sim::injectFault({.board = first->board, .command = READ_TOPOLOGY, .times = ALL_CALLS, .result = KDL_FAILED});
+    const int fault = sim::injectFault(
+        {.board = first->board, .command = READ_TOPOLOGY, .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(first), TRUNK_FOUR_LINKS), RM_STATUS_ERROR_MAILBOX_FAILED);
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR_MAILBOX_FAILED));
 
@@ -254,7 +256,7 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "23");
     sim::testWithEachCallFailing({
-        .prepare = [] {},
+        .prepare = keepAdapters,
         .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), lanes); },
         .check =
             [&](const sim::Outcome& outcome) {
@@ -372,7 +374,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
     // Replies with the information about the trunks. An older agent sends no link map, or a map of zeros. In both
     // cases, the library reports the link numbers 0 to 3 for each port.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
-    const std::string header = "03000000 0a102400 80024000" + formatHex(std::string(REST_OF_HEADER, 0));
+    const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
+    const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));
     const std::string markAndStatus = "00000000 00000000";
     const std::string version = "00000002";
     const std::string otherNumbers =

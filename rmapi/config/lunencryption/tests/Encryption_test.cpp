@@ -48,7 +48,7 @@ struct LunInfo {
 
 }  // namespace
 
-TEST_F(Encryption, AdaptersHaveTheirSettings)
+TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 {
     // Each adapter has a setting of its own for software encryption. The list has more entries than there are adapters.
     constexpr int DISABLE = 0, ENABLE = 1;

@@ -258,7 +258,7 @@ TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
     adapter.changeSetting("missing-regions", "0");  // the region of the non-volatile names
     sim::resetCallCounts();
     runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
-    EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_VOLATILE), 0u);
+    EXPECT_EQ(countCommands(adapter, WRITE_VOLATILE), 0u);
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
 }
 

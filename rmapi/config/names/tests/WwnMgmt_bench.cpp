@@ -25,8 +25,7 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
 {
     const int portCount = startLocalAdapters();
     const HBA_NAME lastPort = _gBoardNumberMap[portCount - 1].wwpn;
-    constexpr uint32_t ALL_CALLS = 0;
-    sim::injectFault({.times = ALL_CALLS, .delayMs = 1, .takesEffect = true});
+    sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
     int channel[2];
     if (pipe(channel) != 0)
         return state.SkipWithError("no pipe");

@@ -327,7 +327,7 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     startLocalAdapters();
     sim::resetCallCounts();
     runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
-    const uint32_t commandsForReading = sim::callCount(sli3Port->board, "", READ_FLASH);
+    const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
 
     // Both processes read the port. The next command is sent by the early process, immediately before it reserves its
     // names. This command waits until the late process has passed its checks.
@@ -533,8 +533,8 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
         otherProcessHasFinished.send();
         EXPECT_TRUE(caller.waitForSuccess());
 
-        const bool hasWrittenAgain = sim::callCount(firstPort->board, "", WRITE_NON_VOLATILE) > 0 ||
-                                     sim::callCount(firstPort->board, "", WRITE_VOLATILE) > 0;
+        const bool hasWrittenAgain =
+            countCommands(firstPort, WRITE_NON_VOLATILE) > 0 || countCommands(firstPort, WRITE_VOLATILE) > 0;
         EXPECT_EQ(hasWrittenAgain, row.isRepeated);
         EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
     }
@@ -644,7 +644,7 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
             {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .delayMs = 200, .takesEffect = true});
         sim::resetCallCounts();
         requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE);
-        while (sim::callCount(firstPort->board, "", WRITE_NON_VOLATILE) == 0)
+        while (countCommands(firstPort, WRITE_NON_VOLATILE) == 0)
             usleep(1000);
         exit(0);
     });

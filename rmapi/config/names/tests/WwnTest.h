@@ -131,6 +131,12 @@ protected:
         return names;
     }
 
+    // Returns how often a command was sent to the port since sim::resetCallCounts().
+    static uint32_t countCommands(const sim::Port& port, int command)
+    {
+        return sim::callCount(port->board, "", command);
+    }
+
     // These functions let commands fail that read the adapter's flash.
     static void failNextFlashRead(const sim::Port& port) { failFlashReads(port, 1); }
     static void failAllFlashReads(const sim::Port& port) { failFlashReads(port, ALL_CALLS); }

@@ -34,6 +34,12 @@ using Bytes = std::vector<uint8_t>;
 
 class FwParamFeatures : public StartedAdapterTest {
 protected:
+    // Returns how often a command was sent to the port since sim::resetCallCounts().
+    static uint32_t countCommands(const sim::Port& port, int command)
+    {
+        return sim::callCount(port->board, "", command);
+    }
+
     RM_STATUS setCongestionParam(const char* param, int value)
     {
         RM_FwParam record{.value = value};
@@ -134,7 +140,7 @@ TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
     GetFwParamCongestionDefaultInfo(params, CONGESTION_PARAM_COUNT);
     EXPECT_EQ(CRM_GetCongestionParams(name, params, CONGESTION_PARAM_COUNT), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(readConfig(), tooShort);
-    EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
+    EXPECT_EQ(countCommands(adapter, WRITE_OBJECT), 0u);
 }
 
 // Each change reads the whole object, and writes it back.

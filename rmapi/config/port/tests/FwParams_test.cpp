@@ -22,6 +22,12 @@ constexpr uint32_t FAILED = 1;     // a status of a command to the adapter
 
 class FwParams : public StartedAdapterTest {
 protected:
+    // Returns how often a command was sent to the port since sim::resetCallCounts().
+    static uint32_t countCommands(const sim::Port& port, int command)
+    {
+        return sim::callCount(port->board, "", command);
+    }
+
     static RM_STATUS setParam(const sim::Port& port, const char* name, int value)
     {
         RM_FwParam param{.value = value};
@@ -163,8 +169,8 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
     };
     for (const auto& row : CASES)
         EXPECT_EQ(setParam(adapter, row.name, row.value), row.expectedStatus) << row.name << " " << row.value;
-    EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
-    EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
+    EXPECT_EQ(countCommands(adapter, SET_FEATURE), 0u);
+    EXPECT_EQ(countCommands(adapter, WRITE_OBJECT), 0u);
     EXPECT_EQ(formatList(adapter), before);
 }
 
@@ -187,8 +193,8 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
         }
         EXPECT_EQ(setParam(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
         EXPECT_EQ(setParam(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
-        EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
-        EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
+        EXPECT_EQ(countCommands(adapter, SET_FEATURE), 0u);
+        EXPECT_EQ(countCommands(adapter, WRITE_OBJECT), 0u);
         EXPECT_EQ(formatList(adapter), before);
 
         // The limits themselves are valid.
@@ -283,7 +289,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
         }
         sim::resetCallCounts();
         EXPECT_EQ(setParam(adapter, row.param, row.newValue), row.expectedStatus);
-        EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u) << "nothing must be changed";
+        EXPECT_EQ(countCommands(adapter, SET_FEATURE), 0u) << "nothing must be changed";
 
         // When all commands succeed again, the parameter can be read and changed.
         sim::removeAllFaults();

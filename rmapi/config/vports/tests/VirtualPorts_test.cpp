@@ -286,7 +286,7 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
          .expectedState = UNKNOWN,
          .expectedReads = 4},
     };
-    uint8_t last = 0;
+    uint8_t last = 0;  // the last byte of the names; each virtual port needs its own names
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         adapter.changeSetting("virtual-port-login-reads", std::to_string(row.readsUntilLogin));
@@ -312,7 +312,7 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
     adapter.changeSetting("virtual-port-login-state", INITIALIZING);
 
     // The first call reads the time limit, and the second one reads the state.
-    uint8_t last = 0;
+    uint8_t last = 0;  // the last byte of the names; each virtual port needs its own names
     for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
         SCOPED_TRACE(call);
         const auto letCallFail = [&](uint32_t times) {
@@ -377,7 +377,8 @@ TEST_P(GeneratedNames, CountFrom1To255)
     constexpr uint32_t REGION = 18, REGION_SIZE = 20, WWNN_OFFSET = 8, COUNTER_OFFSET = 16;
     uint8_t region[REGION_SIZE];
     uint32_t length = sizeof region;
-    ASSERT_EQ(KDL_IssueDumpMBox(adapter->board, KDL_DUMP_REGION, 0, REGION, 0, region, &length), KDL_OK);
+    constexpr uint32_t UNUSED_PORT = 0, OFFSET = 0;
+    ASSERT_EQ(KDL_IssueDumpMBox(adapter->board, KDL_DUMP_REGION, UNUSED_PORT, REGION, OFFSET, region, &length), KDL_OK);
     const uint8_t* wwnn = adapter->factoryWwnn;
     EXPECT_EQ(loadLe<uint32_t>(region + WWNN_OFFSET), loadBe<uint32_t>(wwnn));
     EXPECT_EQ(loadLe<uint32_t>(region + WWNN_OFFSET + 4), loadBe<uint32_t>(wwnn + 4));
