@@ -36,7 +36,7 @@ uint32_t getCtHeaderSize(uint8_t type);
 
 // Reads the preamble of a message that is in network byte order.
 CtPreamble parseCtPreamble(const void* message);
-// Converts the first 32-bit words of a message from host to network byte order, or back.
+// Converts the beginning of a message from host to network byte order, or back. `words` is its number of 32-bit words.
 void convertCtByteOrder(void* message, uint32_t words);
 
 extern uint32_t gTransactionId;  // the id of the next request to an agent

@@ -58,7 +58,7 @@ private:
 
 constexpr uint32_t FABRIC_REPLY_SIZE = 2048;
 
-// A reason why the fabric rejects a request. CtReason contains the reasons that agents use too.
+// The fabric rejects a request with this reason if it does not support the request. CtReason contains other reasons.
 constexpr uint8_t FABRIC_NOT_SUPPORTED = 0x0B;
 
 // ---- Names of nodes

@@ -30,7 +30,8 @@ constexpr PrintedRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICE
 constexpr PrintedRegion OPEN_BOOT{REGION_BOOT, REGION_SIZE_BOOT_OB, BFS_ReadConfigRegion8_OB};
 constexpr PrintedRegion EFI{REGION_EFI, REGION_SIZE_EFI, BFS_ReadConfigRegion10};
 
-// Returns true if the dump must stop after this result of a read. A region that was never written is only skipped.
+// Returns true if a read has failed, so that the dump must stop. A region that was never written is not a failure, but
+// is only skipped.
 bool mustStopDump(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED;

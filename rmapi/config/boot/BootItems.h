@@ -41,7 +41,8 @@ constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
     return {ImageField::NUMBER, offset, mask};
 }
-// The table must contain the codes as they stand in the image, so already shifted to the position of the mask.
+// The codes in the table must have the position of the mask. For example, the codes for the mask 0x0C are 0x00, 0x04,
+// 0x08 and 0x0C.
 constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
     return {ImageField::CODE, offset, mask, &codeTable};

@@ -95,7 +95,7 @@ RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags
     if (isPermanent && !setInFile)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    // Some parameters cannot be changed in the running driver. The file can be changed nevertheless.
+    // Some parameters cannot be changed in the running driver. The configuration file can be changed nevertheless.
     const RM_STATUS status = SdpLinuxDynamic(port, request, flags, driverType);
     if (!isPermanent || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
         return status;

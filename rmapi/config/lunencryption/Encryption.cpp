@@ -115,7 +115,7 @@ static std::optional<Record> convertName(const char* name)
     return record;
 }
 
-// Returns null if there is no record.
+// Returns the address of the record, or null if there is no record.
 template <typename Record>
 static const Record* getPointer(const std::optional<Record>& record)
 {
@@ -166,7 +166,7 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
     RizSecAdapter record{};
     if (name)
         record.name = *name;
-    // convertName() returns no value for an empty name, but this function accepts one.
+    // convertName() returns no value for an empty name. But an empty name is valid here.
     const bool isValidName = name || (adapter && !*adapter);
     return checkAndCall(pRizSec_SetSoftwareEncryption, isValidName && (on == 0 || on == 1), &record, on);
 }

@@ -103,7 +103,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
         trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, ReadAdapterWWN Error %d ", failed);
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     }
-    // The generated WWPNs are derived from the WWNN. So the region contains the WWNN in place of the WWPN too.
+    // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
     const Counter counter{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
     traceCounter(counter);
     if (writeCounter(board, counter))

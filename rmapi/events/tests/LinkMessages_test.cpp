@@ -91,7 +91,7 @@ TEST(LinkMessages, ReportWhichLinksAreUp)
 
 TEST(LinkMessages, EndAtInvalidLength)
 {
-    // Two messages are cut after each byte. Only complete messages count.
+    // Cut a buffer with two messages after each of its bytes. Only complete messages must be parsed.
     const std::string bothMessages = formatLinkMessage("eth0") + formatLinkMessage("eth1");
     const size_t messageSize = bothMessages.size() / 2;
     for (size_t size = 0; size < bothMessages.size(); ++size) {

@@ -85,7 +85,7 @@ TEST(RscnPayload, ContainsOneEventForEachWord)
         {.domain = 1, .area = 2, .port = 3, .addressFormat = 1, .qualifier = 1},
         {.domain = 4, .area = 5, .port = 6, .addressFormat = 3, .qualifier = 14},
     };
-    // The payload is cut after each byte. Only complete events count.
+    // Cut the payload after each of its bytes. Only complete events must be returned.
     for (uint32_t size = 0; size <= sizeof payload; ++size) {
         SCOPED_TRACE(testing::Message() << "the payload is cut after " << size << " bytes");
         const std::vector<uint8_t> cut(payload, payload + size);  // so the address sanitizer finds reads after its end

@@ -264,6 +264,8 @@ TEST_F(FabricTest, ReadsPriorityLevels)
     constexpr uint32_t SUPPORT = 2 << 16 | 8;  // the value says whether levels are supported
     constexpr uint32_t LEVEL = 3 << 16 | 8;    // the value contains a level in its upper half
     constexpr uint32_t SUPPORTED = 1 << 24, NOT_SUPPORTED = 0;
+    constexpr uint32_t UNKNOWN_TAG = 4 << 16 | 8, WRONG_LENGTH = 2 << 16 | 12, UNALIGNED_LENGTH = 2 << 16 | 7,
+                       LENGTH_0 = 3 << 16;
     const auto level = [](uint32_t number) { return number << 16; };
     const struct {
         const char* title;
@@ -308,18 +310,18 @@ TEST_F(FabricTest, ReadsPriorityLevels)
          .expectedStatus = RM_STATUS_ERROR,
          .expectedLevels = {}},
         {.title = "an unknown tag",
-         .reply = {1, 4 << 16 | 8, 0},
+         .reply = {1, UNKNOWN_TAG, 0},
          .expectedStatus = RM_STATUS_ERROR,
          .expectedLevels = {}},
         {.title = "a wrong length",
-         .reply = {1, 2 << 16 | 12, SUPPORTED, 0},
+         .reply = {1, WRONG_LENGTH, SUPPORTED, 0},
          .expectedStatus = RM_STATUS_ERROR,
          .expectedLevels = {}},
         {.title = "a length that is not a multiple of 4",
-         .reply = {1, 2 << 16 | 7, SUPPORTED},
+         .reply = {1, UNALIGNED_LENGTH, SUPPORTED},
          .expectedStatus = RM_STATUS_ERROR,
          .expectedLevels = {}},
-        {.title = "the length 0", .reply = {1, 3 << 16}, .expectedStatus = RM_STATUS_ERROR, .expectedLevels = {}},
+        {.title = "the length 0", .reply = {1, LENGTH_0}, .expectedStatus = RM_STATUS_ERROR, .expectedLevels = {}},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.title);

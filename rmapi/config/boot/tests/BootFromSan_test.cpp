@@ -113,7 +113,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     EXPECT_EQ(sim::flashNames(port).hardAlpa, 0xE8);
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsX86, port, x86)) << "a new process must read the same settings";
 
-    // The EFI settings contain the common items and the boot devices.
+    // The write has also copied the common settings and the boot devices to the EFI settings.
     const RM_BOOT_PARAMS_EFI efi = read(RM_GetBootParamsEFI, port);
     EXPECT_EQ(efi.Configured, 1u);
     EXPECT_EQ(efi.BootFromSanEnabled.Value, x86.BootFromSanEnabled.Value);
@@ -125,7 +125,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     EXPECT_EQ(hexOf(efi.BootDevices[7]),
               hexOf(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
 
-    // Each setting has its own bit: now enable only the settings that were disabled before.
+    // Each setting has its own bit in region 8. So enable the settings that were disabled before, and disable the rest.
     BFS_InitBootStructX86(&x86);
     x86.Configured = x86.AdapterBootEnabled.Value = x86.EnvVarEnabled.Value = x86.SpinupDelayEnabled.Value = 1;
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
@@ -165,7 +165,8 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
                                                             SETTINGS_SIZE));
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsEFI, port, efi)) << "a new process must read the same settings";
 
-    // The x86 settings change only in the common items and in the boot devices.
+    // The write has also copied the common settings and the boot devices to the x86 settings. All other x86 settings
+    // are unchanged.
     RM_BOOT_PARAMS_X86 x86 = before;
     x86.LinkSpeed.Value = efi.LinkSpeed.Value;
     x86.Topology.Value = efi.Topology.Value;
@@ -341,7 +342,7 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
         return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
     };
 
-    // The port uses volatile names with another loop address. The address in flash is the one that counts.
+    // The port uses volatile names with another loop address. But the boot settings contain the address in flash.
     const int32_t loopAddressInFlash = sim::flashNames(port).hardAlpa;
     sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17});
     EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, loopAddressInFlash);
@@ -544,7 +545,7 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         EXPECT_EQ(readEfiByte(port, RESET_DELAY), "01");
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
 
-        // Region 0 keeps the names. Only the loop address and the D_ID behind the names are filled.
+        // Region 0 keeps the names. Only the loop address and the D_ID after the names are filled with the byte 0x01.
         EXPECT_EQ(hexOf(sim::flashNames(port)), hexOf(FIRST_TARGET) + hexOf(LAST_TARGET) + "01010101");
     }
 }

@@ -244,7 +244,8 @@ static RM_STATUS parseGlobalRequest(HBA_NAME port, const char* request, Requeste
     const RM_STATUS status = parsePermanentRequest(port, request, param);
     if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
         return status;
-    // RM_STATUS_ERROR_PARAM_NAME also means that the request contains a valid number.
+    // parseParamRequest() returns RM_STATUS_ERROR_PARAM_NAME only if the request contains a valid number. So
+    // parseParamNumber() cannot fail.
     constexpr int NOT_IN_DRIVER_LIST = -1;
     param = {{.name = "ddi-forceattach"}, NOT_IN_DRIVER_LIST, *parseParamNumber(request + FORCE_ATTACH.size())};
     return RM_STATUS_OK;

@@ -131,7 +131,7 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 
 TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 {
-    // The second line is the header. The options must follow this line.
+    // The lines of the first call contain a header. The options must follow the header.
     constexpr int AFTER_HEADER = 1;
     write(MODPROBE_FILE, "");
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);

@@ -7,7 +7,7 @@
 
 using VMwareParams = DriverParamsTest;
 
-// Returns the value of each parameter that all ports have in common.
+// Returns the names and the values of the global parameters, which apply to all ports.
 static std::map<std::string, uint32_t> readGlobalValues(HBA_NAME port)
 {
     uint32_t count = 0;

@@ -176,6 +176,20 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
     EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 19u);
 }
 
+// Returns the line of FRFC_CONF_FILE that sets a parameter. `driver` is "frfc" for all ports, or for example "frfc1"
+// for a single port.
+static std::string formatConfLine(const std::string& driver, std::string param, const std::string& value)
+{
+    std::ranges::replace(param, '-', '_');
+    return "int " + driver + '_' + param + " = " + value + ";\n";
+}
+
+// Returns a valid value of the parameter that differs from its default value.
+static uint32_t chooseNewValue(const RM_DriverParam& param)
+{
+    return param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
+}
+
 // Changes each parameter permanently, and then loads the driver again. Drivers up to version 7 read FRFC_CONF_FILE. A
 // change fails if this file does not already contain a line for the changed option.
 TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
@@ -223,21 +237,19 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
                 continue;
 
             // The driver runs with its default values, and the file contains some lines.
-            std::string nameInFile = param.name;
-            std::ranges::replace(nameInFile, '-', '_');
-            std::string lines = "int frfc_other = 1;\n";
+            std::string lines = formatConfLine("frfc", "other", "1");
             if (row.hasGlobalLine)
-                lines += "int frfc_" + nameInFile + " = " + std::to_string(param.defaultValue) + ";\n";
+                lines += formatConfLine("frfc", param.name, std::to_string(param.defaultValue));
             if (row.hasLineOfPort)
-                lines += "int frfc" + driverInstance + '_' + nameInFile + " = -1;\n";
+                lines += formatConfLine("frfc" + driverInstance, param.name, "-1");
             createConfigFiles();
             write(FRFC_CONF_FILE, lines);
             std::filesystem::remove(BACKUP);
             sim::reloadDriver();
             ASSERT_EQ(readCurrentValue(port, param.name), param.defaultValue);
 
-            // Change the parameter to another valid value, and load the driver again.
-            const uint32_t newValue = param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
+            // Change the parameter, and load the driver again.
+            const uint32_t newValue = chooseNewValue(param);
             const std::string request = param.name + ('=' + std::to_string(newValue));
             EXPECT_EQ(SetDriverParam(wwpnOf(port), request.c_str(), row.flags), row.expectedStatus);
             sim::reloadDriver();

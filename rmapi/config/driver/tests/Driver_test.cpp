@@ -56,7 +56,7 @@ TEST_F(DriverOfAPort, ParametersAreFoundWithHyphensAndWithUnderscores)
         EXPECT_EQ(value, 17U) << name;
     }
 
-    // Neither an unknown parameter nor an unknown port is found.
+    // A parameter or a port that does not exist is reported.
     uint32_t value = 0;
     EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log", &value), RM_STATUS_ERROR_PARAM_INTERNAL);
     EXPECT_EQ(GetDriverParamValue(UNKNOWN_PORT, "log-verbose", &value), RM_STATUS_ERROR_WWN_FORMAT);

@@ -191,7 +191,7 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 
-    // The data of the transceiver.
+    // Print the data of the transceiver.
     EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_TRANSCEIVER}),
                 AllOf(HasSubstr("\n Wavelength:    850 nm\n Temperature:    41.00 C\n"),
                       HasSubstr("\n VendorOui:     02-d0-f0\n")));

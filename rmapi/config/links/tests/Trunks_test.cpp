@@ -19,8 +19,7 @@ constexpr HBA_NAME LOCAL_HOST = {};
 constexpr uint32_t LANE_SIZE = 948;                 // size of the data of one transceiver
 constexpr uint32_t LANES_SIZE = 4 + 4 * LANE_SIZE;  // the number of lanes, and the data of four transceivers
 
-// For sim::reboot()
-constexpr bool POWER_OFF = true;
+constexpr bool POWER_OFF = true;  // an argument of sim::reboot()
 
 // A value of the setting "port-names": the numbers that the adapter reports for its four links. The default is "0123".
 constexpr char REVERSED_LINKS[] = "3210";
@@ -106,7 +105,7 @@ protected:
                                               formatHex(std::string(dataSize, '\x11'))));
     }
 
-    // A KZ35002 of the simulated second host
+    // A port of the simulated second host, on an adapter of the model KZ35002
     static constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 11}};
     sim::TestAgent agent{"trunks=10.73.0.2", "adapterctl set 11 transceiver.2 none; adapterctl set 11 port-names 3210"};
 };
@@ -157,7 +156,7 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(first)), RM_STATUS_OK);
         EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(second)), step.afterReset);
 
-        // This function is only for ports without a trunk.
+        // RM_GetSffData() fails for a port that belongs to a trunk.
         EXPECT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), lanes.lanes, &size),
                   step.newMode == TRUNK_NONE ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_ENABLED);
     }
@@ -195,7 +194,7 @@ TEST_F(Trunks, InvalidCombinationOfLinksIsError)
 TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
 {
     const HBA_NAME name = wwpnOf(first);
-    const AdapterLock lockOfOtherAdapter(port(ZEVUDE_PLUS)->board);  // must have no influence
+    const AdapterLock lockOfOtherAdapter(port(ZEVUDE_PLUS)->board);  // the calls below must not need this adapter
 
     // Set the mode, and let a different call fail each time. The mode must be set if, and only if, the call succeeds.
     sim::testWithEachCallFailing({
@@ -208,7 +207,7 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
             },
     });
 
-    // Read the trunks, and let a different call fail each time. The result must be right, or a failure.
+    // Read the trunks, and let a different call fail each time. Each read must return the right text, or fail.
     sim::reboot(!POWER_OFF);
     first.changeSetting("port-names", REVERSED_LINKS);
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
@@ -397,7 +396,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
                   "port 1: 0123\n");
     }
 
-    // One of the numbers is missing.
+    // The version is missing. So the reply is too short.
     prepareTrunksReply(otherNumbers);
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
 }

@@ -316,8 +316,8 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
     EXPECT_EQ(getFlashNames(secondPort), getRunningNames(secondPort)) << "the names must not have changed";
 }
 
-// An SLI-3 adapter does not show whether pending non-volatile names are also set as volatile names. The volatile names
-// would then replace the names of each later change.
+// An SLI-3 adapter must not get the same names in flash and as volatile names (see CRizWWN::cannotBeVolatile). This
+// also holds if two processes set these names at the same time: one process in flash, and the other as volatile names.
 TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 {
     constexpr int READ_FLASH = 0x17;  // mailbox command
@@ -409,7 +409,7 @@ TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
 {
     startLocalAdapters();
     runInForkedProcess([&] {
-        // The volatile names hide the names in flash.
+        // The first port has new names in flash, and other names as volatile names.
         EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
 
@@ -499,7 +499,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     };
     const struct {
         const char* title;
-        uint32_t kindOfChange;  // of the caller
+        uint32_t kindOfChange;  // the kind of the caller's change
         std::function<void()> otherProcess;
         bool isRepeated;
     } rows[] = {

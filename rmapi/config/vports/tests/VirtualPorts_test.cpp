@@ -149,7 +149,8 @@ TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
     EXPECT_EQ(last.FcpLun, 0x0100u) << "LUN 1 in the format of SCSI, read as a little-endian number";
     EXPECT_TRUE(std::string(last.OSDeviceName).starts_with("/dev/")) << last.OSDeviceName;
 
-    // The driver marks the second target as no target. So the list contains only the LUNs of the first one.
+    // The driver reports the flag "not a target" for the second target. So the list contains only the two LUNs of the
+    // first target.
     adapter.changeSetting("flagged-address", std::to_string(secondTarget.fcId));
     ListBuffer<RM_VPORT_TARGET_LIST> withoutFlagged(6);
     ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), withoutFlagged.get()), RM_STATUS_OK);
@@ -425,7 +426,8 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
 }
 
-// A virtual port already has the first generated name. It must not be removed, whatever fails.
+// An older virtual port already has the first generated name. The library must not remove this port, whatever call
+// fails.
 TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
 {
     const auto prepare = [&] {
