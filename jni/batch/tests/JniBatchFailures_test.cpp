@@ -24,11 +24,15 @@ protected:
         return events.empty() ? NO_EVENT : uint32_t(std::stoul(events.back()));  // an event begins with its reason
     }
 
-    // Runs the job repeatedly, and lets each call to the adapter fail in turn. The last event about the port must be
-    // - `success`, and isWritten() must return true; or
-    // - `failure`, and a second job must succeed.
-    void testEachFailure(int type, const std::string& file, uint32_t success, uint32_t failure,
-                         std::function<bool()> isWritten)
+    struct TestedJob {
+        int type;
+        std::string file;
+        uint32_t successEvent, failureEvent;  // possible reasons of the last event about the port
+        std::function<bool()> isWritten;      // returns whether the port has the new firmware or the new parameter
+    };
+    // Runs the job repeatedly, and lets each call to the adapter fail in turn. If the job then reports a failure, a
+    // second job must succeed. After each success, isWritten() must return true.
+    void testEachFailure(const TestedJob& job)
     {
         int failures = 0;
         const auto expectCorrectEvent = [&](const sim::Outcome& outcome) {
@@ -36,17 +40,17 @@ protected:
                 EXPECT_EQ(outcome.status, BOE_CB_FWDL_REBOOT_REQUIRED);
                 return;
             }
-            if (outcome.status == failure) {
+            if (outcome.status == job.failureEvent) {
                 ++failures;
-                EXPECT_EQ(runJob(type, file), success) << "a second job must succeed";
+                EXPECT_EQ(runJob(job.type, job.file), job.successEvent) << "a second job must succeed";
             } else {
-                EXPECT_EQ(outcome.status, success);
+                EXPECT_EQ(outcome.status, job.successEvent);
             }
-            EXPECT_TRUE(isWritten());
+            EXPECT_TRUE(job.isWritten());
         };
-        sim::testWithEachCallFailing({.operation = [&] { return runJob(type, file); },
+        sim::testWithEachCallFailing({.operation = [&] { return runJob(job.type, job.file); },
                                       .check = expectCorrectEvent,
-                                      .expectedStatus = success,
+                                      .expectedStatus = job.successEvent,
                                       .sampleAbove = 3});
         EXPECT_GT(failures, 0) << "at least one failed call must let the job fail";
     }
@@ -57,8 +61,11 @@ protected:
 TEST_F(FailingBatchJobs, FailedDownloadIsReportedAndCanBeRepeated)
 {
     const auto isRunningNewFirmware = [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; };
-    testEachFailure(BOE_JOB_FIRMWARE, writeFirmwareFile(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
-                    isRunningNewFirmware);
+    testEachFailure({.type = BOE_JOB_FIRMWARE,
+                     .file = writeFirmwareFile(),
+                     .successEvent = BOE_CB_FWDL_SUCCESS,
+                     .failureEvent = BOE_CB_FWDL_FAILED,
+                     .isWritten = isRunningNewFirmware});
 }
 
 TEST_F(FailingBatchJobs, FailedParameterIsReportedAndCanBeSetAgain)
@@ -72,6 +79,9 @@ TEST_F(FailingBatchJobs, FailedParameterIsReportedAndCanBeSetAgain)
             return param.name == std::string_view("nodev-tmo") && param.current == 17;
         });
     };
-    testEachFailure(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS,
-                    BOE_CB_DPDL_FAILED, isParameterSet);
+    testEachFailure({.type = BOE_JOB_DRIVER_PARAMS,
+                     .file = writeParameterFile({"nodev-tmo=17"}),
+                     .successEvent = BOE_CB_DPDL_SUCCESS,
+                     .failureEvent = BOE_CB_DPDL_FAILED,
+                     .isWritten = isParameterSet});
 }

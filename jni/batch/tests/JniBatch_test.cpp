@@ -28,15 +28,15 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_BUSY);
 
-    // Meanwhile the parameter job reports its start. The paused job has no event.
-    constexpr bool GLOBAL = false;
+    // While the firmware job is paused, the parameter job reports its start. The firmware job has no event yet.
+    constexpr bool IS_GLOBAL = false;
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(waitForNextEvent(settings).lastArguments("setBatchEvent"),
-              (JavaList{settings, BOE_CB_DPDL_START, "other", REMOTE_PORT, GLOBAL, RM_STATUS_OK, NO_PARAM}));
+              (JavaList{settings, BOE_CB_DPDL_START, "other", REMOTE_PORT, IS_GLOBAL, RM_STATUS_OK, NO_PARAM}));
     EXPECT_EQ(callNative("JniGetNextBatchEvent", {download, createObject("BatchEvent")}), RM_STATUS_ERROR);
 
-    // The parameter job reports the refused parameter, and then its own failure. An event contains only the first 32
-    // characters of a parameter.
+    // Continue the firmware job. The parameter job reports the refused parameter, and then its own failure. An event
+    // contains only the first 32 characters of a parameter.
     EXPECT_EQ(callNative("JniBOEResumeBatchJob", {download}), BOE_RSLT_SUCCESS);
     const std::string shortenedParam = refusedParam.substr(0, 32);
     const std::string anyStatus = " .* ", generalError = " 1 ";
@@ -68,7 +68,8 @@ TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
                                     createSelectedPort(localPort).set("skipProcessing", true)});
     const Java first = startBatch(batch), second = startBatch(batch);
 
-    // Read the event of the second job. It must be the only one. The first job still has its event.
+    // Each job reports its end. Read the event of the second job, which must have no other event. The first job must
+    // still have its own event.
     constexpr char NO_HOST[] = "", NO_PARAM[] = "";
     constexpr HBA_NAME NO_PORT = {};
     EXPECT_EQ(waitForNextEvent(second).lastArguments("setBatchEvent"),
@@ -111,10 +112,10 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 
     // The event must contain the port, and the reason why it was refused.
     ASSERT_NE(event, nullptr) << "no port was refused";
-    constexpr bool GLOBAL = true;
+    constexpr bool IS_GLOBAL = true;
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(event.lastArguments("setBatchEvent"), (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, "other", REMOTE_PORT,
-                                                              GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
+                                                              IS_GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
 }
 
 TEST_F(BatchJobs, StartsNoJobAfterJavaException)

@@ -11,6 +11,7 @@ constexpr char CHANNELS[] = "604";  // opcode of the request that writes channel
 
 constexpr size_t HEADER_SIZE = 240;  // of the requests and replies that these tests read or create
 constexpr int MAX_PORTS = 16, MAX_FUNCTIONS = 16, MAX_CHANNELS = 16;
+constexpr int FIRST_PORT = 0, SECOND_PORT = 1;  // indexes in the lists of ports
 
 class CnaConfig : public CnaTest {
 protected:
@@ -32,10 +33,12 @@ protected:
     {
         return callNative("JniSetChannelInfo", {host, FIRST_NIC, info, int(canChangeProtocol), locksProtocolAndLink});
     }
-    Java setMode(bool isEnabled, int mode) const
+    Java enableChannels(int mode) const { return setChannelState(1, mode); }
+    Java disableChannels() const { return setChannelState(0, CHANNEL_MODE_NONE); }
+    Java setChannelState(int isEnabled, int mode) const
     {
         return callNative("JniSetChannelMgmtState",
-                          {host, FIRST_NIC, createObject("GenericInt").set("value", int(isEnabled)),
+                          {host, FIRST_NIC, createObject("GenericInt").set("value", isEnabled),
                            createObject("GenericInt").set("value", mode)});
     }
     RM_CHANNEL_PORT_INFO readStoredChannels() const
@@ -101,7 +104,7 @@ protected:
 
 TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
 {
-    constexpr int NOT_ENABLED = 0, ENABLED = 1, LINK_UP = 1, FUNCTION_NUMBER = 4;
+    constexpr int NOT_ENABLED = 0, ENABLED = 1, LINK_DOWN = 0, LINK_UP = 1, FUNCTION_NUMBER = 4;
     constexpr int SUPPORTED_MODES =
         CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 | CHANNEL_OFFERS_NPAR;
 
@@ -116,16 +119,17 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, 103, 20, 40}));
     EXPECT_EQ(collectValues(info["channelList"], "functionType"),
               (JavaList{CHANNEL_NIC, CHANNEL_FCOE, CHANNEL_NIC, CHANNEL_NIC}));
-    EXPECT_EQ(collectValues(info["channelList"], "logicalLinkStatus"), (JavaList{1, 1, 1, 0}));
+    EXPECT_EQ(collectValues(info["channelList"], "logicalLinkStatus"),
+              (JavaList{LINK_UP, LINK_UP, LINK_UP, LINK_DOWN}));
 
-    // Setting the present mode sends no request.
+    // Set the mode that the port already has. The native sends no request.
     constexpr char WRITE_MODE[] = "602";
-    EXPECT_EQ(setMode(true, CHANNEL_MODE_QEV), RM_STATUS_OK);
+    EXPECT_EQ(enableChannels(CHANNEL_MODE_QEV), RM_STATUS_OK);
     EXPECT_THAT(takeRequests({{WRITE_MODE, "write mode"}}), IsEmpty());
 
     // In the mode VNIC1, channels also have a name and two VLANs. The third channel is called "backup", and has the
     // inner VLAN 103 and the outer VLAN 203. The mode is configured at once, but it is active only after a restart.
-    EXPECT_EQ(setMode(true, CHANNEL_MODE_VNIC1), RM_STATUS_OK);
+    EXPECT_EQ(enableChannels(CHANNEL_MODE_VNIC1), RM_STATUS_OK);
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVNICChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 103, 203, 20, 40}));
     EXPECT_EQ(readChannels().lastArguments("setChannelInfo"),
@@ -140,8 +144,9 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVOZChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 203, 20, 40}));
 
-    // Disable the channels, and read only the mode. Java receives no channels.
-    EXPECT_EQ(setMode(false, CHANNEL_MODE_NONE), RM_STATUS_OK);
+    // Disable the channels, and read only the mode. The mode VNIC1 remains active until the next restart. Java receives
+    // no channels.
+    EXPECT_EQ(disableChannels(), RM_STATUS_OK);
     const Java modeOnly = createObject("ChannelInfo");
     EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, ONLY_MODE}), RM_STATUS_OK);
     EXPECT_EQ(modeOnly.lastArguments("setChannelInfo"),
@@ -156,8 +161,8 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_THAT(takeChangedValues(), IsEmpty());
 
-    // Change two channels. A bandwidth of -1 means that the old value is kept. The order of the list does not matter,
-    // because each channel contains the number of its function.
+    // Change two channels. A bandwidth of -1 means that the old value is kept. The test also reverses the list. This
+    // has no effect, because each channel contains the number of its function.
     constexpr int KEEP = -1;
     list[0].set("lpvid", 77).set("bandwidthMinimumInt", KEEP).set("bandwidthMaximumInt", 60);
     list[2].set("lpvid", 78).set("bandwidthMinimumInt", 10).set("bandwidthMaximumInt", KEEP);
@@ -225,19 +230,25 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
                         2, 2,                             // two numbers of ports, which are always equal
                         1, 2,                             // most FCoE functions and iSCSI functions of a port
                         true, true, false, false, false,  // capabilities 1 to 5
-                        JavaList(32, 0),                  // limits of protocols
+                        JavaList(32, 0),                  // most functions with each protocol; not used, so always 0
                         false,                            // no restart is required
                         true}));                          // capability 6
 
-    // The arguments are: profile, SR-IOV, a flag, number of ports, functions of the first port, number of functions and
-    // its largest value, and whether SR-IOV differs between the ports.
-    EXPECT_EQ(active.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 0, 0, false}));
+    // Only the configured functions have a number that the user can change. For the active functions, this number and
+    // its largest value are 0.
+    EXPECT_EQ(active.lastArguments("SetAdapterConfig"), (JavaList{21,        // profile
+                                                                  true,      // SR-IOV is enabled
+                                                                  false,     // a flag that is not used
+                                                                  2, 5,      // ports, functions of the first port
+                                                                  0, 0,      // number of functions, largest number
+                                                                  false}));  // all ports have the same SR-IOV setting
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
 
-    // Three of the functions. The last byte of a MAC address contains the number of the function.
+    // Compare three of the functions. The last byte of a MAC address contains the number of the function.
     const auto createMac = [](uint8_t lastByte) { return HBA_NAME{{0x02, 0xD0, 0xF0, 0x53, 0, lastByte}}; };
-    const Java firstFunction = getFunctions(configured, 0)[0], thirdOfSecondPort = getFunctions(configured, 1)[2],
-               activeFunction = getFunctions(active, 1)[0];
+    const Java firstFunction = getFunctions(configured, FIRST_PORT)[0],
+               thirdOfSecondPort = getFunctions(configured, SECOND_PORT)[2],
+               activeFunction = getFunctions(active, SECOND_PORT)[0];
     EXPECT_EQ(describeFunction(firstFunction), "function 0: RoCE; flags: nic roce");
     EXPECT_EQ(firstFunction["mac"], createMac(0x20));
     EXPECT_EQ(describeFunction(thirdOfSecondPort), "function 5: no protocol; flags: mayBeNone nic iscsi fcoe");
@@ -296,10 +307,10 @@ TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
     // Change the profile, the channel mode of the second port, and three functions.
     const Java info = readConfig(), newConfig = info["rebootConfig"];
     newConfig.set("profileID", 17);
-    newConfig["portConfigs"][1].set("mcType", CHANNEL_MODE_NPAR);
-    getFunctions(newConfig, 0)[0].set("functionProtocol", PROTOCOL_NIC).set("sriovEnabled", true);
-    getFunctions(newConfig, 1)[0].set("sriovEnabled", false);
-    getFunctions(newConfig, 1)[2].set("functionProtocol", PROTOCOL_ISCSI);
+    newConfig["portConfigs"][SECOND_PORT].set("mcType", CHANNEL_MODE_NPAR);
+    getFunctions(newConfig, FIRST_PORT)[0].set("functionProtocol", PROTOCOL_NIC).set("sriovEnabled", true);
+    getFunctions(newConfig, SECOND_PORT)[0].set("sriovEnabled", false);
+    getFunctions(newConfig, SECOND_PORT)[2].set("functionProtocol", PROTOCOL_ISCSI);
 
     // The active configuration does not change before a restart: it still has the profile 21.
     EXPECT_EQ(writeConfig(info), RM_STATUS_OK);
@@ -311,10 +322,10 @@ TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
     const RM_PROFILE_CONFIG active = readStoredConfig().Active;
     const auto& ports = active.PortList.Port;
     EXPECT_EQ(active.profileId, 17);
-    EXPECT_EQ(ports[1].mcType, CHANNEL_MODE_NPAR);
-    EXPECT_EQ(ports[1].funcConfig.Function[2].protocol, PROTOCOL_ISCSI);
-    EXPECT_EQ(ports[0].funcConfig.Function[0].flags, SRIOV_Enabled);
-    EXPECT_EQ(ports[1].funcConfig.Function[0].flags, 0);
+    EXPECT_EQ(ports[SECOND_PORT].mcType, CHANNEL_MODE_NPAR);
+    EXPECT_EQ(ports[SECOND_PORT].funcConfig.Function[2].protocol, PROTOCOL_ISCSI);
+    EXPECT_EQ(ports[FIRST_PORT].funcConfig.Function[0].flags, SRIOV_Enabled);
+    EXPECT_EQ(ports[SECOND_PORT].funcConfig.Function[0].flags, 0);
     EXPECT_EQ(readConfig()["activeConfig"]["sriovMixed"], true) << "only one of the two ports has SR-IOV";
 
     // Set the number of functions. The adapter stores this number in the bits 2 to 7 of its flags. It allows only 8 and
@@ -336,7 +347,7 @@ TEST_F(CnaConfig, RefusesTooManyPortsOrFunctions)
     };
     const Java withManyPorts = readConfig(), withManyFunctions = readConfig();
     addCopiesOfFirstElement(withManyPorts["rebootConfig"]["portConfigs"], MAX_PORTS + 1);
-    addCopiesOfFirstElement(getFunctions(withManyFunctions["rebootConfig"], 1), MAX_FUNCTIONS + 1);
+    addCopiesOfFirstElement(getFunctions(withManyFunctions["rebootConfig"], SECOND_PORT), MAX_FUNCTIONS + 1);
     EXPECT_EQ(writeConfig(withManyPorts), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(writeConfig(withManyFunctions), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_THAT(takeRequests({{opcodes::SET_PORT_CONFIGURATION, "write configuration"}}), IsEmpty());
@@ -350,7 +361,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
     channelInfo["channelList"][0].set("lpvid", 77);
     const Change changes[] = {{"channels", [&] { return writeChannels(channelInfo); }},
                               {"configuration", [&] { return writeConfig(configInfo); }},
-                              {"channel mode", [&] { return setMode(true, CHANNEL_MODE_NPAR); }},
+                              {"channel mode", [&] { return enableChannels(CHANNEL_MODE_NPAR); }},
                               {"number of functions", [&] { return setFunctionCount(16); }},
                               {"default configuration", [&] { return restoreDefaults(); }}};
     const auto takeWrites = [&] {
@@ -386,7 +397,7 @@ TEST_F(CnaConfig, ReportsEachRefusedRequest)
         return callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, createObject("AdapterConfigInfo")});
     };
     expectEachFailureIsReported([&] { return writeChannels(channelInfo); });
-    expectEachFailureIsReported([&] { return setMode(true, CHANNEL_MODE_NPAR); });
+    expectEachFailureIsReported([&] { return enableChannels(CHANNEL_MODE_NPAR); });
     expectEachFailureIsReported([&] { return writeConfig(configInfo); });
     expectEachFailureIsReported([&] { return setFunctionCount(16); });
     expectEachFailureIsReported([&] { return restoreDefaults(); });

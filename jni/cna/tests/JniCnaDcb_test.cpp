@@ -74,11 +74,11 @@ protected:
             list[priority] = 1;
         return list;
     }
-    // Returns the number of the feature, and the names of the flags that are set.
+    // Returns the number of the feature, and the names of the flags that are set, such as "feature 1: enabled willing".
     static std::string describeFeature(const Java& part)
     {
         const Java feature = part["feature"];
-        std::string text = std::to_string(feature["featureName"].number()) + ":";
+        std::string text = "feature " + std::to_string(feature["featureName"].number()) + ":";
         for (const char* flag : {"enabled", "willing", "advertise", "sync", "error"})
             if (feature[flag] == true)
                 text += std::string(" ") + flag;
@@ -121,6 +121,8 @@ protected:
 
 TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
 {
+    // converged.tree and converged_kinds.tree define the settings of this port. LLDP is the protocol by which the port
+    // describes itself to the switch.
     const Java info = readSettings();
     const Java lldp = info["lldpObj"];
     EXPECT_EQ(lldp["transmitEnabled"], true);
@@ -130,6 +132,7 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
     EXPECT_EQ(lldp["transmitSystemNameEnabled"], false);
     EXPECT_EQ(lldp["transmitSystemCapEnabled"], false);
 
+    // DCBX is the protocol by which the port and the switch exchange the other settings.
     const Java dcbx = info["dcbxObj"];
     EXPECT_EQ(dcbx["enabled"], true);
     EXPECT_EQ(dcbx["dcbxMode"], 1);
@@ -145,7 +148,7 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
     EXPECT_EQ(groups["priorityGroup15"], createPriorityList({7}));
     EXPECT_EQ(groups["bandwidthList"], (JavaList{20, 50, 30, 0, 0, 0, 0, 0}));
     EXPECT_EQ(groups["numPGSupported"], 8);
-    EXPECT_EQ(describeFeature(groups), "1: enabled willing advertise sync");
+    EXPECT_EQ(describeFeature(groups), "feature 1: enabled willing advertise sync");
 
     const Java activeGroups = info["priorityGroupActive"];
     EXPECT_EQ(activeGroups["priorityMatrix"][0], createPriorityList({0, 1, 2, 4, 6, 7}));
@@ -156,7 +159,7 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
     EXPECT_EQ(activeGroups["numPGSupported"], 6);
 
     // The port has congestion notification for priority 5.
-    EXPECT_EQ(describeFeature(info["qcnConfig"]), "3: enabled advertise");
+    EXPECT_EQ(describeFeature(info["qcnConfig"]), "feature 3: enabled advertise");
     EXPECT_EQ(info["qcnConfig"]["cnpvList"], createPriorityList({5}));
     EXPECT_EQ(info["qcnConfig"]["readyList"], createPriorityList({}));
     EXPECT_EQ(info["qcnActive"]["cnpvList"], createPriorityList({5}));
@@ -178,7 +181,7 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
     const Java info = readSettings(FCOE_FUNCTION);
     EXPECT_EQ(info["pfcConfig"]["priorityList"], createPriorityList({3, 4}));
     EXPECT_EQ(info["pfcActive"]["priorityList"], createPriorityList({3, 5}));
-    EXPECT_EQ(describeFeature(info["pfcConfig"]), "0: enabled willing advertise");
+    EXPECT_EQ(describeFeature(info["pfcConfig"]), "feature 0: enabled willing advertise");
     EXPECT_EQ(info["pfcActive"]["feature"]["sync"], true);
     EXPECT_EQ(info["pfcActive"]["feature"]["error"], false);
 
@@ -215,7 +218,7 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
     for (int index = 0; index < 15; ++index)
         EXPECT_EQ(tlvs[index] != nullptr, index == 2 || index == 14) << "TLV " << index;
     EXPECT_EQ(tlvs[14]["protocolId"], 114);
-    EXPECT_EQ(describeFeature(tlvs[14]), "0: error");
+    EXPECT_EQ(describeFeature(tlvs[14]), "feature 0: error");
 }
 
 TEST_F(Dcb, ReadsRecordWithAllBitsSet)
@@ -336,7 +339,7 @@ TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
         EXPECT_EQ(writeSettings(info), RM_STATUS_OK);
 
         const Java stored = readSettings()["qcnConfig"];
-        EXPECT_EQ(describeFeature(stored), isEnabled ? "3: enabled willing advertise" : "3:");
+        EXPECT_EQ(describeFeature(stored), isEnabled ? "feature 3: enabled willing advertise" : "feature 3:");
         EXPECT_EQ(stored["cnpvList"], createPriorityList({5}));
     }
 }
@@ -395,8 +398,8 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
     // The remote host refuses each request of the native in turn. Each time, only the part that needs this request must
     // fail.
 
-    // Before the native writes one of these parts, it reads something from the port, with the requests in this table.
-    // If such a request fails, the part is not written.
+    // Before the native writes the TLVs or the congestion notification, it reads their present settings from the port.
+    // This table lists the requests for these reads. If such a request fails, the native does not write the part.
     const std::map<std::string, Part> reads = {{"413", TLVS}, {opcodes::FEATURE, CONGESTION}, {"434", CONGESTION}};
     Java info;
     const auto expectOnlyAffectedPartFails = [&](const sim::Outcome& outcome) {
@@ -425,10 +428,10 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
                                       .operation = [&] { return uint32_t(writeSettings(info).number()); },
                                       .check = expectOnlyAffectedPartFails,
                                       .sources = {&requests}});
-    EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read something";
+    EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read settings";
 
-    // The native itself only fails if the priority groups are not modified, and if it cannot read whether the port
-    // supports congestion notification.
+    // In the cases above, the native itself returned RM_STATUS_OK. It only fails if the priority groups are not marked
+    // as modified, and if it cannot read whether the port supports congestion notification.
     info["priorityGroupConfig"].set("modified", false);
     agent.refuse(opcodes::FEATURE, RM_STATUS_ERROR);
     EXPECT_NE(writeSettings(info), RM_STATUS_OK);

@@ -36,16 +36,17 @@ protected:
     }
 
     static Java getFunctions(const Java& config, int port) { return config["portConfigs"][port]["functionConfigs"]; }
-    // Returns a letter for the protocol of each function, and a blank after each port. The letters are N for a NIC, I
-    // for iSCSI, F for FCoE, and "-" for a function without a protocol.
+    // Returns the protocol of each function, such as "NIC iSCSI none | NIC FCoE NIC" for an adapter with two ports.
     static std::string formatProtocols(const Java& config)
     {
-        constexpr char LETTERS[] = "-NIF";
+        constexpr const char* NAMES[] = {"none", "NIC", "iSCSI", "FCoE"};
         std::string text;
         for (const Java& port : config["portConfigs"].elements()) {
-            for (const Java& function : port["functionConfigs"].elements())
-                text += LETTERS[function["functionProtocol"].number()];
-            text += " ";
+            std::string separator = text.empty() ? "" : " | ";
+            for (const Java& function : port["functionConfigs"].elements()) {
+                text += separator + NAMES[function["functionProtocol"].number()];
+                separator = " ";
+            }
         }
         return text;
     }
@@ -81,31 +82,39 @@ struct ExpectedAdapter {
 
 // clang-format off
 const ExpectedAdapter EXPECTED_ADAPTERS[] = {
-    {.functions = "NINN NFNN ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 4", .profileCount = 8,
-     .storageFunctions = 2, .configuredFunctions = "-INN NFNN "},
-    {.functions = "NIFN NFIN NFIN NFIN ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4",
-     .profileCount = 7, .limits = {2, 2, 2, 1}},
-    {.functions = "NNNN NNNN ", .mode = QEV, .offeredModes = OFFERS_QEV, .capabilities = "1 2", .profileCount = 6,
-     .limits = {8, 2, 2, 2}},
-    {.functions = "NI-- NI-- ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 8,
-     .configuredFunctions = "N--- N--- "},
-    {.functions = "NINNNNNN NFNNNNNN ", .mode = VNIC_1, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4",
-     .profileCount = 7, .limits = {16, 2, 2, 2}},
-    {.functions = "NNNN NNNN NNNN NNNN ", .mode = VNIC_2, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4",
-     .profileCount = 9, .limits = {16, 4, 4, 4}, .profile = 30},
-    {.functions = "NINN NFNN ", .mode = VOZ, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4", .profileCount = 7},
-    {.functions = "NINN NFNN ", .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7,
-     .maxFunctions = 8, .version = 4, .hasSriov = true},
-    {.functions = "N--- N--- ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 7,
-     .maxFunctions = 8, .profile = 23, .configuredFunctions = "NN-- NN-- "},
-    {.functions = "NI NF NF NF ", .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7,
-     .maxFunctions = 8},
-    {.functions = "NINNNINN NINNNFNN ", .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4",
-     .profileCount = 7, .maxFunctions = 16, .version = 4},
-    {.functions = "NNNN NNNN ", .mode = FLEX, .offeredModes = OFFERS_FLEX, .capabilities = "1 2", .profileCount = 6,
-     .limits = {8, 2, 2, 2}},
-    {.functions = "NNNN NNNN ", .mode = FLEX_QBG, .offeredModes = OFFERS_NONE, .capabilities = "1 2",
-     .profileCount = 6, .limits = {8, 2, 2, 2}},
+    {.functions = "NIC iSCSI NIC NIC | NIC FCoE NIC NIC",
+     .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 4", .profileCount = 8, .storageFunctions = 2,
+     .configuredFunctions = "none iSCSI NIC NIC | NIC FCoE NIC NIC"},
+    {.functions = "NIC iSCSI FCoE NIC | NIC FCoE iSCSI NIC | NIC FCoE iSCSI NIC | NIC FCoE iSCSI NIC",
+     .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 7, .limits = {2, 2, 2, 1}},
+    {.functions = "NIC NIC NIC NIC | NIC NIC NIC NIC",
+     .mode = QEV, .offeredModes = OFFERS_QEV, .capabilities = "1 2", .profileCount = 6, .limits = {8, 2, 2, 2}},
+    {.functions = "NIC iSCSI none none | NIC iSCSI none none",
+     .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 8,
+     .configuredFunctions = "NIC none none none | NIC none none none"},
+    {.functions = "NIC iSCSI NIC NIC NIC NIC NIC NIC | NIC FCoE NIC NIC NIC NIC NIC NIC",
+     .mode = VNIC_1, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4", .profileCount = 7, .limits = {16, 2, 2, 2}},
+    {.functions = "NIC NIC NIC NIC | NIC NIC NIC NIC | NIC NIC NIC NIC | NIC NIC NIC NIC",
+     .mode = VNIC_2, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4", .profileCount = 9,
+     .limits = {16, 4, 4, 4}, .profile = 30},
+    {.functions = "NIC iSCSI NIC NIC | NIC FCoE NIC NIC",
+     .mode = VOZ, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4", .profileCount = 7},
+    {.functions = "NIC iSCSI NIC NIC | NIC FCoE NIC NIC",
+     .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7, .maxFunctions = 8,
+     .version = 4, .hasSriov = true},
+    {.functions = "NIC none none none | NIC none none none",
+     .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 7, .maxFunctions = 8,
+     .profile = 23,
+     .configuredFunctions = "NIC NIC none none | NIC NIC none none"},
+    {.functions = "NIC iSCSI | NIC FCoE | NIC FCoE | NIC FCoE",
+     .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7, .maxFunctions = 8},
+    {.functions = "NIC iSCSI NIC NIC NIC iSCSI NIC NIC | NIC iSCSI NIC NIC NIC FCoE NIC NIC",
+     .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7, .maxFunctions = 16,
+     .version = 4},
+    {.functions = "NIC NIC NIC NIC | NIC NIC NIC NIC",
+     .mode = FLEX, .offeredModes = OFFERS_FLEX, .capabilities = "1 2", .profileCount = 6, .limits = {8, 2, 2, 2}},
+    {.functions = "NIC NIC NIC NIC | NIC NIC NIC NIC",
+     .mode = FLEX_QBG, .offeredModes = OFFERS_NONE, .capabilities = "1 2", .profileCount = 6, .limits = {8, 2, 2, 2}},
 };
 // clang-format on
 
@@ -251,21 +260,22 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     callNative("JniMorvaneMockReboot", {OTHER_ADAPTER});
     const Java pending = readConfig();
     EXPECT_EQ(pending["rebootRequired"], true);
-    EXPECT_EQ(formatProtocols(pending["activeConfig"]), "NINN NFNN ");
+    EXPECT_EQ(formatProtocols(pending["activeConfig"]), "NIC iSCSI NIC NIC | NIC FCoE NIC NIC");
     EXPECT_EQ(getValues(getFunctions(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
               (JavaList{true, true, false}));
 
-    // After the restart of this adapter, the configuration is active. The second port cannot be removed, so the adapter
-    // still has two ports. Only one of them has SR-IOV now.
+    // After the restart of adapter 7, the new configuration is active: the first port has lost its last function, and
+    // its second function has changed from iSCSI to FCoE. The second port cannot be removed, so the adapter still has
+    // two ports. Only one of them has SR-IOV now.
     callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);
-    EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "NFN NFNN ");
-    constexpr bool ALL_HAVE_SRIOV = false, ONLY_SOME_HAVE_SRIOV = true, FLAG = false;
+    EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "NIC FCoE NIC | NIC FCoE NIC NIC");
+    constexpr bool ALL_HAVE_SRIOV = false, ONLY_SOME_HAVE_SRIOV = true, UNUSED_FLAG = false;
     constexpr int PROFILE = 23, PORTS = 2, FUNCTIONS_OF_FIRST_PORT = 3, MAX_FUNCTIONS = 8;
     EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"),
-              (JavaList{PROFILE, ALL_HAVE_SRIOV, FLAG, PORTS, FUNCTIONS_OF_FIRST_PORT, MAX_FUNCTIONS, MAX_FUNCTIONS,
-                        ONLY_SOME_HAVE_SRIOV}));
+              (JavaList{PROFILE, ALL_HAVE_SRIOV, UNUSED_FLAG, PORTS, FUNCTIONS_OF_FIRST_PORT, MAX_FUNCTIONS,
+                        MAX_FUNCTIONS, ONLY_SOME_HAVE_SRIOV}));
 }
 
 TEST_F(Demo, DividesFunctionsAmongPorts)

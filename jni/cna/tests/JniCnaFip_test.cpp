@@ -135,8 +135,8 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
 TEST_F(Fip, ReportsFailureOfEachPart)
 {
-    // The remote host refuses to write the entry. The parameters must still be written. The numbers of the refusals can
-    // be any status codes.
+    // The remote host refuses to write the entry of the connect list. The native must still write the parameters. The
+    // statuses with which the remote host refuses requests can be any numbers.
     constexpr int ENTRY_NOT_WRITTEN = 100;
     constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
     ASSERT_EQ(writeSettings(createChangedSettings()), RM_STATUS_OK);
@@ -189,7 +189,8 @@ TEST_F(Fip, NeverTruncatesDumpDirectory)
     EXPECT_NE(changeDumpDirectory(longestPath), RM_STATUS_OK) << "the remote host does not change its directory";
     EXPECT_THAT(agent.receivedRequests(), ElementsAre(testing::HasSubstr(longestPath + '\0')));
 
-    // After an exception, nothing is sent. The native prints the exception, which is not checked here.
+    // If Java throws an exception, the native sends no request. It also prints the exception. The test only keeps this
+    // text out of its own output.
     const auto expectFailureWithoutRequest = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);

@@ -231,14 +231,14 @@ protected:
     // has the new configuration, and that the adapter accepts another entry afterwards.
     void testChangeWithDriverFailures(const std::function<Java()>& change, const std::string& newConfiguration) const
     {
+        const auto checkConfiguration = [&](const sim::Outcome& outcome) {
+            const bool hasNewConfiguration = readConfiguration() == newConfiguration;
+            EXPECT_EQ(outcome.status == RM_STATUS_OK, hasNewConfiguration);
+            EXPECT_EQ(setEntries({createEntry(4)}), RM_STATUS_OK);
+        };
         sim::testWithEachCallFailing({.prepare = [&] { prepareOneEntry(); },
                                       .operation = [&] { return uint32_t(change().number()); },
-                                      .check =
-                                          [&](const sim::Outcome& outcome) {
-                                              EXPECT_EQ(outcome.status == RM_STATUS_OK,
-                                                        readConfiguration() == newConfiguration);
-                                              EXPECT_EQ(setEntries({createEntry(4)}), RM_STATUS_OK);
-                                          },
+                                      .check = checkConfiguration,
                                       .filter = isDhchapCall});
     }
 
@@ -380,7 +380,7 @@ TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
     EXPECT_EQ(setSecret(createEntryWithSecret("Remote", TEXT_SECRET, MAX_LENGTH, longestText)), RM_STATUS_OK);
     EXPECT_EQ(readSecrets(), (JavaList{MAX_LENGTH, BINARY_SECRET, mostDigits, MAX_LENGTH, TEXT_SECRET, longestText}));
 
-    // A list with a single entry has no entry with these indexes.
+    // Read the secrets of an entry that does not exist. The list has a single entry, with the index 0.
     for (const int index : {-1, 1})
         EXPECT_EQ(
             callNative("JniGetAuthenticationSecret", {LOCAL_HOST, name, JavaList{createEntry(1)}, index, DRIVER_FLAG}),
@@ -626,14 +626,14 @@ TEST_F(Dhchap, OtherChangesEndAfterJavaException)
     }
 }
 
-// No adapter supports the first version of the natives. So DHCHAP_STATUS_NOT_OFFERED shows that all arguments were
-// valid.
-TEST_F(Dhchap, FirstVersionConvertsArgumentsAndReportsStatus)
+TEST_F(Dhchap, OldNativesReportNotOfferedIfArgumentsAreValid)
 {
+    // There are two versions of the natives for DH-CHAP. No adapter supports the first version. So if all arguments are
+    // valid, each native of this version returns NOT_OFFERED. If an argument is invalid, it returns another status.
     constexpr int NOT_OFFERED = DHCHAP_STATUS_NOT_OFFERED;
     const Java entries = createObject("ArrayList");
 
-    // The secrets cannot be read into an empty list, because the native stores them in its first entry.
+    // Read the secrets into an empty list. This fails, because the native stores the secrets in the first entry.
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), BRIDGE_EXCEPTION);
 
     // Read an entry. Java receives an entry without any settings. It only contains the remote entity and the status.
@@ -644,7 +644,7 @@ TEST_F(Dhchap, FirstVersionConvertsArgumentsAndReportsStatus)
     EXPECT_EQ(entries[0].lastArguments("setAuthenticateEntry"),
               (JavaList{HBA_NAME{}, createEntityName(1), 0, 0, false, 0, true, "", 0, NOT_OFFERED}));
 
-    // Now the list has an entry that can receive the secrets.
+    // Read the secrets again. Now the list has an entry that can receive them.
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), NOT_OFFERED);
     EXPECT_EQ(entries[0].lastArguments("setAuthenticateEntrySecrets"), NO_SECRETS);
 

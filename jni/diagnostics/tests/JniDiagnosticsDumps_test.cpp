@@ -194,7 +194,7 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
 {
     // The firmware of a converged adapter consists of modules. Each module writes events to several destinations.
     constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
-    constexpr uint32_t MAX_MODULES = 64, ANY_NUMBER = UINT32_MAX;
+    constexpr uint32_t MAX_MODULES = 64, TOO_MANY = UINT32_MAX;
 
     // A destination has three numbers: the mask of ports, the mask of functions, and the trace level. In this test they
     // follow one another, for example 0x11, 0x12 and 0x13.
@@ -212,10 +212,14 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
                                 formatDestination("RAM", 0x51) + formatZeroBytes(3 * DESTINATION_SIZE) +
                                 formatField("Link", NAME_SIZE) +  // second
                                 formatZeroBytes((MAX_MODULES - 2) * MODULE_SIZE);
-    const auto readModules = [&](uint32_t destinationCount, uint32_t moduleCount) {
+    struct ReportedCounts {
+        uint32_t destinations;  // of each module
+        uint32_t modules;
+    };
+    const auto readModules = [&](const ReportedCounts& counts) {
         constexpr uint32_t UNUSED = 0, MAX_ENTRIES = 2048, ENTRY_SIZE = 96, UART_AND_RAM = 3;
         setReply(opcodes::LOGGING_SETTINGS,
-                 formatWords({UNUSED, MAX_ENTRIES, ENTRY_SIZE, destinationCount, moduleCount, UART_AND_RAM}) +
+                 formatWords({UNUSED, MAX_ENTRIES, ENTRY_SIZE, counts.destinations, counts.modules, UART_AND_RAM}) +
                      formatField("ring", NAME_SIZE) + modules);
         const Java info = createObject("BCEventLogInfo");
         EXPECT_EQ(callNative("JniGetBCEventLogInfo", {host, NIC, info}), RM_STATUS_OK);
@@ -224,23 +228,24 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
     };
 
     // The remote host reports that it has no modules.
-    EXPECT_EQ(readModules(4, 0).size(), 0);
+    EXPECT_EQ(readModules({.destinations = 4, .modules = 0}).size(), 0);
 
     // The remote host reports two destinations for each module. So the other two must be ignored.
-    EXPECT_EQ(readModules(2, 1)[0].lastArguments("setBCEventLogModuleInfo"),
+    EXPECT_EQ(readModules({.destinations = 2, .modules = 1})[0].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{longName, 3,          // name; bits of the supported destinations
                         0, 0, 0,              // UART
                         0x21, 0x22, 0x23,     // RAM
                         0, 0, 0,              // NVRAM
                         0x41, 0x42, 0x43}));  // TFTP
 
-    // The reported number of destinations is too large.
-    const Java all = readModules(ANY_NUMBER, MAX_MODULES);
+    // The remote host reports too many destinations for each module. So Java receives the four that exist. The second
+    // module, "Link", has only the destination RAM.
+    const Java all = readModules({.destinations = TOO_MANY, .modules = MAX_MODULES});
     ASSERT_EQ(all.size(), MAX_MODULES);
     EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{"Link", 3, 0, 0, 0, 0x51, 0x52, 0x53, 0, 0, 0, 0, 0, 0}));
 
-    // Four natives change settings, or create a dump.
+    // Call the three natives that change these settings, and a native that creates a dump.
     constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
     for (const char* opcode :
          {opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING, opcodes::GENERATE_DUMP})

@@ -12,8 +12,8 @@ protected:
 
 TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
 {
-    // Natives read their settings from Java objects. If Java throws an exception meanwhile, the native must fail before
-    // it changes anything.
+    // Natives read their settings from Java objects. If Java throws an exception while a native reads them, the native
+    // must fail before it changes anything.
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         acceptRequest(native);

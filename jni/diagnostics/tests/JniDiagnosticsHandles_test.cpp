@@ -156,8 +156,8 @@ TEST_F(JniTestHandles, UnloadCancelsEndlessTestBesideSlowLinkTest)
     ASSERT_EQ(start(host, slowPort, LINK_TEST), RM_STATUS_OK);
     ASSERT_EQ(start(host, endlessPort, ENDLESS_LOOPBACK), RM_STATUS_OK);
 
-    // The host reports that the cancelled link test is still running. So the unload waits in vain for its results, but
-    // it must also cancel the endless loopback.
+    // The unload cancels the link test, but the host reports that this test is still running. So the unload waits in
+    // vain for its results. It must still cancel the endless loopback.
     agent.refuse(opcodes::DPORT_RESULTS, RM_STATUS_ERROR_TEST_RUNNING);
     unloadLibrary();
     agent.replyNormally();

@@ -150,7 +150,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 
 TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
 {
-    // The request contains the number with its lowest byte first.
+    // The user enters the pattern as a hexadecimal text. The request contains this number with its lowest byte first.
     const struct {
         const char* pattern;  // a hexadecimal number
         std::string expectedBytes;
@@ -330,7 +330,8 @@ TEST_F(JniTests, PassesResultsToSetterOfTest)
     });
     const Java loopback = createTest(RM_DIAG_TEST_LOOPBACK), cableTest = createTest(RM_DIAG_TEST_TDR);
 
-    // Java receives eight of these numbers, in another order.
+    // Java receives eight of these numbers: state, time, status, completed cycles, cycles with errors, additional
+    // information, errors while sending, and errors while receiving.
     setReply(opcodes::TEST_RESULTS, formatWords({RM_DIAG_TEST_LOOPBACK}) + otherNumbers);
     EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), RM_STATUS_OK);
     EXPECT_EQ(loopback.lastArguments("setStatus"),

@@ -163,7 +163,8 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
     const struct {
         bool isTooHot;
         int temperature, portIndex;
-    } rows[] = {{true, 110, 0}, {false, 50, 1}};
+    } rows[] = {{.isTooHot = true, .temperature = 110, .portIndex = 0},
+                {.isTooHot = false, .temperature = 50, .portIndex = 1}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.isTooHot ? "too hot" : "normal temperature");
         sim::setTemperature(port(DIREZOV_G5), row.temperature, row.isTooHot);
@@ -200,7 +201,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     record.vportCount = 2;
     const Java event = addPort(belongings), virtualPorts = event["vportList"];
 
-    // Java receives one boolean value for each bit of the state, beginning with the lowest.
+    // Java receives the address of the host, the name of the port that has found the target, and the values of `disk`.
+    // The last five values are the bits of nodeState, beginning with the lowest.
     const auto getExpectedTarget = [&](HBA_NAME port) {
         return JavaList{HOST,      port,       targetNode, targetPort, 1,    2,     3,   4,
                         1ll << 48, "/dev/sda", false,      true,       true, false, true};
@@ -300,7 +302,7 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
     pushNewPort();
     EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ADDED);
 
-    // The end of the next cycle is reported.
+    // Request another cycle, and do not cancel it. Java must receive an event at the end of this cycle.
     EXPECT_EQ(callNative("JniDoDiscoveryNow"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);
     const Java end = waitForNextEvent(slot);
@@ -308,15 +310,15 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
     EXPECT_EQ(end["port"], nullptr);
 }
 
-TEST_F(Items, OnlyCurrentEventIsLostIfJavaFails)
+TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
 {
-    // Without a failure, the event can be read. The start of discovery has also requested a cycle. The first push ends
-    // this cycle, which causes a second event.
+    // Read the event of a new port without a failure. A second event follows, because the fixture has requested a
+    // discovery cycle, and the first push ends this cycle.
     pushPortWithTarget();
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
     EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
 
-    // A class or a method is missing.
+    // A class or a method is missing in Java. The native cannot return the event.
     const struct {
         const char* missingName;
         int status;
@@ -327,7 +329,8 @@ TEST_F(Items, OnlyCurrentEventIsLostIfJavaFails)
         EXPECT_EQ(readNextItem(), row.status) << row.missingName;
     }
 
-    // A method throws an exception. The event must not be returned again.
+    // A Java method throws an exception while the native returns the event. This event is lost: the next call must not
+    // return it.
     for (const char* method : {"setEventID", "SetPortInfo", "SetScsiTargetInfo", "getVportList"}) {
         pushPortWithTarget();
         failCall(method);
@@ -335,13 +338,14 @@ TEST_F(Items, OnlyCurrentEventIsLostIfJavaFails)
         EXPECT_EQ(readNextItem(), BRIDGE_NO_EVENT) << method;
     }
 
-    // While discovery is stopped, the event is kept, but cannot be read.
+    // Stop discovery before the event is read. The native keeps the event, but does not return it now.
     pushPortWithTarget();
     callNative("JniTerminateDiscovery");
     EXPECT_FALSE(hasEvent(slot));
     EXPECT_EQ(readNextItem(), RM_STATUS_ERROR);
 
-    // Any start of discovery makes the event available again, even if the start fails because its slot is invalid.
+    // Start discovery again. Then the event can be read. This is even true if the start fails because of an invalid
+    // slot.
     EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, SLOT_COUNT}), RM_STATUS_ERROR);
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
 }

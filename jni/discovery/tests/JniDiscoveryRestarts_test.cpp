@@ -28,8 +28,8 @@ protected:
     }
 
     // Behaves like a client of the front end until the thread has to stop: reserves a slot, starts discovery, reads all
-    // events that are waiting, and releases the slot. If the library is unloaded meanwhile, the slot is not in use any
-    // more, and has no events. But each event that the client receives must be complete.
+    // events that are waiting, and releases the slot. If the library is unloaded during this time, the slot is not in
+    // use any more, and has no events. But each event that the client receives must be complete.
     void runClient(std::stop_token stop)
     {
         while (!stop.stop_requested()) {

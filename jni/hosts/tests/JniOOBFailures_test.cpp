@@ -51,7 +51,7 @@ TEST_F(HostFailures, FailedChangeLeavesHostListUnchanged)
     EXPECT_EQ(runWithReadOnlyList(removeRemoteHost), RM_STATUS_ERROR);
     EXPECT_THAT(readHostList(), ElementsAre(REMOTE_HOST));
 
-    // After that, the host can be removed.
+    // The list can be written again. Now the host can be removed.
     EXPECT_EQ(removeRemoteHost(), RM_STATUS_OK);
     EXPECT_THAT(readHostList(), IsEmpty());
 }

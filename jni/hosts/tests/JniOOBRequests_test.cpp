@@ -66,7 +66,8 @@ TEST_F(HostRequests, ScanCanBeStoppedAndPreventsSecondScan)
         return statistics[ADDRESSES] == 256 * 256 * 256 && statistics[TRIED_ADDRESSES].number() > 20;
     }));
 
-    // Meanwhile a second scan cannot start, even if the front end changes the status.
+    // While this scan is running, a second scan cannot start. This is even true if the front end changes the status of
+    // the scan.
     for (const int status : {IDLE, RUNNING}) {
         EXPECT_EQ(callNative("JniSetHostRangeDiscStatus", {status}), RM_STATUS_OK);
         EXPECT_EQ(runScan({}), RM_STATUS_ERROR);
@@ -123,10 +124,10 @@ TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
     constexpr char HOST[] = "10.0.0.1";
     const std::string withAgent = HOST, asCimHost = "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1";
 
-    // A request for a CIM host contains the default credentials. The daemon sends the same reply to all requests. After
-    // which replies does a native also try the address as a CIM host?
-    // - JniAddOOBHost: only if the host does not reply
-    // - a scan: also if the address belongs to this host
+    // A native first requests to add the address as a host with an agent. After some replies of the daemon, it also
+    // requests to add the address as a CIM host, with the default credentials:
+    // - JniAddOOBHost() does this only if the host does not reply.
+    // - A scan also does this if the address belongs to this host.
     const struct {
         const char* title;
         int reply;
@@ -195,7 +196,7 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
         };
         runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, expectFailureWithoutRequest);
 
-        // In the last call of the native, no method has thrown an exception.
+        // In the last call of the native, no method has thrown an exception. So the native must have sent a request.
         const bool requestsCycle = row.native != "JniAddOOBHost";
         EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
     }

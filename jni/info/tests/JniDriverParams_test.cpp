@@ -206,14 +206,14 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
         return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, KNOWN_THREAD});
     };
 
-    // Each call into Java throws an exception in turn.
+    // Each call into Java throws an exception in turn. The parameter must keep its value.
     runWithEachCallFailing(setParam, [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_EQ(readValue("nodev-tmo"), OLD_VALUE);
     });
 
-    // Each call to the driver fails in turn.
+    // Each call to the driver fails in turn. The parameter must have the new value only if the native succeeds.
     const auto restoreOldValue = [&] { RM_SetDriverParam(LOCAL_HOST, localPort, "nodev-tmo=30", TEMPORARY); };
     const auto checkValue = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(readValue("nodev-tmo"), outcome.status == RM_STATUS_OK ? NEW_VALUE : OLD_VALUE);

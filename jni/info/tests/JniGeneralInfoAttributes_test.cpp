@@ -111,7 +111,8 @@ protected:
     {
         constexpr size_t HEADER_SIZE = 112, COMMAND = 8, COUNT = 111;  // offsets in the header
         Bytes reply(HEADER_SIZE);
-        reply[COMMAND] = 0x80, reply[COMMAND + 1] = 0x02;  // means "accepted"
+        reply[COMMAND] = 0x80;  // 0x8002 means "accepted"
+        reply[COMMAND + 1] = 0x02;
         reply[COUNT] = uint8_t(attributes.size());
         for (const auto& [tag, value] : attributes) {
             // Each attribute begins with two bytes for its tag, and two for its length.
@@ -132,8 +133,10 @@ protected:
         JavaList values, missing, shortValues;
         for (const ExpectedArgument& row : rows) {
             const bool isText = row.tag && row.entry[0] == 't';
-            if (row.tag)
-                fullReply[row.tag] = row.entry, shortReply[row.tag] = {row.entry[0]};
+            if (row.tag) {
+                fullReply[row.tag] = row.entry;
+                shortReply[row.tag] = {row.entry[0]};
+            }
             values.push_back(row.value);
             missing.push_back(row.missing);
             shortValues.push_back(isText ? "t" : row.missing);

@@ -75,7 +75,8 @@ TEST_F(LocalInfo, ListsLocalPortsThatCanBeRead)
         lastStatus = RM_GetLocalHBAInfoV2(&which, &info);
         if (lastStatus != RM_STATUS_OK)
             continue;
-        const Java port = ports[listIndex++];
+        const Java port = ports[listIndex];
+        ++listIndex;
         EXPECT_EQ(port["portWWN"], info.wwpn);
         EXPECT_EQ(port["hbaTypeString"], info.modelDescription);
         EXPECT_EQ(port["hostName"], info.hostName);

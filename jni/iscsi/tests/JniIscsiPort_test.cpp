@@ -97,23 +97,26 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
     };
     EXPECT_EQ(readWithNative("JniGetIscsiHbaAttributes", "IscsiHbaAttributes")["driverName"], "friscsi");
 
-    // Each attribute has a value that contains its tag. So the test fails if the native confuses two attributes.
+    // Each attribute gets a value that contains its tag, such as "text515". So the test fails if the native confuses
+    // two attributes.
     const auto setDistinctValue = [&](const auto& row) {
         const std::string tag = std::to_string(row.tag);
         setAttribute(row.tag, row.isText ? "text" + tag : tag);
         return row.isText ? Java("text" + tag) : Java(row.tag);
     };
     JavaList allValues;
-    std::ranges::transform(rows, std::back_inserter(allValues), setDistinctValue);
+    for (const auto& row : rows)
+        allValues.push_back(setDistinctValue(row));
     EXPECT_EQ(readWithNative("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"),
               allValues);
 
-    // Each attribute is missing once.
-    for (const auto& row : rows) {
+    // The remote host reports all attributes except one. Each attribute is missing once.
+    for (size_t i = 0; i < std::size(rows); ++i) {
+        const auto& row = rows[i];
         SCOPED_TRACE(std::string("missing attribute: ") + row.title);
         const bool isRequired = row.valueIfMissing == nullptr;
         JavaList expected = allValues;
-        expected[size_t(&row - rows)] = row.valueIfMissing;
+        expected[i] = row.valueIfMissing;
         setAttribute(row.tag, "");
         const Java holder = createObject("IscsiHbaAttributes");
         EXPECT_EQ(callForFunction("JniGetIscsiHbaAttributes", {holder}),
@@ -197,16 +200,18 @@ TEST_F(IscsiPort, ReadsStatistics)
 
 TEST_F(IscsiPort, DisablesAndEnablesPort)
 {
+    constexpr uint32_t ONLINE = 2, OUT_OF_SERVICE = 22;  // values of the attribute PhysicalPortState
+    constexpr int UNKNOWN_ACTIVATION = 0;                // the remote host does not say when the change takes effect
     const struct {
         const char* title;
         bool isEnabled;
         uint32_t expectedState;
-    } rows[] = {{"disable", false, 22}, {"enable", true, 2}};  // 22 means "out of service", and 2 means "online"
+    } rows[] = {{"disable", false, OUT_OF_SERVICE}, {"enable", true, ONLINE}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         const Java state = createObject("PortState").set("portEnabled", row.isEnabled);
         EXPECT_EQ(callForFunction("JniSetPortState", {state}), RM_STATUS_OK);
-        EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{0});
+        EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{UNKNOWN_ACTIVATION});
         EXPECT_EQ(readPortAttribute(PhysicalPortState), row.expectedState);
     }
     EXPECT_EQ(readWithNative("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
@@ -223,7 +228,8 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
 
 TEST_F(IscsiPort, EnablesAndDisablesBooting)
 {
-    // Java uses 1 for disabled and 2 for enabled. The port attribute uses 0 and 1.
+    // Java passes 1 to disable booting, and 2 to enable it. All other values are invalid, and must change nothing. The
+    // port attribute is 0 if booting is disabled, and 1 if it is enabled.
     const struct {
         int javaValue;
         RM_STATUS expectedStatus;
@@ -362,6 +368,7 @@ TEST_F(IscsiPort, WritesNothingIfSettingsAreIncomplete)
 
 TEST_F(IscsiPort, ReadsIpv6AddressesOnlyIfTheyAreSetManually)
 {
+    // If the port chooses its IPv6 addresses itself, or has no IPv6, the native must not use the addresses of the user.
     const struct {
         const char* title;
         const char* state;    // of IPv6 on the port
@@ -422,10 +429,12 @@ TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
 
 TEST_F(IscsiPort, AddsListsAndDeletesRoutes)
 {
-    // The port already has one route. Add an IPv6 route and an IPv4 route.
+    // The port already has one route. Add an IPv6 route and an IPv4 route. Any action except ADD deletes a route.
+    constexpr int ALSO_DELETE = 2;
     const struct {
         const char *destination, *mask, *gateway;
-    } routes[] = {{"fd30::1", "ffff::2", "fd20::3"}, {"10.7.0.0", "255.255.0.0", "10.0.0.3"}};
+        int actionToDelete;
+    } routes[] = {{"fd30::1", "ffff::2", "fd20::3", ALSO_DELETE}, {"10.7.0.0", "255.255.0.0", "10.0.0.3", DELETE}};
     for (const auto& route : routes) {
         SCOPED_TRACE(route.destination);
         const Java gateway = createTcpIpInfo(route.gateway);
@@ -438,8 +447,7 @@ TEST_F(IscsiPort, AddsListsAndDeletesRoutes)
         EXPECT_THAT(readStoredRoutes().back().Gateway, testing::ElementsAreArray(toAddressBytes(route.gateway)));
     }
 
-    // List and delete the new routes. Any action except ADD deletes a route.
-    constexpr int ALSO_DELETE = 2;
+    // List all three routes, and delete the new ones. They follow the old route.
     const Java list = readWithNative("JniGetIscsiRoutingTable", "ArrayList");
     ASSERT_EQ(list.size(), 3);
     for (int i = 0; i < 2; ++i) {
@@ -448,7 +456,7 @@ TEST_F(IscsiPort, AddsListsAndDeletesRoutes)
         EXPECT_EQ(formatAddress(info["destination"]), routes[i].destination);
         EXPECT_EQ(formatAddress(info["subnetMask"]), routes[i].mask);
         EXPECT_EQ(formatAddress(info["gateway"]), routes[i].gateway);
-        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {info, i == 0 ? ALSO_DELETE : DELETE}), RM_STATUS_OK);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {info, routes[i].actionToDelete}), RM_STATUS_OK);
     }
     EXPECT_EQ(readStoredRoutes().size(), 1u);
 }
@@ -500,15 +508,22 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     constexpr char NAME[] = "iqn.2001-04.com.example:new", DEFAULT_NAME[] = "iqn.2001-04.com.example:02-d0-f0-51-00-13";
     constexpr int MUTUAL_CHAP = 2, NO_DIGEST = 0, CRC32C = 1;
     const JavaList newProperties = {
-        NAME,           "New",
-        DEFAULT_NAME,                        // names of the initiator
-        MUTUAL_CHAP,                         // method of authentication
-        "vault",        "host-five",         // CHAP names of target and initiator
-        "vault-secret", "initiator-secret",  // secrets of target and initiator
-        true,           true,                // both names are valid
-        true,           true,                // both secrets are valid
-        true,           false,               // InitialR2T, ImmediateData
-        NO_DIGEST,      CRC32C,              // digests of headers and data
+        NAME,                // name of the initiator
+        "New",               // alias of the initiator
+        DEFAULT_NAME,        // default name of the initiator
+        MUTUAL_CHAP,         // method of authentication
+        "vault",             // CHAP name of the target
+        "host-five",         // CHAP name of the initiator
+        "vault-secret",      // secret of the target
+        "initiator-secret",  // secret of the initiator
+        true,                // the name of the target is valid
+        true,                // the name of the initiator is valid
+        true,                // the secret of the target is valid
+        true,                // the secret of the initiator is valid
+        true,                // InitialR2T
+        false,               // ImmediateData
+        NO_DIGEST,           // digest of headers
+        CRC32C,              // digest of data
     };
     properties.call("SetIscsiInitiatorProperties", newProperties);
     constexpr int IGNORED_BITS = 0x100;  // only the lowest byte of a digest counts
@@ -533,11 +548,12 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     EXPECT_TRUE(bytesOf(readStoredInitiator()) == bytesOf(expected)) << "the properties must be stored completely";
     EXPECT_EQ(readInitiator().lastArguments("SetIscsiInitiatorProperties"), newProperties);
 
-    // Remove one of the CHAP names and secrets after the other. The request has a flag for each of them.
+    // The request has one byte for each CHAP name and each secret, which says whether it is valid. In each row, one of
+    // them is removed from the remote function. So its flag must be 0, and the other flags must be 1.
     constexpr size_t FLAGS_OFFSET = 2320;
     const struct {
         const char *javaFlag, *property;
-        std::string expectedFlags;  // initiator name, target name, initiator secret, target secret
+        std::string expectedFlags;  // bytes for initiator name, target name, initiator secret and target secret
     } rows[] = {
         {"initiatorNameValid", "InitiatorCHAPName", "00010101"},
         {"targetNameValid", "TargetCHAPName", "01000101"},

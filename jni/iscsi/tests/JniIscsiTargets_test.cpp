@@ -8,7 +8,8 @@ namespace {
 constexpr HBA_NAME FUNCTION = ISCSI_FUNCTION;
 constexpr int BOOT_DISABLED = 1, BOOT_ENABLED = 2;
 constexpr int MUTUAL_CHAP = 2, NO_DIGEST = 0, CRC32C = 1;
-constexpr int IPV6 = 1;  // a version of an address; 0 means IPv4
+constexpr int IPV6 = 1;               // a version of an address; 0 means IPv4
+constexpr int FIRST_SESSION = 0x142;  // the number of the first session that a test starts
 
 class IscsiTargets : public IscsiTest {
 protected:
@@ -83,6 +84,69 @@ protected:
         EXPECT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, target, &session, &info), RM_STATUS_OK);
         return info.iScsiBoot;
     }
+
+    // A part of a request contains one byte for each of these names: 1 if the flag is set, and 0 if it is not set.
+    // Returns the names of the flags that are set.
+    static std::vector<std::string> listSetFlags(const std::string& bytes, const std::vector<const char*>& names)
+    {
+        std::vector<std::string> set;
+        for (size_t i = 0; i < names.size(); ++i)
+            if (bytes[i] != 0)
+                set.push_back(bytes[i] == 1 ? names[i] : "invalid flag");
+        return set;
+    }
+
+    // ---- Expected values
+
+    // Returns the settings of a portal that was added with the settings of addChap().
+    static _RM_ISCSI_SEND_TARGET_PORTAL_PROPS getExpectedPortalSettings(const RM_IP_INFO& address)
+    {
+        return {
+            .portal = address,
+            .login = {.InitialR2T = 1, .ImmediateData = 0, .HeaderDigest = NO_DIGEST, .DataDigest = CRC32C},
+            .auth = {.AuthMethod = MUTUAL_CHAP,
+                     .InitCHAPName = "host-five",
+                     .TargetCHAPName = "vault",
+                     .InitSecret = "initiator-secret",
+                     .TargetSecret = "vault-secret",
+                     .InitNameValid = 1,
+                     .TargetNameValid = 1,
+                     .InitSecretValid = 1,
+                     .TargetSecretValid = 1},
+            .value = 1,
+        };
+    }
+
+    // Expects that Java has received the properties of the first session with VAULT_TARGET. The host boots from this
+    // session, and the target has redirected its connection to the address 10.1.2.3, port 860. All other values are
+    // those that converged_kinds.tree defines for a new session.
+    static void expectPropertiesOfNewSession(const Java& session)
+    {
+        EXPECT_EQ(session.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
+                  (JavaList{6, 7,          // most connections, most outstanding R2Ts
+                            4096, 131072,  // first and largest burst
+                            1, 0,          // InitialR2T, ImmediateData
+                            3, 15,         // times to wait and to retain
+                            0, 2, 1}));    // data PDUs in order, level of error recovery, data sequences in order
+        EXPECT_EQ(session.lastArguments("SetIscsiSessionStatistics"),
+                  (JavaList{"Vault",     // alias of the target
+                            9100, 9098,  // commands and responses
+                            31, 77,      // sent and received bytes
+                            5, 8,        // digest errors and timeouts
+                            2}));        // direction
+        EXPECT_EQ(session.lastArguments("SetIscsiConnNegotiatedLoginOptions"),
+                  (JavaList{MUTUAL_CHAP, 32768, 1460,  // CHAP method, largest segments of iSCSI and of TCP
+                            NO_DIGEST, CRC32C,         // digests of headers and data
+                            0, 9}));                   // status and number of the connection
+        EXPECT_EQ(session.lastArguments("SetConnectionTcpIpInfo"),
+                  (JavaList{IPV6, 3262, toAddressBytes("fd20::70"),  // destination
+                            IPV6, 49154, toAddressBytes("fd20::5"),  // source
+                            0, 860, toAddressBytes("10.1.2.3")}));   // redirected destination
+        EXPECT_EQ(session.lastArguments("SetIscsiSessionInfo"),
+                  (JavaList{0x4002D0F00002, 2, 0,                    // three identifiers of the iSCSI standard
+                            FIRST_SESSION, 1, 0,                     // session, whether the host boots from it, a flag
+                            "iqn.2001-04.com.example:host-five"}));  // name of the initiator
+    }
 };
 
 }  // namespace
@@ -100,23 +164,10 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
     // The remote function stores the portal with these settings.
     const RM_IP_INFO address = parseIp("fd20::70", 3262);
-    const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS expected = {
-        .portal = address,
-        .login = {.InitialR2T = 1, .ImmediateData = 0, .HeaderDigest = NO_DIGEST, .DataDigest = CRC32C},
-        .auth = {.AuthMethod = MUTUAL_CHAP,
-                 .InitCHAPName = "host-five",
-                 .TargetCHAPName = "vault",
-                 .InitSecret = "initiator-secret",
-                 .TargetSecret = "vault-secret",
-                 .InitNameValid = 1,
-                 .TargetNameValid = 1,
-                 .InitSecretValid = 1,
-                 .TargetSecretValid = 1},
-        .value = 1,
-    };
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS stored{};
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &address, &stored), RM_STATUS_OK);
-    EXPECT_TRUE(bytesOf(stored) == bytesOf(expected)) << "the settings must be stored completely";
+    EXPECT_TRUE(bytesOf(stored) == bytesOf(getExpectedPortalSettings(address)))
+        << "the settings must be stored completely";
 
     // The list of portals has a capacity of 128. It contains an older portal and the new one.
     const Java portals = readWithNative("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
@@ -157,7 +208,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
     // Now the port has 40 sessions with the target, of 64 that are possible. Their numbers begin with 0x142, because
     // the session with the target DATABASE_TARGET has the number 0x141.
-    constexpr int FIRST_SESSION = 0x142, TYPE = 1;
+    constexpr int TYPE = 1;
     agent.sendOrder("sessions 40");
     const Java sessions = readSessions(VAULT_TARGET);
     EXPECT_EQ(sessions.lastArguments("SetListSizeInfo"), (JavaList{64, 40}));
@@ -170,35 +221,11 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET)[0]));
     EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {firstSession}), RM_STATUS_ERROR_VIRTUAL_WWPN);
 
-    // Read the properties of this session. The target has redirected its connection to another address. All other
-    // values are those that converged_kinds.tree defines for a new session.
+    // Read the properties of this session. The target has redirected its connection to another address.
     changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
     changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
     ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], firstSession}), RM_STATUS_OK);
-    EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
-              (JavaList{6, 7,          // most connections, most outstanding R2Ts
-                        4096, 131072,  // first and largest burst
-                        1, 0,          // InitialR2T, ImmediateData
-                        3, 15,         // times to wait and to retain
-                        0, 2, 1}));    // data PDUs in order, level of error recovery, data sequences in order
-    EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionStatistics"),
-              (JavaList{"Vault",     // alias of the target
-                        9100, 9098,  // commands and responses
-                        31, 77,      // sent and received bytes
-                        5, 8,        // digest errors and timeouts
-                        2}));        // direction
-    EXPECT_EQ(firstSession.lastArguments("SetIscsiConnNegotiatedLoginOptions"),
-              (JavaList{MUTUAL_CHAP, 32768, 1460,  // CHAP method, largest segments of iSCSI and of TCP
-                        NO_DIGEST, CRC32C,         // digests of headers and data
-                        0, 9}));                   // status and number of the connection
-    EXPECT_EQ(firstSession.lastArguments("SetConnectionTcpIpInfo"),
-              (JavaList{IPV6, 3262, toAddressBytes("fd20::70"),  // destination
-                        IPV6, 49154, toAddressBytes("fd20::5"),  // source
-                        0, 860, toAddressBytes("10.1.2.3")}));   // redirected destination
-    EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionInfo"),
-              (JavaList{0x4002D0F00002, 2, 0,                    // three identifiers of the iSCSI standard
-                        FIRST_SESSION, 1, 0,                     // session, whether the host boots from it, a flag
-                        "iqn.2001-04.com.example:host-five"}));  // name of the initiator
+    expectPropertiesOfNewSession(firstSession);
 
     // Change the extended timeout of the target. Only the lower 16 bits count.
     constexpr int TIMEOUT = 300, IGNORED_BITS = 0x10000, IS_SUPPORTED = 1, MIN = 1, MAX = 3600;
@@ -238,19 +265,13 @@ TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 
 TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
 {
-    // A request contains one byte for each flag in the two lists below: 1 if the flag is set, and 0 if it is not set.
-    constexpr size_t VALID_FLAGS = 1836, CONTENT_FLAGS = 1841;  // offsets
+    // The user enters login settings in Java, among them names and secrets for CHAP. The request has a flag for each
+    // name and secret, which says whether it is valid. Other flags say which parts the request contains.
+    constexpr size_t VALID_FLAGS = 1836, CONTENT_FLAGS = 1841;  // where these flags are in the request
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
-    const auto listFlags = [](const std::string& bytes, const std::vector<const char*>& names) {
-        std::vector<std::string> set;
-        for (size_t i = 0; i < names.size(); ++i)
-            if (bytes[i] != 0)
-                set.push_back(bytes[i] == 1 ? names[i] : "invalid flag");
-        return set;
-    };
 
-    // At first, the user has entered all settings. In each row, one setting has another value.
+    // In each row, the user has entered all settings, and one of them has the value of this row.
     using Flags = std::vector<std::string>;
     const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
@@ -289,8 +310,8 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
         const Java settings =
             addChap(createAddress("IscsiTargetInfo", "192.168.20.60", 3261)).set(row.changedSetting, row.value);
         const std::string request = captureRequest("JniIscsiTargetLogin", {createTarget(ARCHIVE_TARGET), settings});
-        EXPECT_EQ(listFlags(request.substr(VALID_FLAGS, 4), validNames), row.expectedValid);
-        EXPECT_EQ(listFlags(request.substr(CONTENT_FLAGS, 3), contentNames), row.expectedContent);
+        EXPECT_EQ(listSetFlags(request.substr(VALID_FLAGS, 4), validNames), row.expectedValid);
+        EXPECT_EQ(listSetFlags(request.substr(CONTENT_FLAGS, 3), contentNames), row.expectedContent);
         const auto isReadOfChap = [](const std::string& call) { return call.find("Chap") != call.npos; };
         EXPECT_EQ(std::ranges::count_if(callsIntoJava(), isReadOfChap), row.expectedReads);
     }
@@ -303,7 +324,7 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     constexpr size_t PORTAL_SIZE = 20;
     const std::string v6Address = "fd200000000000000000000000000070", v4Address = "fd200000000000000000000000000000";
 
-    // A target is added with an IPv6 portal that has no TCP port.
+    // Add a target with an IPv6 portal that has no TCP port.
     const auto getPortalOfNewTarget = [&](const Java& settings) {
         constexpr size_t OFFSET = 272;
         const std::string request = captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings});
@@ -312,7 +333,8 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 0);
     EXPECT_EQ(getPortalOfNewTarget(settings), v6Address + "0000" + "01" + "00");
 
-    // Each version except 1 means IPv4. Such an address has only four bytes. Only the lower 16 bits of the port count.
+    // Each version except 1 means IPv4. So the request contains only the first four bytes of the same address. It also
+    // contains only the lower 16 bits of the TCP port.
     constexpr int ALSO_IPV4 = 2, TCP_PORT = 0x102, IGNORED_BITS = 0x10000;
     settings.set("ipVersion", ALSO_IPV4).set("tcpPort", IGNORED_BITS | TCP_PORT);
     EXPECT_EQ(getPortalOfNewTarget(settings), v4Address + "0102" + "00" + "00");
@@ -322,15 +344,16 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
                               {createPortal("fd20::70", 0), createObject("IscsiSendTargetPortalProperties")}),
               RM_STATUS_ERROR_NULL_BUFFER);
 
-    // A session is ended. Its identifier contains the complete portal.
+    // End a session. The request identifies the session by its complete portal.
     constexpr size_t OFFSET_IN_LOGOUT = 284;
     const Java session =
         createAddress("IscsiSessionInfo", "fd20::70", TCP_PORT).set("targetName", VAULT_TARGET).set("sessionIdType", 1);
     const std::string logout = captureRequest("JniIscsiTargetLogout", {session});
     EXPECT_EQ(formatHex(logout.substr(OFFSET_IN_LOGOUT, PORTAL_SIZE)), v6Address + "0102" + "01" + "00");
 
-    // The host shall boot from a session. This request contains no TCP port. It has a longer header than the others, so
-    // the portal is found from the end.
+    // Let the host boot from this session. This request contains the portal without its TCP port. The header of this
+    // request is longer than the headers above. So the test counts the offset of the portal from the end of the
+    // request.
     const auto getPortalOfBootSession = [&] {
         constexpr size_t PAYLOAD_SIZE = 316, OFFSET = 24;
         const std::string request =
@@ -343,7 +366,7 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     session.set("sessionIdType", 0x100);
     EXPECT_EQ(getPortalOfBootSession(), formatZeroBytes(PORTAL_SIZE));
 
-    // With an invalid boot state, no request is sent.
+    // If the boot state is invalid, the native sends no request.
     constexpr int INVALID = 0;
     EXPECT_EQ(captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(INVALID)}), "");
 }
@@ -365,7 +388,7 @@ TEST_F(IscsiTargets, ReportsListsThatAreTooLong)
     const Java targets = createObject("IscsiTargetList");
     EXPECT_EQ(callForFunction("JniIscsiGetTargetList", {targets}), RM_STATUS_ERROR_MORE_DATA);
 
-    // In all these cases, Java receives nothing.
+    // After each of these failures, Java must not have received a list.
     EXPECT_EQ(sessions.lastArguments("SetListSizeInfo"), nullptr);
     EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), nullptr);
 }
@@ -395,7 +418,7 @@ TEST_F(IscsiTargets, ReadsSignedTimeouts)
         {"the target supports the timeout", "01", {true, -1, 2, -3}},
         {"the target does not support the timeout", "00", {false, 0, 2, -3}},
     };
-    constexpr size_t BYTES_BEFORE_TIMEOUT = 8 + 516;
+    constexpr size_t HEADER_SIZE = 8, BYTES_BEFORE_TIMEOUT = HEADER_SIZE + 516;
     const std::string timeout = "ffff", minimum = "0002", maximum = "fffd", otherFlag = "01";
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

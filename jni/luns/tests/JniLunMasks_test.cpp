@@ -50,13 +50,14 @@ protected:
         return masks;
     }
 
-    // Returns 0 if the whole target or the whole port is masked, otherwise 1.
-    int64_t isTargetUnmasked(int selector) const
+    // These functions return whether the whole target or the whole port is masked: MASKED or NOT_MASKED.
+    enum { MASKED = 0, NOT_MASKED = 1 };
+    int64_t readMaskOfTarget(int selector) const
     {
         constexpr int LEVEL_TARGET = 1;
         return readUnmaskOverride(LEVEL_TARGET, target, selector);
     }
-    int64_t isPortUnmasked(int level, int selector) const { return readUnmaskOverride(level, nullptr, selector); }
+    int64_t readMaskOfPort(int level, int selector) const { return readUnmaskOverride(level, nullptr, selector); }
     int64_t readUnmaskOverride(int level, const Java& ofTarget, int selector) const
     {
         const Java value = createObject("GenericInt");
@@ -104,12 +105,12 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, MASK), RM_STATUS_OK);
     EXPECT_EQ(setMask(STORED, ONE_LUN, 2, UNMASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");
-    EXPECT_EQ(isTargetUnmasked(SELECT_STORED), 0);
-    EXPECT_EQ(isTargetUnmasked(SELECT_IN_EFFECT), 1);
-    constexpr int LEVEL_0 = 0, LEVEL_2 = 2;  // both stand for the port
-    EXPECT_EQ(isPortUnmasked(LEVEL_0, SELECT_STORED), 1);
+    EXPECT_EQ(readMaskOfTarget(SELECT_STORED), MASKED);
+    EXPECT_EQ(readMaskOfTarget(SELECT_IN_EFFECT), NOT_MASKED);
+    constexpr int LEVEL_0 = 0, LEVEL_2 = 2;  // both levels mean the whole port
+    EXPECT_EQ(readMaskOfPort(LEVEL_0, SELECT_STORED), NOT_MASKED);
 
-    // Read only the masks again, for a masked LUN and for a LUN that does not exist.
+    // Another native reads only the masks of given LUNs. Call it for a masked LUN, and for a LUN that does not exist.
     const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
     const Java unknownLun = createObject("LunInfo").set("fcpLun", target);  // any other 8 bytes
     EXPECT_EQ(callNative("JniGetLunMaskList", {host, portName, target, JavaList{maskedLun, unknownLun}}), RM_STATUS_OK);
@@ -131,7 +132,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 
     // Mask the whole port.
     EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, MASK), RM_STATUS_OK);
-    EXPECT_EQ(isPortUnmasked(LEVEL_2, SELECT_STORED), 0);
+    EXPECT_EQ(readMaskOfPort(LEVEL_2, SELECT_STORED), MASKED);
 
     // The agent refuses a change. The native must report this.
     agent->refuse(opcodes::SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);

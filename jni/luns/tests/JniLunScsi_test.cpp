@@ -79,17 +79,17 @@ TEST_F(Luns, AcceptsShortCapacityData)
     const Java lun = readLunList(target)[0];
     const std::string disk = "0000000000000000", texts = formatHex("Vendor  Product         Rev.");
 
-    // The capacity consists of the last block, the block size, and the last block with 64 bits. The last field is only
-    // used if the first one has its highest value. Older hosts leave it out.
+    // The capacity data consist of three numbers: the last block with 32 bits, the block size, and the last block with
+    // 64 bits. The third number is only used if the first one has its highest value. Older hosts do not send it.
     const struct {
         const char* title;
         std::string capacity;
         int64_t lastBlock, blockSize;
     } rows[] = {
         {"without the block size", "00000063", 0, 0},
-        {"32 bits", "00000063 00000200", 0x63, 0x200},
-        {"half of the last field", "ffffffff 00000200 00000001", 0xFFFFFFFF, 0x200},
-        {"the last field is 0", "ffffffff 00000200 0000000000000000", 0xFFFFFFFF, 0x200},
+        {"without the third number", "00000063 00000200", 0x63, 0x200},
+        {"half of the third number", "ffffffff 00000200 00000001", 0xFFFFFFFF, 0x200},
+        {"the third number is 0", "ffffffff 00000200 0000000000000000", 0xFFFFFFFF, 0x200},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -141,6 +141,7 @@ TEST_F(Luns, FailsForLocalLunWithoutInquiryData)
 TEST_F(Luns, SomeFailuresPreventList)
 {
     constexpr int OFF = 0, UNKNOWN = 2;  // OAS states of a LUN
+    constexpr size_t LUNS_OF_TARGET = 6;
     selectRemotePort();
 
     // To list the LUNs, the native also reads their masks, their priorities, and settings of the port. The agent
@@ -183,7 +184,7 @@ TEST_F(Luns, SomeFailuresPreventList)
         order << "refuse " << row.opcode << " ff " << std::hex << row.explanation << " " << row.vendorCode;
         agent->replyNormally();
         agent->sendOrder(order.str());
-        const size_t lunCount = row.status == RM_STATUS_OK ? 6 : 0;
+        const size_t lunCount = row.status == RM_STATUS_OK ? LUNS_OF_TARGET : 0;
         EXPECT_EQ(collectNumbers(readLunList(target, row.status), "oasStatus"), Numbers(lunCount, row.oasState));
     }
 }

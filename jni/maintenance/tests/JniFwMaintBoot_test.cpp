@@ -180,7 +180,7 @@ TEST_F(Boot, EnablesAndDisablesNetworkBoot)
 {
     constexpr int DISABLE = 0, ENABLE = 1;
     const sim::TestAgent& agent = resetConvergedAgent("jni-boot=10.94.0.2");
-    const auto set = [&](int enable, const Java& method) {
+    const auto setNetworkBoot = [&](int enable, const Java& method) {
         return callNative("JniSetNetbootParams", {agent.host(), SECOND_NIC, enable, method});
     };
     // Returns the state and the boot method that the remote adapter has stored.
@@ -192,21 +192,21 @@ TEST_F(Boot, EnablesAndDisablesNetworkBoot)
     // The agent refuses the request, and testRequestFailures() returns what the agent has received. The request must
     // contain both arguments, and the settings must not change.
     constexpr int ENABLE_WITH_2 = 2;  // the native does not replace this number by 1
-    const std::string request =
-        sim::testRequestFailures(agent, opcodes::SET_NETWORK_BOOT, [&] { return set(ENABLE_WITH_2, "iBFT"); });
+    const std::string request = sim::testRequestFailures(agent, opcodes::SET_NETWORK_BOOT,
+                                                         [&] { return setNetworkBoot(ENABLE_WITH_2, "iBFT"); });
     EXPECT_THAT(formatHex(request), testing::HasSubstr("00000002" + formatHex("iBFT") + "00"));
     EXPECT_EQ(readNetworkBoot(), "Enabled PXE");
 
     // Disable booting. The name of the boot method has no effect.
-    EXPECT_EQ(set(DISABLE, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(setNetworkBoot(DISABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Disabled PXE");
 
     // Enable booting. Now the native needs the name of a boot method that exists.
-    EXPECT_NE(set(ENABLE, "Tape"), RM_STATUS_OK);
-    EXPECT_EQ(set(ENABLE, "iBFT"), RM_STATUS_OK);
+    EXPECT_NE(setNetworkBoot(ENABLE, "Tape"), RM_STATUS_OK);
+    EXPECT_EQ(setNetworkBoot(ENABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Enabled iBFT");
 
     // Disable booting without a name.
-    EXPECT_EQ(set(DISABLE, nullptr), RM_STATUS_OK);
+    EXPECT_EQ(setNetworkBoot(DISABLE, nullptr), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Disabled iBFT");
 }

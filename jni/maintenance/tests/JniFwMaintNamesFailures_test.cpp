@@ -38,8 +38,8 @@ protected:
         const auto operation = [&] {
             return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
         };
-        constexpr size_t MAX_SIMILAR_CALLS =
-            3;  // if the same call is repeated more often, only some of these calls fail
+        // If the same call is repeated more often than this, only some of these calls fail.
+        constexpr size_t MAX_SIMILAR_CALLS = 3;
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);

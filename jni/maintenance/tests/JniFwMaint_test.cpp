@@ -84,8 +84,8 @@ TEST_F(Downloads, UpdatesRemotePort)
     });
 
     // If a request fails, the native reports this, and the file can be sent again.
-    constexpr size_t MAX_SIMILAR_CALLS =
-        1;  // if the same request is repeated more often, only some of these requests fail
+    // If the same request is repeated more often than this, only some of these requests fail.
+    constexpr size_t MAX_SIMILAR_CALLS = 1;
     sim::AgentCalls requests(agent);
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
         EXPECT_NE(outcome.status, RM_STATUS_OK);
@@ -126,7 +126,7 @@ TEST_F(Downloads, SignalDoesNotInterruptDownload)
 
 TEST_F(Downloads, FailedDownloadWaitsAndIsTraced)
 {
-    // Download a file that does not exist. Meanwhile the natives print traces.
+    // Download a file that does not exist, while traces are switched on.
     const auto begin = std::chrono::steady_clock::now();
     testing::internal::CaptureStdout();
     callNative("JniSetJniDebugMode", {TRACES_ON});

@@ -111,14 +111,14 @@ protected:
     }
     // Returns what Java receives for the route of the shared disk: name of the route, control type, options 1 to 5,
     // use of the first three slots, option 6.
-    static Java readControlInJava()
+    static Java readControlWithNative()
     {
         const Java view = createObject("RendlowTemplate");
         EXPECT_EQ(callNative("JniMpGetRouteCntrl", {PORT, "shared disk", view}), RM_STATUS_OK);
         return view.lastArguments("SetTargetMpRouteCntrl");
     }
     // Creates a route from the exported paths of the selected disk.
-    Java createRouteInJava(int firstPath, int slotsToCheck = 1) const
+    Java createRouteWithNative(int firstPath, int slotsToCheck = 1) const
     {
         return callNative("JniMpCreateRoute", {PORT, slotsToCheck, formatPath(firstPath)});
     }
@@ -142,13 +142,127 @@ protected:
     {
         return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPath(number), item, value});
     }
-    Java readPathStatusInJava(int number, const Java& view) const
+    Java readPathStatusWithNative(int number, const Java& view) const
     {
         return callNative("JniMpGetPathStatus", {PORT, LOCAL_HOST, formatPath(number), view});
     }
     Java readPathInfo(int number, const Java& view) const
     {
         return callNative("JniMpGetPathInfo", {PORT, LOCAL_HOST, formatPath(number), view});
+    }
+
+    // ---- Failures of requests
+
+    static constexpr int REFUSED = 77;  // natives return this status only if the agent sends it
+    static constexpr char WITH_ROUTE[] = "primary 0, route 1 2, exported 3 4", WITHOUT_ROUTE[] = "exported 3 4";
+
+    // What is expected if the agent refuses a certain request
+    struct Failure {
+        int status;                   // of the native
+        const char* paths = nullptr;  // result of describePaths(); null if the paths must not change
+    };
+    struct Change {
+        std::string title;
+        std::function<Java()> run;
+        const char* pathsBefore;
+        const char* pathsAfterSuccess;
+        // The keys are opcodes. If the agent refuses a request that is not listed, the native must return
+        // RM_STATUS_ERROR, and the paths must not change.
+        std::map<std::string, Failure> failures;
+
+        // Returns what is expected if the agent refuses a request with this opcode.
+        Failure getExpectedFailure(const std::string& opcode) const
+        {
+            const auto found = failures.find(opcode);
+            Failure expected = found == failures.end() ? Failure{RM_STATUS_ERROR} : found->second;
+            if (!expected.paths)
+                expected.paths = pathsBefore;
+            return expected;
+        }
+    };
+
+    // Returns a call of each native that changes paths, routes or settings, with the results of its failures.
+    std::vector<Change> listChanges() const
+    {
+        // Natives that use a path first check the binding of its target. Two of these requests have special results.
+        const std::pair<const std::string, Failure> READING_BINDING_SUPPORT{opcodes::BINDING_SUPPORT,
+                                                                            {NO_BINDING_BY_WWPN}},
+            READING_BINDINGS{opcodes::BINDINGS, {RM_STATUS_ERROR_BUFFER_ALLOC}};
+
+        return {
+            {.title = "create a route",
+             .run = [&] { return createRouteWithNative(4); },
+             .pathsBefore = WITHOUT_ROUTE,
+             .pathsAfterSuccess = "primary 4, route 3",
+             .failures = {READING_BINDING_SUPPORT,
+                          READING_BINDINGS,
+                          {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                          {opcodes::CREATE_ROUTE, {REFUSED}}}},
+            {.title = "add an exported path to a route",
+             .run = [&] { return addPath(4); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "primary 0, route 1 2 4, exported 3",
+             .failures = {READING_BINDING_SUPPORT,
+                          READING_BINDINGS,
+                          {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                          {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
+            {.title = "add a free path to a route",
+             .run = [&] { return addPath(5); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "primary 0, route 1 2 5, exported 3 4",
+             .failures = {READING_BINDING_SUPPORT,
+                          READING_BINDINGS,
+                          {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                          {FREE_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                          {FREE_PATHS_OF_DEVICE, {REFUSED}},
+                          {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
+            // After a failed export, the native exports the path again, and this attempt succeeds.
+            {.title = "remove a path from a route",
+             .run = [&] { return removePath(1); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "primary 0, route 2, exported 1 3 4",
+             .failures = {{opcodes::REMOVE_PATHS_FROM_ROUTE, {REFUSED}},
+                          {opcodes::EXPORT_PATHS, {REFUSED, "primary 0, route 2, exported 1 3 4"}}}},
+            {.title = "delete a route",
+             .run = [&] { return deleteRoute("payroll"); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "exported 0 1 2 3 4",
+             .failures = {{opcodes::DELETE_ROUTE, {REFUSED}},
+                          {opcodes::EXPORT_PATHS, {REFUSED, "exported 0 1 2 3 4"}}}},
+            {.title = "change the primary path",
+             .run = [&] { return makePrimary("payroll", 2); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "primary 2, route 0 1, exported 3 4",
+             .failures = {{opcodes::ROUTE_CONTROL, {REFUSED}}, {SET_ROUTE_CONTROL, {REFUSED}}}},
+            {.title = "change the control type",
+             .run = [&] { return setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "route 0 1 2, exported 3 4",
+             .failures = {{SET_ROUTE_CONTROL, {REFUSED}}}},
+            {.title = "disable a path",
+             .run = [&] { return setPathStatus("shared disk", 1, STATE, false); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = WITH_ROUTE,
+             .failures = {{PATH_STATUS, {REFUSED}}, {SET_PATH_STATUS, {REFUSED}}}},
+            {.title = "export a path",
+             .run = [&] { return exportPath(5); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "primary 0, route 1 2, exported 3 4 5",
+             .failures = {{opcodes::EXPORT_PATHS, {REFUSED}}}},
+            {.title = "import a path",
+             .run = [&] { return importPath(3); },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = "primary 0, route 1 2, exported 4",
+             .failures = {{opcodes::EXPORTED_PATHS, {REFUSED}}, {opcodes::IMPORT_PATHS, {REFUSED}}}},
+            {.title = "change the heartbeat",
+             .run =
+                 [] {
+                     return callNative("JniMpSetHeartbeatIntervals", {PORT, 1, 2});
+                 },
+             .pathsBefore = WITH_ROUTE,
+             .pathsAfterSuccess = WITH_ROUTE,
+             .failures = {{SET_MULTIPATH_PARAMETERS, {REFUSED}}}},
+        };
     }
 };
 
@@ -165,16 +279,16 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
 
     // The first path of a new route has to lead to the selected disk. Path 13 leads to another disk.
-    EXPECT_EQ(createRouteInJava(13), RM_STATUS_ERROR);
+    EXPECT_EQ(createRouteWithNative(13), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
     // The new route has at most eight paths. The other paths become free.
     constexpr int FIRST_PATH = 9;
-    ASSERT_EQ(createRouteInJava(FIRST_PATH), RM_STATUS_OK);
+    ASSERT_EQ(createRouteWithNative(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
 
-    // At first, the options 1 and 2 of the route are on. A route with a primary path uses only the first 160 bytes of
-    // its control record.
+    // In a new route, the options 1 and 2 are on. A route with a primary path uses only the first 160 bytes of its
+    // control record. The reserved fields contain this size, and the number of paths.
     constexpr uint32_t RECORD_SIZE = 160, PATHS_OF_ROUTE = 8;
     const mplRouteControl expectedControl{
         .controlType = MPL_CONTROL_ONE_PATH,
@@ -225,34 +339,35 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     // The text of path 1 ends with ":lun:1", and that of path 0 with ":lun:12". So the first text is the beginning of
     // the second one.
 
-    // Path 1 is exported, while path 0 is free.
+    // Export path 1, while path 0 is free. A second attempt must fail, and must not export path 0 instead.
     prepareHost();
     EXPECT_EQ(exportPath(1), RM_STATUS_OK);
     EXPECT_EQ(exportPath(1), RM_STATUS_ERROR) << "the path is already exported";
     EXPECT_EQ(describePaths(), "exported 1");
 
-    // A route is created while both paths are exported. Path 1 must become its primary path.
+    // Create a route with path 1, while both paths are exported. Path 1, and not path 0, must become its primary path.
     constexpr int CHECK_NO_SLOTS = 0;
     exportPaths({0});
     ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
-    EXPECT_EQ(createRouteInJava(1, CHECK_NO_SLOTS), RM_STATUS_OK);
+    EXPECT_EQ(createRouteWithNative(1, CHECK_NO_SLOTS), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0");
 
-    // Path 1 is added to a route while both paths are free. A second attempt must not add path 0.
+    // Add path 1 to a route, while both paths are free. A second attempt must fail, and must not add path 0 instead.
     removeAllRoutes();
     createRoute({.name = "payroll", .paths = {2}, .primaryPath = 2});
     EXPECT_EQ(addPath(1), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1");
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR) << "the route already has this path";
 
-    // Path 1 is exported, but the agent refuses to import it. The native must not add path 0 in its place.
+    // Remove path 1 from the route, so that it is exported. To add it again, the native has to import it, and the agent
+    // refuses this. The native must not add path 0 instead.
     EXPECT_EQ(removePath(1), RM_STATUS_OK);
     agent->refuse(opcodes::IMPORT_PATHS, RM_STATUS_ERROR);
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "primary 2, exported 1");
 
-    // Without the number of the LUN, the text is the beginning of the texts of several paths. Then the first free path
-    // is added, which is path 0.
+    // A text without the number of the LUN is the beginning of the texts of several paths. The native then adds the
+    // first free path with such a text, which is path 0.
     const std::string path = formatPath(1), textWithoutLun = path.substr(0, path.rfind(':'));
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, textWithoutLun}), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 0, exported 1");
@@ -260,8 +375,8 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 
 TEST_F(Changes, InvalidPathsDoNotChange)
 {
-    // The driver can mark a path as invalid. Then natives must refuse to move the path. Here path 0 belongs to a route,
-    // and path 1 is exported.
+    // The driver can mark a path as invalid. Then natives must refuse to move the path. The test marks path 0, which
+    // belongs to a route, and path 1, which is exported.
     prepareHost();
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     exportPaths({1, 2});
@@ -272,7 +387,7 @@ TEST_F(Changes, InvalidPathsDoNotChange)
     EXPECT_EQ(deleteRoute("payroll"), RM_STATUS_ERROR) << "the only path of this route is invalid";
     EXPECT_EQ(removePath(0), RM_STATUS_ERROR);
     EXPECT_EQ(importPath(1), RM_STATUS_ERROR);
-    EXPECT_EQ(createRouteInJava(1), RM_STATUS_ERROR);
+    EXPECT_EQ(createRouteWithNative(1), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "primary 0, exported 1 2");
 }
 
@@ -282,7 +397,7 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
     // have an additional rule: if one of them is set to 1, the other two are switched off. Other odd values
     // do not have this effect.
 
-    // These steps follow one another: each step changes one option.
+    // Each step changes one option of the same route. The other options stay as the steps before have left them.
     const struct {
         int setting, value, optionsAfterwards;
     } steps[] = {
@@ -304,14 +419,13 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
     prepareHost();
     createPayrollRoute();
     for (const auto& step : steps) {
-        SCOPED_TRACE(testing::Message() << "step " << &step - steps + 1 << ": setting " << step.setting
-                                        << " changes to " << step.value);
+        SCOPED_TRACE(testing::Message() << "setting " << step.setting << " changes to " << step.value);
         EXPECT_EQ(setControl(step.setting, step.value), RM_STATUS_OK);
         EXPECT_EQ(readControlOfLastRoute().optionBits, step.optionsAfterwards);
 
         const auto isOn = [&](OptionBit bit) { return int((step.optionsAfterwards & bit) != 0); };
         constexpr int UNUSED_SLOT = 0;
-        EXPECT_EQ(readControlInJava(),
+        EXPECT_EQ(readControlWithNative(),
                   (JavaList{"payroll", MPL_CONTROL_ONE_PATH, isOn(ON_1), isOn(ON_2), isOn(ON_3), isOn(ON_4), isOn(ON_5),
                             UNUSED_SLOT, UNUSED_SLOT, UNUSED_SLOT, isOn(ON_6)}));
     }
@@ -344,8 +458,10 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     expectedSet.slots[1] = {.slotInUse = 1, .pathId = allPaths[2].pathId, .validationId = sharedDisk};
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
 
-    // Java receives the control type, and that the first two slots are used. All options are off.
-    EXPECT_EQ(readControlInJava(), (JavaList{"payroll", MPL_CONTROL_PATH_SET, 0, 0, 0, 0, 0, 1, 1, 0, 0}));
+    // Java receives that options 1 to 5 are off, that the first two of three slots are used, and that option 6 is off.
+    constexpr int OFF = 0, USED = 1, UNUSED = 0;
+    EXPECT_EQ(readControlWithNative(),
+              (JavaList{"payroll", MPL_CONTROL_PATH_SET, OFF, OFF, OFF, OFF, OFF, USED, USED, UNUSED, OFF}));
 
     // A route with a set has no primary path.
     constexpr int HAS_NO_PRIMARY_PATH = 6;
@@ -389,7 +505,7 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     };
     const Java view = createObject("RendlowTemplate");
     for (const auto& step : steps) {
-        SCOPED_TRACE(testing::Message() << "step " << &step - steps + 1 << ": item " << step.item);
+        SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.value);
         EXPECT_EQ(setPathStatus(formatPath(1), 1, step.item, step.value), RM_STATUS_OK);
         const mplPathStatus status = readPathStatus(1);
         Numbers stateAndCounters(1, status.state);
@@ -400,7 +516,7 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
         JavaList expectedInJava(step.expectedStateAndCounters.begin(), step.expectedStateAndCounters.end());
         for (const int value : {205, 206, 207, 208, 209})
             expectedInJava.push_back(value);
-        EXPECT_EQ(readPathStatusInJava(1, view), RM_STATUS_OK);
+        EXPECT_EQ(readPathStatusWithNative(1, view), RM_STATUS_OK);
         EXPECT_EQ(view.lastArguments("SetTargetMpPathStatus"), expectedInJava);
     }
     EXPECT_EQ(readPathStatus(0).counters[0], 101u) << "the counters of another path must not change";
@@ -408,7 +524,7 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     // Path 12 leads to another disk. The natives that read a path find it only after this disk was selected, for
     // example by setPathStatus().
     constexpr char OTHER_DISK[] = "50000000000000BB00";
-    EXPECT_EQ(readPathStatusInJava(12, view), RM_STATUS_ERROR);
+    EXPECT_EQ(readPathStatusWithNative(12, view), RM_STATUS_ERROR);
     EXPECT_EQ(readPathInfo(12, view), RM_STATUS_ERROR);
     EXPECT_EQ(setPathStatus(OTHER_DISK, 12, STATE, false), RM_STATUS_OK);
     EXPECT_EQ(readPathStatus(12).state, DISABLED);
@@ -443,10 +559,11 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
         return status;
     };
 
-    // There are no bindings.
+    // The remote host has no bindings at first.
     EXPECT_EQ(tryToUsePath(formatPath(1)), NOT_BOUND);
 
-    // The text is no path, or has a number that is too large or belongs to no port. Valid texts look like "frfc0t0d1".
+    // These texts do not identify a path. Valid texts look like "frfc0t0d1". Some of these texts have another format,
+    // others have a number that is too large or belongs to no port.
     for (const char* invalidPath : {"t5", "frf0t0d1", "frfc129t0d1", "frfc9t0d1", "frfc0t1025d1", "frfc0t4294967296d1"})
         EXPECT_EQ(tryToUsePath(invalidPath), RM_STATUS_ERROR) << invalidPath;
 
@@ -470,14 +587,14 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
     // Target 0 is bound to its WWPN. So its paths can be used.
-    EXPECT_EQ(createRouteInJava(1, SLOTS_TO_CHECK), RM_STATUS_OK);
+    EXPECT_EQ(createRouteWithNative(1, SLOTS_TO_CHECK), RM_STATUS_OK);
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0 2");
 
     // Java can switch this check off. Then the binding of target 1 to its WWNN does not matter.
     constexpr int CHECK_NO_SLOTS = 0;
     ASSERT_EQ(selectDiskOfPath(12), RM_STATUS_OK);
-    EXPECT_EQ(createRouteInJava(12, CHECK_NO_SLOTS), RM_STATUS_OK);
+    EXPECT_EQ(createRouteWithNative(12, CHECK_NO_SLOTS), RM_STATUS_OK);
 }
 
 TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
@@ -510,106 +627,12 @@ TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
 
 TEST_F(Changes, NoPathIsLostIfRequestFails)
 {
-    // Each native of this table sends several requests to the agent. The test calls the native once for each of these
-    // requests, and lets the agent refuse this request with the status REFUSED. Even then, a path that the host used
-    // before must not stay free.
-    constexpr int REFUSED = 77;  // natives return this status only if the agent sends it
-    static constexpr char WITH_ROUTE[] = "primary 0, route 1 2, exported 3 4", WITHOUT_ROUTE[] = "exported 3 4";
+    // Each native that makes a change sends several requests to the agent. The test calls the native once for each of
+    // these requests, and lets the agent refuse this request. Even then, a path that the host used before the change
+    // must not stay free.
 
-    // What is expected if the agent refuses a certain request
-    struct Failure {
-        int status;                   // of the native
-        const char* paths = nullptr;  // result of describePaths(); null if the paths must not change
-    };
-    struct Row {
-        std::string title;
-        std::function<Java()> change;
-        const char* pathsBefore;
-        const char* pathsAfterSuccess;
-        // The keys are opcodes. If the agent refuses a request that is not listed, the native must return
-        // RM_STATUS_ERROR, and the paths must not change.
-        std::map<std::string, Failure> failures;
-    };
-
-    // Natives that use a path first check the binding of its target. Two of these requests have special results.
-    const std::pair<const std::string, Failure> READING_BINDING_SUPPORT{opcodes::BINDING_SUPPORT, {NO_BINDING_BY_WWPN}},
-        READING_BINDINGS{opcodes::BINDINGS, {RM_STATUS_ERROR_BUFFER_ALLOC}};
-
-    const Row rows[] = {
-        {.title = "create a route",
-         .change = [&] { return createRouteInJava(4); },
-         .pathsBefore = WITHOUT_ROUTE,
-         .pathsAfterSuccess = "primary 4, route 3",
-         .failures = {READING_BINDING_SUPPORT,
-                      READING_BINDINGS,
-                      {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
-                      {opcodes::CREATE_ROUTE, {REFUSED}}}},
-        {.title = "add an exported path to a route",
-         .change = [&] { return addPath(4); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "primary 0, route 1 2 4, exported 3",
-         .failures = {READING_BINDING_SUPPORT,
-                      READING_BINDINGS,
-                      {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
-                      {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
-        {.title = "add a free path to a route",
-         .change = [&] { return addPath(5); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "primary 0, route 1 2 5, exported 3 4",
-         .failures = {READING_BINDING_SUPPORT,
-                      READING_BINDINGS,
-                      {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
-                      {FREE_PATH_COUNT_OF_DEVICE, {REFUSED}},
-                      {FREE_PATHS_OF_DEVICE, {REFUSED}},
-                      {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
-        // After a failed export, the native exports the path again, and this attempt succeeds.
-        {.title = "remove a path from a route",
-         .change = [&] { return removePath(1); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "primary 0, route 2, exported 1 3 4",
-         .failures = {{opcodes::REMOVE_PATHS_FROM_ROUTE, {REFUSED}},
-                      {opcodes::EXPORT_PATHS, {REFUSED, "primary 0, route 2, exported 1 3 4"}}}},
-        {.title = "delete a route",
-         .change = [&] { return deleteRoute("payroll"); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "exported 0 1 2 3 4",
-         .failures = {{opcodes::DELETE_ROUTE, {REFUSED}}, {opcodes::EXPORT_PATHS, {REFUSED, "exported 0 1 2 3 4"}}}},
-        {.title = "change the primary path",
-         .change = [&] { return makePrimary("payroll", 2); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "primary 2, route 0 1, exported 3 4",
-         .failures = {{opcodes::ROUTE_CONTROL, {REFUSED}}, {SET_ROUTE_CONTROL, {REFUSED}}}},
-        {.title = "change the control type",
-         .change = [&] { return setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "route 0 1 2, exported 3 4",
-         .failures = {{SET_ROUTE_CONTROL, {REFUSED}}}},
-        {.title = "disable a path",
-         .change = [&] { return setPathStatus("shared disk", 1, STATE, false); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = WITH_ROUTE,
-         .failures = {{PATH_STATUS, {REFUSED}}, {SET_PATH_STATUS, {REFUSED}}}},
-        {.title = "export a path",
-         .change = [&] { return exportPath(5); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "primary 0, route 1 2, exported 3 4 5",
-         .failures = {{opcodes::EXPORT_PATHS, {REFUSED}}}},
-        {.title = "import a path",
-         .change = [&] { return importPath(3); },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = "primary 0, route 1 2, exported 4",
-         .failures = {{opcodes::EXPORTED_PATHS, {REFUSED}}, {opcodes::IMPORT_PATHS, {REFUSED}}}},
-        {.title = "change the heartbeat",
-         .change =
-             [] {
-                 return callNative("JniMpSetHeartbeatIntervals", {PORT, 1, 2});
-             },
-         .pathsBefore = WITH_ROUTE,
-         .pathsAfterSuccess = WITH_ROUTE,
-         .failures = {{SET_MULTIPATH_PARAMETERS, {REFUSED}}}},
-    };
-
-    // On this host, natives only use paths whose target is bound to its WWPN.
+    // The driver of this host identifies paths by SCSI addresses. Such a path can only be used if its target is bound
+    // to its WWPN.
     prepareHost(SCSI_ADDRESSES);
     const auto binding = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
     binding->entries[0] = {.Type = NODE_BY_WWPN, .wwpn = TARGETS[0]};
@@ -618,30 +641,29 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
     sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // reason, explanation, and the status REFUSED (0x4d)
-    for (const Row& row : rows) {
-        SCOPED_TRACE(row.title);
+    for (const Change& change : listChanges()) {
+        SCOPED_TRACE(change.title);
         const auto prepare = [&] {
             removeAllRoutes();
-            if (row.pathsBefore == std::string(WITH_ROUTE))
+            if (change.pathsBefore == std::string(WITH_ROUTE))
                 createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
             exportPaths({3, 4});
         };
         const auto check = [&](const sim::Outcome& outcome) {
             const std::string opcode = (testing::Message() << std::hex << outcome.failedCall.command).GetString();
-            const auto found = row.failures.find(opcode);
-            const Failure expected = found == row.failures.end() ? Failure{RM_STATUS_ERROR} : found->second;
+            const Failure expected = change.getExpectedFailure(opcode);
             EXPECT_EQ(int(outcome.status), expected.status);
-            EXPECT_EQ(describePaths(), expected.paths ? expected.paths : row.pathsBefore);
+            EXPECT_EQ(describePaths(), expected.paths);
             EXPECT_EQ(readPathStatus(1).state, ENABLED);
         };
         sim::testWithEachCallFailing({.prepare = prepare,
-                                      .operation = [&] { return uint32_t(row.change().number()); },
+                                      .operation = [&] { return uint32_t(change.run().number()); },
                                       .check = check,
                                       .sources = {&requests}});
 
         // Without a failure, the native succeeds.
         prepare();
-        EXPECT_EQ(row.change(), RM_STATUS_OK);
-        EXPECT_EQ(describePaths(), row.pathsAfterSuccess);
+        EXPECT_EQ(change.run(), RM_STATUS_OK);
+        EXPECT_EQ(describePaths(), change.pathsAfterSuccess);
     }
 }

@@ -94,7 +94,8 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
     exportPaths({3, 4});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // Replies of the agent before the route exists. The list contains only path 4.
+    // Prepare the replies that the agent sends before the route exists: the number of exported paths, and their list.
+    // For simplicity, the list contains only path 4.
     const mplPathEntry& path = allPaths[4];
     const int offset = 0, count = 1, reserved = 0;
     const std::string exportedCount = bytesOf(count);
@@ -141,7 +142,7 @@ TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
     prepareHost();
     createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
 
-    // One thread deletes the route, and has to wait for the list of its paths.
+    // A second thread deletes the route. The agent delays the list of the route's paths, which this thread needs.
     constexpr int LONG_DELAY_MS = 20000;
     agent->delayReplies(opcodes::PATHS_OF_ROUTE, LONG_DELAY_MS);
     std::thread deletion(
@@ -149,7 +150,8 @@ TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
     while (!hasReceivedRequest(opcodes::PATHS_OF_ROUTE))
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
 
-    // Meanwhile another thread removes one of the paths. In the end, all three paths must be exported.
+    // While the second thread waits for the list, the first thread removes one of the paths. In the end, all three
+    // paths must be exported.
     agent->replyNormallyTo(opcodes::PATHS_OF_ROUTE);
     EXPECT_EQ(removePathFromRoute(0), RM_STATUS_OK);
     deletion.join();

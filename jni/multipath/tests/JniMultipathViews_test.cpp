@@ -192,8 +192,8 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
     prepareHost();
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
 
-    // For each path, the native sends three requests: for the attributes of the port, for its targets, and for the udev
-    // name. Find the opcodes of these requests.
+    // For each path, the native sends three requests in this order: for the attributes of the port, for its targets,
+    // and for the udev name. Find the opcodes of these three requests.
     agent->replyNormally();
     viewDisk(FIRST_DISK);
     std::istringstream lines(agent->query("opcodes"));
@@ -201,7 +201,8 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
     const auto nameRequest = std::ranges::find(requests, std::string(opcodes::UDEV_NAME));
     ASSERT_NE(nameRequest, requests.end());
 
-    for (const std::string& opcode : std::span(nameRequest - 2, 3)) {
+    const std::span requestsForOnePath(nameRequest - 2, 3);  // the request for the name, and the two requests before it
+    for (const std::string& opcode : requestsForOnePath) {
         SCOPED_TRACE("refused opcode: " + opcode);
 
         // The agent refuses the request for both paths.
@@ -242,26 +243,29 @@ TEST_F(Views, FormatsEachTypeOfIdentifier)
     const std::string scsiAddress("\x01\x00\x09\x00\x03\x01\x0C\x00", 8);
 
     const struct {
+        const char* title;
         Identifier id;
         std::string expectedText;
     } rows[] = {
-        {{MPL_ID_NONE, "none"}, ""},
-        {{MPL_ID_NAME, wwpn, MPL_ID_BINARY, 3}, "012345"},
-        {{MPL_ID_NAME, longText, MPL_ID_BINARY, 65535}, longTextInHex},
-        {{MPL_ID_NAME_2, "text", TEXT, 2}, "text"},
-        {{MPL_ID_NAME_2, longText, UNKNOWN_FORMAT}, longText},
-        {{MPL_ID_WWN, wwpn + "more"}, "0123456789ABCDEF"},
-        {{MPL_ID_WWN_2, wwpn}, "0123456789ABCDEF"},
-        {{MPL_ID_NUMBER, "\xCD\xAB\x01"}, "1ABCD"},
-        {{MPL_ID_SCSI_ADDRESS, scsiAddress}, "frfc1t259d12"},
-        {{MPL_ID_TEXT, longText}, longText},
-        {{MPL_ID_FC_PATH, wwpn + otherWwpn + lun}, "hba:0123456789ABCDEF:tgt:4041424344454647:lun:255"},
-        {{UNKNOWN_TYPE, "none"}, ""},
+        {"no identifier", {MPL_ID_NONE, "none"}, ""},
+        {"binary name of 3 bytes", {MPL_ID_NAME, wwpn, MPL_ID_BINARY, 3}, "012345"},
+        {"binary name with a length over 64", {MPL_ID_NAME, longText, MPL_ID_BINARY, 65535}, longTextInHex},
+        {"text name, whose length is ignored", {MPL_ID_NAME_2, "text", TEXT, 2}, "text"},
+        {"name in an unknown format", {MPL_ID_NAME_2, longText, UNKNOWN_FORMAT}, longText},
+        {"WWN with additional bytes", {MPL_ID_WWN, wwpn + "more"}, "0123456789ABCDEF"},
+        {"WWN of the second type", {MPL_ID_WWN_2, wwpn}, "0123456789ABCDEF"},
+        {"number, lower bytes first", {MPL_ID_NUMBER, "\xCD\xAB\x01"}, "1ABCD"},
+        {"SCSI address", {MPL_ID_SCSI_ADDRESS, scsiAddress}, "frfc1t259d12"},
+        {"text of 64 bytes", {MPL_ID_TEXT, longText}, longText},
+        {"path with the WWPNs of port and target, and a LUN",
+         {MPL_ID_FC_PATH, wwpn + otherWwpn + lun},
+         "hba:0123456789ABCDEF:tgt:4041424344454647:lun:255"},
+        {"unknown type", {UNKNOWN_TYPE, "none"}, ""},
     };
     prepareHost();
     agent->sendOrder("routes 1");
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "type " << row.id.type << ", expected text \"" << row.expectedText << '"');
+        SCOPED_TRACE(row.title);
 
         // The host has one route with this identifier. The bytes behind the identifier must not appear in its text.
         const mplRouteEntry route{convert(row.id), convert({MPL_ID_TEXT, "behind it"}), MPL_ROUTE_VALID};
@@ -278,8 +282,8 @@ TEST_F(Views, EachFailureHasItsStatus)
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     exportPaths({26});
 
-    // Each row lists the results of four natives. They show the host, the disk of a path, a disk, and whether the disk
-    // of an exported path has a route.
+    // Each row lists the results of four natives, in this order. The first three natives show the whole host, the disk
+    // to which a path leads, and the disk with an identifier. The last one tells whether a disk has a route.
     const Java view = createObject("RendlowTemplate");
     const auto callFourNatives = [&] {
         return JavaList{
@@ -337,9 +341,9 @@ TEST_F(Views, EachFailureHasItsStatus)
     const std::string longText(256, 'x'), longAddress(17, '1');  // one character more than the natives accept
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, longText, view}), ERROR);
     EXPECT_EQ(callNative("JniMpGetUdevName", {PORT, longAddress, view}), ERROR);
-    for (const auto& [length, status] : {std::pair(-1, ERROR), {2, int(BRIDGE_NO_OBJECT)}})
-        EXPECT_EQ(FrontEnd::callNative("JniGetMpRouteConfig", {PORT, "x", length, view}), status)
-            << "the text has one character, and not " << length;
+    EXPECT_EQ(FrontEnd::callNative("JniGetMpRouteConfig", {PORT, "x", -1, view}), ERROR) << "the length is negative";
+    EXPECT_EQ(FrontEnd::callNative("JniGetMpRouteConfig", {PORT, "x", 2, view}), BRIDGE_NO_OBJECT)
+        << "the text is shorter than the length";
     EXPECT_EQ(callNative("JniGetMpHostEnabled", {nullptr, PORT}), 0) << "0 means that there is no multipath driver";
     EXPECT_EQ(FrontEnd::callNative("JniGetMpAdapterNumber", {host, "short"}), -1) << "a WWPN has eight bytes";
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
@@ -356,8 +360,8 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
     ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), 0);
     agent->replyNormally();
 
-    // The local host is selected. JniGetMpAdapterNumber() is the only native with a host argument that does not select
-    // the remote host.
+    // The local host is selected. JniGetMpAdapterNumber() receives the remote host as its argument, but does not select
+    // it. So the next native still works on the local host, and fails.
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, localName}), localPort->board);
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
 
@@ -372,9 +376,11 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_EQ(view["platformType"], nullptr) << "the failed natives must not change the Java object";
 
-    // Now the remote host is selected, and natives reach it through its own ports.
+    // These natives have selected the remote host. So the next native reads its settings through one of its own ports.
+    // The names of the two ports differ only in the last byte.
+    constexpr size_t LAST_BYTE = 7;
     HBA_NAME secondPort = PORT;
-    secondPort.wwn[7] = 1;
+    secondPort.wwn[LAST_BYTE] = 1;
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, secondPort}), 1);
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, TARGETS[0]}), -1) << "this is the WWPN of a target";
@@ -385,18 +391,20 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
 
-    // One thread shows the first disk. The agent delays its second reply to this native, and only once.
+    // A second thread shows the first disk, to which paths 12 and 26 lead. The agent delays one reply to this thread:
+    // the number of routes.
     constexpr int DELAY_MS = 500;
     agent->replyNormally();
     agent->delayReplies(opcodes::ROUTE_COUNT, DELAY_MS);
     agent->sendOrder(std::string("times ") + opcodes::ROUTE_COUNT + " 1");
     std::jthread viewer([&] {
-        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPath(26)) << "path 26 is the only free path to this disk";
+        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPath(26)) << "path 12 belongs to a route, path 26 is free";
     });
-    while (agent->receivedRequests().size() < 2)
+    while (!hasReceivedRequest(opcodes::ROUTE_COUNT))
         std::this_thread::yield();
 
-    // Meanwhile another thread selects another disk, and then another host.
+    // While the second thread waits for this reply, the first thread selects another disk, and then another host. The
+    // second thread must still show the first disk.
     callNative("JniMpGetRouteCntrl", {PORT, "shared disk", createObject("RendlowTemplate")});
     callNative("JniGetMpHostEnabled", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5))});
 }

@@ -177,7 +177,7 @@ TEST_F(Bindings, ListsTargetsWithState)
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), AUTO_BIND_OFF);
 }
 
-TEST_F(Bindings, ReadsBindingMethodsAndRanges)
+TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
 {
     // Java receives the method that the port uses: whether the port binds targets by their WWPN, by their
     // WWNN or by their Fibre Channel address, whether it also maps targets without a binding, and whether

@@ -20,7 +20,7 @@ protected:
 
     // Creates the Java object for a new virtual port. The port gets the names above, or names
     // that the driver generates.
-    static Java createOrder(bool hasGeneratedNames, const std::string& text = "guest")
+    static Java createSettings(bool hasGeneratedNames, const std::string& text = "guest")
     {
         return createObject("VportCreateInfo")
             .set("autoCreate", hasGeneratedNames)
@@ -28,7 +28,7 @@ protected:
             .set("vportWwnn", WWNN)
             .set("vportName", text);
     }
-    Java create(const Java& order) const { return callNative("JniCreateVport", {LOCAL_HOST, name, order}); }
+    Java create(const Java& settings) const { return callNative("JniCreateVport", {LOCAL_HOST, name, settings}); }
     // After create(), the Java object must contain the names of the port, and the result of a
     // check of eight conditions.
     static JavaList getExpectedResult(HBA_NAME wwpn, HBA_NAME wwnn, bool areAllConditionsMet)
@@ -64,8 +64,8 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
 
     // Create a port with names of the caller, and a port with generated names.
     const std::string longestText(99, 'n');
-    const Java withGivenNames = createOrder(GIVEN_NAMES, longestText + "nnn");
-    const Java withGeneratedNames = createOrder(GENERATED_NAMES);
+    const Java withGivenNames = createSettings(GIVEN_NAMES, longestText + "nnn");
+    const Java withGeneratedNames = createSettings(GENERATED_NAMES);
     ASSERT_EQ(create(withGivenNames), RM_STATUS_OK);
     ASSERT_EQ(create(withGeneratedNames), RM_STATUS_OK);
     EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, ALL_MET));
@@ -80,7 +80,7 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{FC_ID, longestText, DRIVER_FLAG}));
 
     // A second port with the same names is refused, before the conditions are checked.
-    const Java duplicate = createOrder(GIVEN_NAMES);
+    const Java duplicate = createSettings(GIVEN_NAMES);
     EXPECT_EQ(create(duplicate), RM_STATUS_ERROR_VPORT_EXISTS);
     EXPECT_EQ(duplicate.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, NONE_MET));
 
@@ -123,7 +123,7 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
     // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another one. So
     // the virtual port is kept, because it can log in later. Therefore it can be deleted now.
     adapter.changeSetting("virtual-port-state", FAILED);
-    EXPECT_EQ(create(createOrder(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
+    EXPECT_EQ(create(createSettings(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(remove(WWPN), RM_STATUS_OK);
 
     // While the virtual port is logging in, the fabric loses its support for virtual ports, or its resources. So the
@@ -147,10 +147,10 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
             adapter.changeSetting("npiv-lacks", std::to_string(row.lackingCondition));
             adapter.changeSetting("virtual-port-login-state", FAILED);
         });
-        const Java order = createOrder(GIVEN_NAMES);
-        EXPECT_EQ(create(order), RM_STATUS_ERROR_VPORT_FAILED);
-        EXPECT_EQ(order["fabricSupports"], row.fabricSupports);
-        EXPECT_EQ(order["fabricHasResources"], row.fabricHasResources);
+        const Java settings = createSettings(GIVEN_NAMES);
+        EXPECT_EQ(create(settings), RM_STATUS_ERROR_VPORT_FAILED);
+        EXPECT_EQ(settings["fabricSupports"], row.fabricSupports);
+        EXPECT_EQ(settings["fabricHasResources"], row.fabricHasResources);
         EXPECT_FALSE(hasVirtualPort(WWPN)) << "the native must have deleted the virtual port";
     }
 }
@@ -158,7 +158,7 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 TEST_F(Vports, CreatesNoPortIfJavaCannotReceiveItsName)
 {
     // The native stores the generated name in this Java object.
-    EXPECT_EQ(create(createOrder(GENERATED_NAMES).set("vportWwpn", nullptr)), BRIDGE_NO_OBJECT);
+    EXPECT_EQ(create(createSettings(GENERATED_NAMES).set("vportWwpn", nullptr)), BRIDGE_NO_OBJECT);
     EXPECT_EQ(countVirtualPorts(), 0);
 }
 
@@ -168,7 +168,7 @@ TEST_F(Vports, FailedChangeIsReportedAndCanBeRepeated)
     // adapter fails. `isDone` returns whether the change was made.
     for (const bool hasGeneratedNames : {GIVEN_NAMES, GENERATED_NAMES}) {
         SCOPED_TRACE(hasGeneratedNames ? "generated names" : "given names");
-        sim::testWriteFailures({.write = [&] { return create(createOrder(hasGeneratedNames)); },
+        sim::testWriteFailures({.write = [&] { return create(createSettings(hasGeneratedNames)); },
                                 .isDone = [&] { return countVirtualPorts() == 1; }});
     }
 

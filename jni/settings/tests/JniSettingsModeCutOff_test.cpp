@@ -38,7 +38,8 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
     for (const auto& [title, from, to, lastSingleStep] : changes) {
         // Each round interrupts the change later than the round before, until the change is complete.
         bool isInterrupted = true;
-        for (int steps = 0; isInterrupted; steps += steps < lastSingleStep ? 1 : 20) {
+        int steps = 0;
+        while (isInterrupted) {
             SCOPED_TRACE(testing::Message() << title << ", interrupted after step " << steps);
             ASSERT_EQ(setMode(createMode(from)), RM_STATUS_OK);
             {
@@ -54,6 +55,8 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
             EXPECT_EQ(readModeSettings(), getExpectedSettings(to));
             EXPECT_EQ(readAccessLists(), accessLists[to]);
             EXPECT_EQ(hasNote(), to == SECURED);
+
+            steps += steps < lastSingleStep ? 1 : 20;
         }
     }
 }

@@ -216,8 +216,11 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
     const auto takeScriptsOfNative = [] {
         constexpr std::string_view SCRIPT_OF_DAEMON = "convert_conf_file.sh -hba.conf\n";
         std::string scripts = takeStartedScripts();
-        for (size_t position; (position = scripts.find(SCRIPT_OF_DAEMON)) != scripts.npos;)
+        size_t position = scripts.find(SCRIPT_OF_DAEMON);
+        while (position != scripts.npos) {
             scripts.erase(position, SCRIPT_OF_DAEMON.size());
+            position = scripts.find(SCRIPT_OF_DAEMON);
+        }
         return scripts;
     };
     // Waits until a new daemon runs. Returns its process ID, or 0 if there is none after 30 seconds.

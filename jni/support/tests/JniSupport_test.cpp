@@ -108,7 +108,8 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
     EXPECT_EQ(run(exhaustMemory, {.noMemoryCode = OTHER_CODE}), OTHER_CODE);
     EXPECT_EQ(run(throwInJava, {.failureResult = OTHER_CODE}), OTHER_CODE);
 
-    // A native that returns a text returns an empty text after a failure.
+    // runTextNative() is for natives that return a text. After a failure, this text must be empty. The native is called
+    // inside another native, which can read the text.
     run([&](NativeJava& java) {
         const jstring text = runTextNative(env, {}, [](NativeJava& java) {
             throwInJava(java);
