@@ -26,11 +26,13 @@ public:
     virtual RM_STATUS listProfiles(RM_PROFILE_LIST* list) = 0;
 };
 
+// Creates an object for the settings of a port. In demo mode, this port belongs to an invented adapter.
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
 // Like the function above, for the Java objects of the host and the port. If the Java class Mac has no method
 // getMacByte(), the native ends, because this library does not support such a version of the front end.
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
-// Returns null if demo mode is not enabled.
+// Creates an object for a port of the invented adapter that the front end has selected. Returns null if demo mode is
+// not enabled.
 std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);
 
 template <typename Profile>

@@ -82,7 +82,8 @@ RM_CHANNEL_ENTRY& findOrAddChannel(RM_CHANNEL_PORT_INFO& info, uint32_t function
         return *found;
     if (info.channelCount == CHANNELS_OF_A_PORT)
         throw JavaFailure{RM_STATUS_ERROR_INVALID_ARG};
-    RM_CHANNEL_ENTRY& channel = info.channels[info.channelCount++];
+    RM_CHANNEL_ENTRY& channel = info.channels[info.channelCount];
+    ++info.channelCount;
     channel = {.functionNumber = functionNumber};
     return channel;
 }

@@ -174,9 +174,9 @@ jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
             return failed;
         filler.fillInfo(holder, config);
 
-        const auto profiles =
-            fetchList(&RM_PROFILE_LIST::entries, {.first = 256, .countOffset = offsetof(RM_PROFILE_LIST, count)},
-                      [&](RM_PROFILE_LIST* list) { return records->listProfiles(list); });
+        const auto profiles = fetchList(&RM_PROFILE_LIST::entries,
+                                        {.firstCapacity = 256, .countOffset = offsetof(RM_PROFILE_LIST, count)},
+                                        [&](RM_PROFILE_LIST* list) { return records->listProfiles(list); });
         if (profiles.status == RM_STATUS_OK)
             filler.fillProfiles(holder, profiles.entries);
         return profiles.status;

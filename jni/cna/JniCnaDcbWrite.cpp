@@ -81,15 +81,17 @@ constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two 
 RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
     const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
+    const auto otherEntries = std::span(present.entries).subspan<EDITED_TLV_COUNT>();  // the user cannot edit these
     const auto isUsed = [](const RM_CEE_APP_ENTRY& entry) { return entry.ProtocolID != 0; };
-    const auto isKept = [&](const RM_CEE_APP_ENTRY& entry) {
-        return isUsed(entry) && std::ranges::none_of(editedEntries, [&](const RM_CEE_APP_ENTRY& other) {
-                   return other.ProtocolSelector == entry.ProtocolSelector && other.ProtocolID == entry.ProtocolID;
-               });
+    const auto hasEditedProtocol = [&](const RM_CEE_APP_ENTRY& entry) {
+        return std::ranges::any_of(editedEntries, [&](const RM_CEE_APP_ENTRY& editedEntry) {
+            return editedEntry.ProtocolSelector == entry.ProtocolSelector && editedEntry.ProtocolID == entry.ProtocolID;
+        });
     };
     RM_CEE_APP_TLV all{.feature = edited.feature};
     RM_CEE_APP_ENTRY* const next = std::ranges::copy_if(editedEntries, all.entries, isUsed).out;
-    std::ranges::copy_if(std::span(present.entries).subspan(EDITED_TLV_COUNT), next, isKept);
+    std::ranges::copy_if(otherEntries, next,
+                         [&](const RM_CEE_APP_ENTRY& entry) { return isUsed(entry) && !hasEditedProtocol(entry); });
     return all;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <utility>
 
 #include "jni/cna/JniCnaConfig.h"
 
@@ -28,8 +27,10 @@ class LockedAdapter {
 public:
     explicit LockedAdapter(size_t slot) : m_record(mockMorvaneAdapterList[slot])
     {
-        if (!std::exchange(isMockMorvaneInitialized, true))
+        if (!isMockMorvaneInitialized) {
+            isMockMorvaneInitialized = true;
             initializeMockMorvaneStructures(mockMorvaneAdapterList);
+        }
     }
 
     MockAdapterRecord* operator->() const { return &m_record; }
@@ -122,7 +123,9 @@ public:
     {
         const LockedAdapter adapter(m_slot);
         const auto& stored = adapter->profiles;
-        if (std::exchange(list->count, stored.count) < stored.count)
+        const uint32_t capacity = list->count;
+        list->count = stored.count;
+        if (capacity < stored.count)
             return RM_STATUS_ERROR_MORE_DATA;
         list->activeProfile = stored.activeProfile;
         list->configuredProfile = stored.configuredProfile;

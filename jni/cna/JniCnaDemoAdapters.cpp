@@ -90,11 +90,12 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
         port.mcType = adapter.mode;
         for (const char letter : adapter.active[index]) {
             const uint32_t number = port.functionCount * portCount + index;
-            port.funcConfig.Function[port.functionCount++] = {
+            port.funcConfig.Function[port.functionCount] = {
                 .protocol = int32_t(PROTOCOL_LETTERS.find(letter)),
                 .functionNumber = number,
                 .mac = {uint8_t(MAKER_COMPANY_ID >> 16), uint8_t(MAKER_COMPANY_ID >> 8), uint8_t(MAKER_COMPANY_ID),
                         0xDE, uint8_t(slot), uint8_t(number)}};
+            ++port.functionCount;
         }
     }
     return profile;

@@ -80,7 +80,7 @@ static auto readRemoteEntities(const PortAddress& address)
     return runWithNoMemoryMessage(
         "\nError: Unable to allocate (malloc) memory for authentication configuration list.", [&] {
             return fetchList(
-                &_RM_DHCHAP_ENTITY_LIST::entities, {.first = DHCHAP_MAX_ENTITIES, .retryCodes = {}},
+                &_RM_DHCHAP_ENTITY_LIST::entities, {.firstCapacity = DHCHAP_MAX_ENTITIES, .retryCodes = {}},
                 [&](_RM_DHCHAP_ENTITY_LIST* list) { return RM_GetAuthConfigList(address.host, address.port, list); });
         });
 }
@@ -104,7 +104,7 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
         const auto array = jbyteArray(
             java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
                          [&] { return java.make<ByteArray>(names); }));
-        if (java.runCatchingException([&] { setList(result, jint(read.entries.size()), array); }))
+        if (java.runCatchingJavaException([&] { setList(result, jint(read.entries.size()), array); }))
             return read.status;
         jniPrint("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",
                  BRIDGE_EXCEPTION);
@@ -117,7 +117,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        type.requireConstructor();
+        type.requireUnusedConstructor();
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);

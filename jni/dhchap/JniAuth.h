@@ -18,13 +18,13 @@ try {
     throw;
 }
 
-// ---- Entries. An entry contains the authentication settings for a pair of entities.
+// ---- Entries. Each AuthenticateEntry in Java contains the authentication settings for a pair of entities.
 
 struct EntityPair {
     HBA_NAME local, remote;
 };
 
-// Reads the names of the local and the remote entity from the Java object of an entry.
+// Reads the names of the local and the remote entity from a Java AuthenticateEntry.
 class EntityPairReader {
 public:
     explicit EntityPairReader(Java& java);
@@ -36,7 +36,8 @@ private:
     const Method<ByteArray()> m_getLocal, m_getRemote;
 };
 
-// Returns the Java object of an entry. If the list has no entry with this index, the native ends with RM_STATUS_ERROR.
+// Returns the AuthenticateEntry with this index in a Java list. If the list has no such entry, the native ends with
+// RM_STATUS_ERROR.
 jobject requireEntry(const JavaList& entries, jint index);
 
 // ---- Secrets from Java

@@ -67,7 +67,7 @@ struct EnteredSettings {
     }
 };
 
-// Creates Java entries.
+// Creates Java objects of the class AuthenticateEntry.
 struct EntryFactory {
     explicit EntryFactory(const JavaClass& type)
         : newEntry(type.constructor()), setEntry(type.method<Setter>("setAuthenticateEntry"))
@@ -92,13 +92,13 @@ struct EntryFactory {
 
 }  // namespace
 
-// ---- The second version
+// ---- The second version of the natives, which processes lists of entries
 
 // Calls a function of the management API with a list that has space for `count` entries.
 static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 {
-    return fetchList(&EntryList::entries, {.first = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)},
-                     call);
+    return fetchList(&EntryList::entries,
+                     {.firstCapacity = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)}, call);
 }
 
 // Reads the entries that `selector` selects (see RM_DhchapSelector). Some selectors also need `key`: the local entity,
@@ -247,7 +247,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
     });
 }
 
-// ---- The first version. Each change needs the password of the port.
+// ---- The first version of the natives. Each change of an entry needs the password of the port.
 
 // Stores the password in `slot`. If it is not valid, the native ends with `refusalCode`.
 static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_SECRET& slot, jint refusalCode)

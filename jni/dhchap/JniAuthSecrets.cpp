@@ -89,7 +89,7 @@ class SecretsSetter {
 public:
     explicit SecretsSetter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
     {
-        type.requireConstructor();
+        type.requireUnusedConstructor();
     }
 
     // Passes both secrets to a Java entry. If `status` is not RM_STATUS_OK, the entry receives no secrets.
@@ -112,7 +112,7 @@ private:
 
 }  // namespace
 
-// ---- The second version
+// ---- The second version of the natives
 
 jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index, jboolean flag)
@@ -181,7 +181,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
     });
 }
 
-// ---- The first version
+// ---- The first version of the natives
 
 jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,
                                         jobject entriesArg)

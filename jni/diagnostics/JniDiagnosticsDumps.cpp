@@ -70,7 +70,7 @@ static auto fetchDumpFileNames(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t MAX_NAMES = 1 << 20;  // limits the memory, because a remote host can report any number
     constexpr FetchOptions FETCH_OPTIONS = {
-        .first = 4, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .maxEntries = MAX_NAMES};
+        .firstCapacity = 4, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .maxEntries = MAX_NAMES};
     int calls = 0;
     try {
         auto names = fetchList(&RM_DUMP_FILE_LIST::names, FETCH_OPTIONS, [&](RM_DUMP_FILE_LIST* list) {
@@ -160,7 +160,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             const std::string failed = downloadFiles(host, port, names);
             if (failed.empty())
                 return RM_STATUS_OK;
-            if (!java.runCatchingException([&] { append(failures, failed); }))
+            if (!java.runCatchingJavaException([&] { append(failures, failed); }))
                 jniPrint(" exception in environment , string buffer append method");
             return NOT_ALL_DOWNLOADED;
         });

@@ -22,7 +22,7 @@ constexpr std::chrono::seconds MAX_WAIT = 10s;
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
-    if (test.isDPort && status == RM_STATUS_OK)
+    if (test.isLinkTest && status == RM_STATUS_OK)
         return true;
     eraseRemoteTestIfFinished(test, status);
     return false;
@@ -122,6 +122,24 @@ void allowRemoteTests()
     remoteTests().isUnloading = false;
 }
 
+// Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.
+static void cancelTestsOfHost(std::vector<StartedTest> tests, Clock::time_point end)
+{
+    // The list contains endless loopbacks and link tests. Cancel the link tests last, because each of them needs two
+    // requests: one cancels the test, and one reads its results, which releases the port. If the host is slow, the time
+    // could end after these requests, and the endless loopbacks would continue.
+    std::ranges::stable_sort(tests, {}, &StartedTest::isLinkTest);
+    std::vector<StartedTest> runningLinkTests;
+    for (const StartedTest& test : tests) {
+        if (Clock::now() >= end)
+            break;
+        const bool mustReadResults = cancelTest(test);
+        if (mustReadResults && !finishLinkTest(test))
+            runningLinkTests.push_back(test);
+    }
+    waitForCancelledLinkTests(runningLinkTests, end);
+}
+
 // Uses a thread for each host, because a request can take minutes if the host does not reply. This function waits for
 // these threads, but not longer than 10 seconds. After that, threads that still wait for a reply continue in the
 // background.
@@ -141,19 +159,8 @@ void cancelRemoteTests()
     }
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
-    const auto cancelAll = [=](std::vector<StartedTest> tests) {
-        // Cancel the link tests last. Each of them needs two requests: one cancels the test, and one reads its results,
-        // which releases the port. If the host is slow, no time could remain after these requests to cancel the endless
-        // tests.
-        std::ranges::stable_sort(tests, {}, &StartedTest::isDPort);
-        std::vector<StartedTest> cancelledLinkTests;
-        for (const StartedTest& test : tests) {
-            if (Clock::now() >= end)
-                break;
-            if (cancelTest(test) && !finishLinkTest(test))
-                cancelledLinkTests.push_back(test);
-        }
-        waitForCancelledLinkTests(cancelledLinkTests, end);
+    const auto runThread = [=](const std::vector<StartedTest>& tests) {
+        cancelTestsOfHost(tests, end);
         const std::lock_guard lock(progress->lock);
         --progress->pendingHosts;
         progress->hostFinished.notify_all();
@@ -161,7 +168,7 @@ void cancelRemoteTests()
     std::unique_lock lock(progress->lock);
     for (const auto& [host, tests] : testsByHost) {
         try {
-            std::thread(cancelAll, tests).detach();
+            std::thread(runThread, tests).detach();
             ++progress->pendingHosts;
         } catch (const std::system_error&) {
             // The system cannot create more threads. The tests of this host remain in the list. They are cancelled when

@@ -12,7 +12,7 @@
 struct StartedTest {
     HBA_NAME host, port;
     uint32_t handle;
-    bool isDPort = false;  // true for a link test
+    bool isLinkTest = false;  // false for a loopback or any other test
 
     bool operator==(const StartedTest&) const = default;
 };

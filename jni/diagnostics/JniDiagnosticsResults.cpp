@@ -145,7 +145,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
         _RM_DIAG_RESULTS_DPORT record{};
         const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
-        eraseRemoteTestIfFinished({.host = host, .port = port, .handle = handle, .isDPort = true}, status);
+        eraseRemoteTestIfFinished({.host = host, .port = port, .handle = handle, .isLinkTest = true}, status);
         if (!hasResults(status)) {
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
             return RM_STATUS_OK;

@@ -288,7 +288,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()::RM_DiagDPortTest() returning with error: %d\n", failed);
             return failed;
         }
-        const StartedTest started{.host = host, .port = port, .handle = handle, .isDPort = true};
+        const StartedTest started{.host = host, .port = port, .handle = handle, .isLinkTest = true};
         addRemoteTest(started);
         storeHandle(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");

@@ -84,7 +84,7 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const JavaList list = java.list(portsArg);
         const HBA_NAME host = java.readName(hostArg);
 
-        const auto ports = fetchList(&RM_NodeAddrList::ports, {.first = 256, .retryCodes = {}},
+        const auto ports = fetchList(&RM_NodeAddrList::ports, {.firstCapacity = 256, .retryCodes = {}},
                                      [&](RM_NodeAddrList* buffer) { return RM_GetAllNodeAddr(host, buffer); });
         list.fill(ports.entries, [&](HBA_NAME port) -> jobject {
             const auto kind = readPortKind(host, port);
@@ -139,7 +139,7 @@ static int AddCIMHost(Java& java, jobject from)
     copyText(credentials.hostName, credentials.address);
     getProtocol(from);  // the result is not used, but an exception of this method must end the native
     // An exception of getPort() does not end the native. The port is then 0.
-    java.runCatchingException([&] { credentials.port = uint16_t(getPort(from)); });
+    java.runCatchingJavaException([&] { credentials.port = uint16_t(getPort(from)); });
     copyText(credentials.userName, getUserName(from).view());
     copyText(credentials.password, getPassword(from).view());
     copyText(credentials.nameSpace, getNameSpace(from).view());
@@ -170,7 +170,9 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
         const auto set = type.method<void(String, String)>("setOOBHost");
         const JavaList list = java.list(hostsArg);
 
-        const FetchOptions options{16, {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+        const FetchOptions options{
+            .firstCapacity = 16,
+            .retryCodes = {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
         const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, options, HBAList_GetOOBHostList);
         list.fill(hosts.entries, [&](const hbadiscovery_oob_host& host) {
             const jobject object = create();

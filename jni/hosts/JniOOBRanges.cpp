@@ -36,7 +36,8 @@ std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
         jniTrace("hostRangeEntry->rangeEndAddr: %d\n", range.rangeEndAddr);
         if (m_currentAddrInRange > range.rangeEndAddr)
             continue;
-        const auto address = uint32_t(m_currentAddrInRange++);
+        const auto address = uint32_t(m_currentAddrInRange);
+        ++m_currentAddrInRange;
         constexpr uint8_t BROADCAST = 0xFF;
         if (uint8_t(m_currentAddrInRange) == BROADCAST)
             ++m_currentAddrInRange;

@@ -26,8 +26,9 @@ public:
     bool beginScan()
     {
         const std::lock_guard lock(m_lock);
-        if (std::exchange(m_isScanning, true))
+        if (m_isScanning)
             return false;
+        m_isScanning = true;
         m_statistics.status = SCAN_RUNNING;
         return true;
     }

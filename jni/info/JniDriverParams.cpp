@@ -107,7 +107,7 @@ jint listParams(Java& java, ParamScope scope, jobject hostArg, jobject portArg, 
     const bool isGlobal = scope == ParamScope::ALL_PORTS;
     const auto read = isGlobal ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
     const auto params = fetchEntries<RM_DriverParam>(
-        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+        {.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
         [&](RM_DriverParam* buffer, uint32_t* count) { return read(host, port, buffer, count); });
     list.fill(params.entries, [&](const RM_DriverParam& param) {
         const std::string name = getText(param.name);

@@ -236,7 +236,7 @@ struct AttributeView {
 jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
-    type.requireConstructor();
+    type.requireUnusedConstructor();
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.readAddress(hostArg, portArg);
     AttributeBlock block(view.blockSize);

@@ -75,7 +75,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
-        type.requireConstructor();
+        type.requireUnusedConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         AttributeBlock block(1024);

@@ -17,7 +17,7 @@
 static FetchedEntries<char> readVersion(uint32_t kind)
 {
     return fetchEntries<char>(
-        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* buffer, uint32_t* size) {
+        {.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* buffer, uint32_t* size) {
             const RM_STATUS status = RM_GetVersion(kind, buffer, size);
             ++*size;  // RM_GetVersion() reports the length without the NUL, but the buffer needs space for it
             return status;
@@ -198,7 +198,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
         const auto set = type.method<void(String, jboolean, jboolean)>("setPersonalityInfo");
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const auto found = fetchList(&RM_PersonalityInfo::names, {.first = 256}, [&](RM_PersonalityInfo* info) {
+        const auto found = fetchList(&RM_PersonalityInfo::names, {.firstCapacity = 256}, [&](RM_PersonalityInfo* info) {
             return RM_GetAdapterPersonalityInfo(host, port, info);
         });
         list.fillByIndex(found.entries.size(), [&](size_t i) {

@@ -79,7 +79,7 @@ RM_IP_INFO AddressReader::operator()(jobject from) const
     return address;
 }
 
-const RM_IP_INFO* nullIfPortless(const RM_IP_INFO& portal)
+const RM_IP_INFO* nullIfNoTcpPort(const RM_IP_INFO& portal)
 {
     return portal.port != 0 ? &portal : nullptr;
 }

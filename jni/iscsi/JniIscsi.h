@@ -22,20 +22,20 @@ std::string noMemberMessage(const char* native, const char* member);
 // are not always equal.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
 
-// ---- Lists. `first` is the number of entries that a native requests at first. `maxEntries` is the largest
-// number that it accepts.
+// ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
+// largest number of entries that the native accepts.
 
 constexpr uint32_t MAX_ISCSI_LIST_ENTRIES = 255;
 
 // clang-format off
-constexpr FetchOptions LUN_FETCH_OPTIONS           = {.first = 256};
-constexpr FetchOptions ROUTE_FETCH_OPTIONS         = {.first = 256};
-constexpr FetchOptions NEIGHBOUR_FETCH_OPTIONS     = {.first = 256};
-constexpr FetchOptions TARGET_FETCH_OPTIONS        = {.first = 128, .maxEntries = MAX_ISCSI_LIST_ENTRIES};
-constexpr FetchOptions TARGET_PORTAL_FETCH_OPTIONS = {.first = 8,   .maxEntries = MAX_ISCSI_LIST_ENTRIES};
-constexpr FetchOptions PORTAL_FETCH_OPTIONS        = {.first = 5,   .maxEntries = MAX_ISCSI_LIST_ENTRIES};
-constexpr FetchOptions NAME_SERVER_FETCH_OPTIONS   = {.first = 2,   .maxEntries = MAX_ISCSI_LIST_ENTRIES};
-constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.first = 32,  .maxEntries = MAX_ISCSI_LIST_ENTRIES};
+constexpr FetchOptions LUN_FETCH_OPTIONS           = {.firstCapacity = 256};
+constexpr FetchOptions ROUTE_FETCH_OPTIONS         = {.firstCapacity = 256};
+constexpr FetchOptions NEIGHBOUR_FETCH_OPTIONS     = {.firstCapacity = 256};
+constexpr FetchOptions TARGET_FETCH_OPTIONS        = {.firstCapacity = 128, .maxEntries = MAX_ISCSI_LIST_ENTRIES};
+constexpr FetchOptions TARGET_PORTAL_FETCH_OPTIONS = {.firstCapacity = 8,   .maxEntries = MAX_ISCSI_LIST_ENTRIES};
+constexpr FetchOptions PORTAL_FETCH_OPTIONS        = {.firstCapacity = 5,   .maxEntries = MAX_ISCSI_LIST_ENTRIES};
+constexpr FetchOptions NAME_SERVER_FETCH_OPTIONS   = {.firstCapacity = 2,   .maxEntries = MAX_ISCSI_LIST_ENTRIES};
+constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.firstCapacity = 32,  .maxEntries = MAX_ISCSI_LIST_ENTRIES};
 // clang-format on
 
 // ---- Texts
@@ -73,7 +73,7 @@ private:
 
 // Returns a pointer to the portal, or null if the portal has no TCP port. Some functions of the management API expect
 // null in this case.
-const RM_IP_INFO* nullIfPortless(const RM_IP_INFO& portal);
+const RM_IP_INFO* nullIfNoTcpPort(const RM_IP_INFO& portal);
 
 // ---- Sessions
 

@@ -99,7 +99,7 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
         TargetSettings target(java, java.lookUpClass("IscsiTargetInfo"));
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         target.read(entry, info);
-        return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfPortless(target.portal),
+        return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfNoTcpPort(target.portal),
                                     target.settings.login(), target.settings.auth());
     });
 }

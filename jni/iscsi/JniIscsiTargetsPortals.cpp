@@ -109,7 +109,7 @@ jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hos
         const RM_IP_INFO portal = readPortal(entity);
         const auto persists = uint8_t(getPersist(properties));
         settings.read(properties);
-        return RM_iSCSI_AddSendTargetPortal(host, port, nullIfPortless(portal), persists, settings.login(),
+        return RM_iSCSI_AddSendTargetPortal(host, port, nullIfNoTcpPort(portal), persists, settings.login(),
                                             settings.auth());
     });
 }

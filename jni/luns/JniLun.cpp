@@ -42,12 +42,13 @@ static jint readHighestLun(const TargetPath& path)
     // If the parameters of the port do not fit into the buffer, fetchEntries() repeats the call. The second call reads
     // the global parameters instead, whose list also contains "max-luns".
     bool isRepeated = false;
-    const auto params = fetchEntries<RM_DriverParam>(
-        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}}, [&](RM_DriverParam* buffer, uint32_t* count) {
-            const auto read = isRepeated ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
-            isRepeated = true;
-            return read(path.host, path.port, buffer, count);
-        });
+    const auto params =
+        fetchEntries<RM_DriverParam>({.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+                                     [&](RM_DriverParam* buffer, uint32_t* count) {
+                                         const auto read = isRepeated ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
+                                         isRepeated = true;
+                                         return read(path.host, path.port, buffer, count);
+                                     });
     requireSuccess(params.status);
     for (const RM_DriverParam& param : params.entries)
         if (textOf(param.name) == "max-luns")
@@ -174,7 +175,7 @@ static LunDescription readDescriptionFromLun(const TargetPath& path, const FcpLu
 static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
     const auto block =
-        fetchEntries<uint8_t>({.first = BLOCK_SIZE, .retryCodes = {}}, [&](uint8_t* buffer, uint32_t* size) {
+        fetchEntries<uint8_t>({.firstCapacity = BLOCK_SIZE, .retryCodes = {}}, [&](uint8_t* buffer, uint32_t* size) {
             return RM_GetLunAttributes(path.host, path.port, path.target, std::bit_cast<uint64_t>(lun),
                                        reinterpret_cast<RM_AttributeBlock*>(buffer), size);
         });

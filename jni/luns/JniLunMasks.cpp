@@ -14,7 +14,7 @@ enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
 static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
 {
     auto masks =
-        fetchList(&RM_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}},
+        fetchList(&RM_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
                   [&](RM_LUN_LIST* list) { return RM_GetLunList(path.host, path.port, path.target, selector, list); });
     if (masks.status > highestToleratedStatus)
         throw JavaFailure{jint(masks.status)};

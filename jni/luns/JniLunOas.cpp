@@ -43,17 +43,19 @@ OasSettings::OasSettings(const TargetPath& path)
         return;
     const HBA_NAME initiator = getInitiator(path);
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
-        constexpr FetchOptions OPTIONS = {
-            .first = LUN_DETAILS_CAPACITY, .retryCodes = {}, .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
+        constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,
+                                          .retryCodes = {},
+                                          .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
         storeSettings(fetchList(&RM_OAS_LUN_LIST_V2::entries, OPTIONS, [&](RM_OAS_LUN_LIST_V2* list) {
             list->version = VERSION;
             return RM_GetOASLunListV2(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
         }));
     } else {
-        storeSettings(fetchList(
-            &RM_OAS_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}}, [&](RM_OAS_LUN_LIST* list) {
-                return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
-            }));
+        storeSettings(fetchList(&RM_OAS_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
+                                [&](RM_OAS_LUN_LIST* list) {
+                                    return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT,
+                                                            list);
+                                }));
     }
 }
 

@@ -33,7 +33,7 @@ static RM_STATUS sendCommand(const TargetPath& path, Arguments... arguments)
 
 std::vector<FcpLun> TargetPath::readLuns() const
 {
-    constexpr FetchOptions OPTIONS = {.first = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
+    constexpr FetchOptions OPTIONS = {.firstCapacity = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
     bool wasCalled = false;

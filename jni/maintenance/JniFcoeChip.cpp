@@ -100,10 +100,12 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
         fip.version = 1;
         if (const RM_STATUS failed = RM_GetFcoeFipParams(host, port, &fip))
             return failed;
+        // If FIP is off, the chip reports only the FC-MAP and the VLAN. Java then receives 0 for the other values.
         const bool isOn = fip.FipMode == FIP_ON;
-        const RM_ChipFipOn shown = isOn ? fip.on : RM_ChipFipOn{.VlanId = fip.off.value};
-        setInfo(info, fip.version, isOn ? 0 : fip.off.FcMap, jint(shown.VlanId), shown.supportedAddressing,
-                shown.preferredAddressing, fip.FipMode, shown.FabricName, shown.SwitchName);
+        const uint32_t fcMap = isOn ? 0 : fip.off.FcMap;
+        const RM_ChipFipOn values = isOn ? fip.on : RM_ChipFipOn{.VlanId = fip.off.value};
+        setInfo(info, fip.version, fcMap, jint(values.VlanId), values.supportedAddressing, values.preferredAddressing,
+                fip.FipMode, values.FabricName, values.SwitchName);
         return RM_STATUS_OK;
     });
 }

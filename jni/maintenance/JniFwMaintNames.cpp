@@ -47,7 +47,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
-        java.lookUpClass("WWNMgmtInfo").requireConstructor();
+        java.lookUpClass("WWNMgmtInfo").requireUnusedConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.readAddress(hostArg, portArg), which);
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
@@ -80,7 +80,7 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
                                 jobject wwnnArg, jobject info, jint kind, jboolean threadFlag)
 {
     return runNative(env, {.threadFlag = threadFlag, .delaysProcessEnd = true}, [&](Java& java) {
-        java.lookUpClass("WWNMgmtInfo").requireConstructor();
+        java.lookUpClass("WWNMgmtInfo").requireUnusedConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);

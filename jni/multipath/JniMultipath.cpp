@@ -105,7 +105,7 @@ template <typename List, typename Entries, typename Read>
 static auto readListWithOneCall(Entries List::*entries, size_t countOffset, uint32_t capacity,
                                 const char* noMemoryMessage, const Read& read)
 try {
-    return fetchList(entries, {.first = capacity, .retryCodes = {}, .countOffset = countOffset}, read);
+    return fetchList(entries, {.firstCapacity = capacity, .retryCodes = {}, .countOffset = countOffset}, read);
 } catch (const std::bad_alloc&) {
     if (noMemoryMessage)
         jniPrint(noMemoryMessage, int(capacity));

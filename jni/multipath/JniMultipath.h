@@ -160,9 +160,9 @@ public:
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
     // The functions from here on read lists from the driver. The lists can also contain entries that the driver has
-    // marked as invalid. Only readUsablePaths() removes these.
-    //
-    // Returns nothing if the driver has no routes.
+    // marked as invalid. Only readUsablePaths() removes these entries.
+
+    // Reads all routes. Returns nothing if the driver has no routes.
     std::optional<Routes> readRoutes(const FailureAction& onCountFailure = {},
                                      const FailureAction& onListFailure = {}) const;
     // Like readRoutes(), but ends the native if the driver has no routes.

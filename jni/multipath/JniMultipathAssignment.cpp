@@ -45,7 +45,7 @@ static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t ta
 try {
     const auto bindings =
         fetchList(&RM_BindingList::entries,
-                  {.first = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+                  {.firstCapacity = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
                   [&](RM_BindingList* list) { return RM_GetPersistentBinding(host, port, BINDINGS_CURRENT, list); });
     if (bindings.status) {
         jniPrint("\nverifyPathPersistentBinding: Error: bad status back from RM_GetPersistentBinding = %x.\n",

@@ -104,7 +104,8 @@ PathList::PathList(const mplIdentifier& owner, const Paths& paths)
     ByteWriter out(m_words.data(), m_words.size() * sizeof(uint32_t));
     out.raw(owner);
     out.u32le(uint32_t(paths.size()));
-    out.u32le(0);
+    constexpr uint32_t RESERVED = 0;
+    out.u32le(RESERVED);
     for (const mplPathEntry& path : paths)
         out.raw(path);
 }

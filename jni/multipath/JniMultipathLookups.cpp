@@ -88,7 +88,7 @@ static std::optional<std::string> findScsiAddress(const RendlowDriver& driver, c
     if (GetAdapterHostNumber(driver, path.port, &hostNumber) != RM_STATUS_OK)
         return std::nullopt;
     const auto targets =
-        fetchList(&RM_NodeInfo::entries, {.first = MAX_TARGETS, .retryCodes = {}},
+        fetchList(&RM_NodeInfo::entries, {.firstCapacity = MAX_TARGETS, .retryCodes = {}},
                   [&](RM_NodeInfo* list) { return RM_GetAllNodeInfo(driver.host(), path.port, list); });
     const auto target = std::ranges::find(targets.entries, path.target, &RM_NodeInfoEntry::wwpn);
     if (target == targets.entries.end())

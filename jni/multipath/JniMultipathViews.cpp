@@ -109,7 +109,7 @@ private:
     void showRoute(const RendlowDriver& driver, int32_t platform) const
     {
         const auto set = [&](const std::string& name, size_t count, const std::string& paths, jint primary) {
-            m_java.runCatchingException([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
+            m_java.runCatchingJavaException([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
         };
         std::optional<Routes> routes = driver.readRoutes();
         if (!routes)
@@ -128,7 +128,7 @@ private:
     {
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
         if (m_style.ignoresUdevException)
-            m_java.runCatchingException(set);
+            m_java.runCatchingJavaException(set);
         else
             set();
     }

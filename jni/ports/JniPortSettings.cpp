@@ -96,7 +96,7 @@ jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto setParam = type.method<void(String, jint, jint)>("setFirmwareParams");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto params = fetchEntries<RM_FwParam>(
-            {.first = MAX_PARAMS, .retryCodes = {}},
+            {.firstCapacity = MAX_PARAMS, .retryCodes = {}},
             [&](RM_FwParam* buffer, uint32_t* count) { return RM_GetFwParams(host, port, buffer, count); });
         list.fill(params.entries, [&](const RM_FwParam& param) {
             const jobject object = newParam();

@@ -120,7 +120,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
     using SetTarget = void(Wwn, Wwn, jint, jint, jint, jint, jlong, String, jint, jboolean, jboolean, jboolean,
                            jboolean, jboolean, jint);
     constexpr FetchOptions FETCH_OPTIONS = {
-        .first = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+        .firstCapacity = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
     const JavaList list = java.list(listArg);
     const auto newTarget = java.lookUpClass("TargetMapping").constructor<>();
     const auto setTarget = java.method<SetTarget>("TargetMapping", "SetTargetMapping");

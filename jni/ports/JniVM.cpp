@@ -28,7 +28,7 @@ static JavaList lookUpResultList(Java& java, jobject list)
 
 constexpr FetchOptions fetchOptionsFor(uint32_t entries)
 {
-    return {.first = entries, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
+    return {.firstCapacity = entries, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
 }
 
 // ---- The host

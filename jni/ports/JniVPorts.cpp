@@ -50,7 +50,7 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const IntHolder count = java.intHolder(holder);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const auto ports = fetchList(&RM_VPORT_LIST::entries, {.first = 256},
+        const auto ports = fetchList(&RM_VPORT_LIST::entries, {.firstCapacity = 256},
                                      [&](RM_VPORT_LIST* list) { return RM_VPList(host, port, list); });
         if (ports.status == RM_STATUS_OK)
             count.set(jint(ports.entries.size()));

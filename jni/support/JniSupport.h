@@ -192,7 +192,7 @@ public:
     {
         method<Signature>(name, message);
     }
-    void requireConstructor() const { constructor<>(); }
+    void requireUnusedConstructor() const { constructor<>(); }
 
     // Creates an array whose elements have this class. All elements are null. For an int[][], use the class "[I".
     jobjectArray newArray(size_t length) const;
@@ -340,7 +340,7 @@ public:
     jint runCatchingFailure(Callback<void()> step);
     // Runs a step in which Java is allowed to throw an exception. Returns false if Java has thrown one. Any other
     // failure ends the native.
-    bool runCatchingException(Callback<void()> step);
+    bool runCatchingJavaException(Callback<void()> step);
 
     // Says what runStep() does if its step fails.
     struct StepFailure {
@@ -384,7 +384,7 @@ private:
     void requireInstance(jobject object, jclass type) const;
     void requireLength(jarray array, size_t count);
 
-    void lookUpValueClasses(std::string_view signature);
+    void lookUpClassesInSignature(std::string_view signature);
     const NameMembers& lookUpNameMembers(JavaValue::Kind kind);
     const AddressMembers& lookUpAddressMembers();
     const JavaList& lookUpListMembers();

@@ -44,12 +44,13 @@ try {
     return failure.code;
 }
 
-bool Java::runCatchingException(Callback<void()> step)
+bool Java::runCatchingJavaException(Callback<void()> step)
 {
     const jint failure = runCatchingFailure(step);
-    if (failure && failure != BRIDGE_EXCEPTION)
-        fail(failure);
-    return !failure;
+    const bool hasThrown = failure == BRIDGE_EXCEPTION;
+    if (failure && !hasThrown)
+        fail(failure);  // ends the native
+    return !hasThrown;
 }
 
 // ---- Scopes
@@ -128,7 +129,7 @@ JavaMember JavaClass::lookUpMember(const char* name, const char* signature, cons
     const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
     if (!id)
         m_java->fail(BRIDGE_NO_METHOD, message);
-    m_java->lookUpValueClasses(signature);
+    m_java->lookUpClassesInSignature(signature);
     return {m_java, m_type, id};
 }
 

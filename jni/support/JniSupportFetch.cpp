@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
-FetchedBuffer::FetchedBuffer(const FetchOptions& options, const Shape& shape,
+ApiCallBuffer::ApiCallBuffer(const FetchOptions& options, const Shape& shape,
                              Callback<RM_STATUS(void*, uint32_t*)> call)
 {
-    uint32_t capacity = 0, count = options.first;
+    // Before a call, `count` is the number of entries that must fit into the buffer. After the call, it is the number
+    // of entries that the management API has.
+    uint32_t capacity = 0, count = options.firstCapacity;
     const auto callWithNewBuffer = [&] {
         capacity = count;
         m_bytes.reset();  // releases the first buffer before the second one is allocated
@@ -15,7 +17,8 @@ FetchedBuffer::FetchedBuffer(const FetchOptions& options, const Shape& shape,
         return call(m_bytes.get(), &count);
     };
     status = callWithNewBuffer();
-    if (status != RM_STATUS_OK && std::ranges::count(options.retryCodes, status) && count <= options.maxEntries)
+    const bool isBufferTooSmall = status != RM_STATUS_OK && std::ranges::count(options.retryCodes, status);
+    if (isBufferTooSmall && count <= options.maxEntries)
         status = callWithNewBuffer();
     m_count = status == RM_STATUS_OK ? std::min(count, capacity) : 0;
 }

@@ -2,13 +2,13 @@
 // buffer is too small. Such a function is called at most twice: the second time with the size that it has reported.
 // The buffer contains zeros before each call.
 //
-//     const auto luns = fetchList(&RM_LUN_LIST::entries, {.first = 256},
+//     const auto luns = fetchList(&RM_LUN_LIST::entries, {.firstCapacity = 256},
 //                                 [&](RM_LUN_LIST* list) { return RM_GetLuns(host, port, list); });
 //     if (luns.status == RM_STATUS_OK)
 //         list.fill(luns.entries, ...);
 //
 //     const auto params =
-//         fetchEntries<Param>({.first = 64, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+//         fetchEntries<Param>({.firstCapacity = 64, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
 //                             [&](Param* buffer, uint32_t* count) { return RM_GetParams(port, buffer, count); });
 //
 // If the buffer cannot be allocated, std::bad_alloc ends the native.
@@ -28,7 +28,7 @@ std::span<Entry> getUsedEntries(Entry (&entries)[CAPACITY], size_t count)
 }
 
 struct FetchOptions {
-    uint32_t first;  // number of entries that fit into the first buffer
+    uint32_t firstCapacity;  // number of entries that fit into the first buffer
     // If the first call returns one of these status codes, it is repeated with a buffer of the reported size. If
     // `retryCodes` is empty, the call is never repeated.
     RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};
@@ -40,7 +40,7 @@ struct FetchOptions {
 };
 
 // The common part of fetchList() and fetchEntries(): the buffer, and the repetition of the call.
-class FetchedBuffer {
+class ApiCallBuffer {
 public:
     struct Shape {
         // All sizes are in bytes. `header` is the part of the record before its first entry.
@@ -48,7 +48,7 @@ public:
     };
     // `call` receives the buffer, and the number of entries that fit into it. It replaces this number by the number of
     // entries that the management API has reported.
-    FetchedBuffer(const FetchOptions& options, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
+    ApiCallBuffer(const FetchOptions& options, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
 
     RM_STATUS status;
 
@@ -58,9 +58,9 @@ protected:
 };
 
 template <typename Entry, typename List = Entry>
-struct FetchedEntries : FetchedBuffer {
+struct FetchedEntries : ApiCallBuffer {
     FetchedEntries(const FetchOptions& options, size_t header, Callback<RM_STATUS(void*, uint32_t*)> call)
-        : FetchedBuffer(options, {header, sizeof(Entry), sizeof(List)}, call),
+        : ApiCallBuffer(options, {header, sizeof(Entry), sizeof(List)}, call),
           list(static_cast<List*>(m_bytes.get())),
           entries(reinterpret_cast<Entry*>(static_cast<char*>(m_bytes.get()) + header), m_count)
     {

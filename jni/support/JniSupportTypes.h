@@ -43,9 +43,12 @@ constexpr auto joinNames(const JavaName<N>&... parts)
 {
     JavaName<((N - 1) + ... + 1)> all;
     size_t length = 0;
-    for (const char* part : {parts.text...})
-        while (*part)
-            all.text[length++] = *part++;
+    for (const char* part : {parts.text...}) {
+        for (; *part; ++part) {
+            all.text[length] = *part;
+            ++length;
+        }
+    }
     return all;
 }
 

@@ -69,8 +69,10 @@ jstring Java::newString(std::string_view text)
     // The vector has one element more than the text, because NewString() fails for the null pointer of an empty vector.
     std::vector<jchar> characters(text.size() + 1);
     jsize length = 0;
-    while (!text.empty())
-        characters[size_t(length++)] = takeCharacter(text);
+    while (!text.empty()) {
+        characters[size_t(length)] = takeCharacter(text);
+        ++length;
+    }
     const jstring string = m_env->NewString(characters.data(), length);
     explicit_bzero(characters.data(), characters.size() * sizeof(jchar));
     return jstring(requireCreated(string));
@@ -169,7 +171,7 @@ jvalue Java::convertToJava(const JavaValue& value)
 
 // Looks up the methods of the classes in this signature, such as Wwn. The native uses these methods only after it has
 // called the management API. Then it would be too late to notice that a method is missing.
-void Java::lookUpValueClasses(std::string_view signature)
+void Java::lookUpClassesInSignature(std::string_view signature)
 {
     const auto containsType = [&](const auto& code) { return signature.find(code.text) != signature.npos; };
     if (containsType(CODE_OF<Wwn>))
@@ -318,7 +320,7 @@ const JavaList& Java::lookUpListMembers()
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.requireConstructor();
+        type.requireUnusedConstructor();
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);
@@ -369,8 +371,10 @@ void JavaList::fillByIndex(size_t count, Callback<jobject(size_t)> make) const
     jint position = 0;
     for (size_t index = 0; index < count; ++index) {
         m_java->runInScope([&] {
-            if (const jobject element = make(index))
-                insert(position++, element);
+            if (const jobject element = make(index)) {
+                insert(position, element);
+                ++position;
+            }
         });
     }
 }

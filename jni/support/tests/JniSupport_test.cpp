@@ -127,11 +127,11 @@ TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
     };
 
     // The native catches an exception and a missing class, and continues. The last failure ends it: this failure is no
-    // exception, so runCatchingException() does not catch it.
+    // exception, so runCatchingJavaException() does not catch it.
     const auto catchFailures = [&](NativeJava& java) {
-        EXPECT_FALSE(java.runCatchingException([&] { throwInJava(java); })) << "it must report the exception";
+        EXPECT_FALSE(java.runCatchingJavaException([&] { throwInJava(java); })) << "it must report the exception";
         EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
-        java.runCatchingException([&] { failWithReplacedCode(java); });
+        java.runCatchingJavaException([&] { failWithReplacedCode(java); });
     };
     testing::internal::CaptureStdout();
     EXPECT_EQ(run(catchFailures), REPLACED_CODE);
@@ -311,42 +311,42 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
         size_t expectedEntries;                  // in the result
     } rows[] = {
         {.title = "the buffer is large enough",
-         .options = {.first = 4},
+         .options = {.firstCapacity = 4},
          .replies = {{OK, 3}},
          .expectedCapacity = {4},
          .expectedEntries = 3},
         {.title = "the function reports more entries than the buffer holds",
-         .options = {.first = 4},
+         .options = {.firstCapacity = 4},
          .replies = {{OK, 900}},
          .expectedCapacity = {4},
          .expectedEntries = 4},
         {.title = "the second call succeeds",
-         .options = {.first = 4},
+         .options = {.firstCapacity = 4},
          .replies = {{MORE, 9}, {OK, 9}},
          .expectedCapacity = {4, 9},
          .expectedEntries = 9},
         {.title = "the second call fails",
-         .options = {.first = 4},
+         .options = {.firstCapacity = 4},
          .replies = {{MORE, 9}, {MORE, 12}},
          .expectedCapacity = {4, 9},
          .expectedEntries = 0},
         {.title = "the function reports a smaller size than the first one",
-         .options = {.first = 4},
+         .options = {.firstCapacity = 4},
          .replies = {{MORE, 2}, {OK, 4}},
          .expectedCapacity = {4, 2},
          .expectedEntries = 2},
         {.title = "the status is no reason to repeat the call",
-         .options = {.first = 4},
+         .options = {.firstCapacity = 4},
          .replies = {{TOO_SMALL, 9}},
          .expectedCapacity = {4},
          .expectedEntries = 0},
         {.title = "the caller has chosen the status codes",
-         .options = {.first = 4, .retryCodes = {MORE, TOO_SMALL}},
+         .options = {.firstCapacity = 4, .retryCodes = {MORE, TOO_SMALL}},
          .replies = {{TOO_SMALL, 9}, {OK, 9}},
          .expectedCapacity = {4, 9},
          .expectedEntries = 9},
         {.title = "the function needs more entries than the caller permits",
-         .options = {.first = 4, .maxEntries = 255},
+         .options = {.firstCapacity = 4, .maxEntries = 255},
          .replies = {{MORE, 256}},
          .expectedCapacity = {4},
          .expectedEntries = 0},
@@ -383,7 +383,8 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
         strcpy(buffer, "text");
         return RM_STATUS_OK;
     };
-    const auto text = fetchEntries<char>({.first = 2, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, copyText);
+    const auto text =
+        fetchEntries<char>({.firstCapacity = 2, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, copyText);
     EXPECT_STREQ(text.entries.data(), "text");
 }
 
