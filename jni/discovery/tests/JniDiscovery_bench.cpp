@@ -21,7 +21,7 @@ struct Session {
     {
         [[maybe_unused]] static const bool isStarted = (FrontEnd::startUncheckedVm(), true);
         FrontEnd::callNative("JniLoadRmApi");
-        while (slots--)
+        for (int64_t slot = 0; slot < slots; ++slot)
             FrontEnd::callNative("JniRegisterForRmEvents");
         FrontEnd::callNative("JniInitiateDiscovery", {true, 0});
         daemon.waitForRegistrations(1);

@@ -25,8 +25,8 @@ struct BenchmarkTarget {
         [[maybe_unused]] static const sim::Java loaded =
             (FrontEnd::startUncheckedVm(), FrontEnd::callNative("JniLoadRmApi"));
         std::vector<sim::Lun> luns(count, {.blockSize = 512, .blocks = 1000});
-        for (uint32_t number = 0; sim::Lun & lun : luns)
-            lun.number = number++;
+        for (uint32_t number = 0; number < luns.size(); ++number)
+            luns[number].number = number;
         sim::Target added{};
         memcpy(added.wwpn, target.wwn, sizeof added.wwpn);
         sim::addTarget(*sim::Store::get()->findPortByBoard(1), added, luns);
