@@ -1,8 +1,11 @@
 // CTest runs this file with: simhost --scenario two_ports_each.scn --speed 10
 //
-// While a process downloads firmware to an adapter, other processes use the same adapter: they read attributes, run a
-// diagnostic test, create a dump and run discovery. Two of them are killed. The test does not depend on timing: it
-// stops a process in a call to the adapter for as long as necessary.
+// While a process downloads firmware to an adapter, other processes use this adapter: they read attributes, run a
+// diagnostic test, create a dump and run discovery. Two of these processes are killed. The download must succeed, and
+// the adapter must work afterwards.
+//
+// The test does not depend on timing: it can hold a process in a call to the adapter until another process has reached
+// a certain step.
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -86,7 +89,7 @@ RM_STATUS createDump(HBA_NAME port)
     return RM_GenerateDump(LOCAL_HOST, port);
 }
 
-// Replaces this process by the discovery daemon. Returns only if this fails.
+// Replaces this process by the discovery daemon, which uses all ports. Returns only if this fails.
 RM_STATUS becomeDaemon(HBA_NAME)
 {
     const auto program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("varezuderozuv");
@@ -148,10 +151,11 @@ constexpr Generation NEWER{
     .portsShareFirmware = true,
 };
 
-// A process that is killed while it holds a port of the same adapter.
+// A process that is killed while it uses the adapter to which the test downloads firmware. Each adapter has two ports.
+// The process uses either the port that receives the download, or the other port.
 enum UsedPort { DOWNLOAD_PORT, OTHER_PORT };
 struct Victim {
-    const char* name;
+    const char* name;  // becomes a part of the name of the test
     Generation generation;
     RM_STATUS (*work)(HBA_NAME);
     sim::Fault lastCall;  // the call to the adapter in which the process is killed
@@ -162,7 +166,7 @@ void PrintTo(const Victim& victim, std::ostream* out)
     *out << victim.name;
 }
 
-// The fifth call of KDL_SetDumpEnv() puts the port back into service after a dump.
+// During a dump, the fifth call of KDL_SetDumpEnv() brings the port back into service.
 const Victim VICTIMS[] = {
     {"SelfTestOfOlder", OLDER, runSelfTest, {.call = "KDL_ResetAdapter"}},
     {"LoopbackOfOlderOtherPort", OLDER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, OTHER_PORT},
@@ -174,7 +178,7 @@ const Victim VICTIMS[] = {
 
 class DownloadAmongOthers : public AdapterTest, public testing::WithParamInterface<Victim> {
 protected:
-    // The daemon then runs discovery without pauses.
+    // With these settings, the daemon runs discovery without pauses.
     DownloadAmongOthers() { std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n"; }
 
     // Returns a function for a child process: it starts the library, does the work, and ends the library.
@@ -187,15 +191,16 @@ protected:
         };
     }
 
-    // Stops the process that makes this call to the port, until the returned object releases the call.
+    // Makes the next process that sends this call to the port wait, until the returned object releases the call.
     static sim::HeldCall hold(const sim::Port& port, sim::Fault call)
     {
         call.board = port->board;
         return sim::HeldCall(call);
     }
 
-    // Returns the calls by which other processes have changed the adapter during the download. The download lasts from
-    // the first write of the downloader until the downloader resets the port.
+    // Returns the calls by which other processes have changed the firmware or the state of the adapter during the
+    // download. There must be no such calls. The download begins when the downloader writes the first piece, and ends
+    // when it resets the port.
     std::vector<std::string> findChangesDuringDownload(const ChildProcess& downloader) const
     {
         std::vector<std::string> found;
@@ -238,14 +243,15 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     // The processes report their progress by creating files.
     const auto hasReported = [&](const char* step) { return std::filesystem::exists(folder.path(step)); };
 
-    // The victim starts its work, and then waits in a call to the adapter. So it holds a port.
+    // The first process starts its work, and then waits in a call to the adapter. So it has reserved a port. Later,
+    // this process is killed.
     sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
     sim::HeldCall victimsCall = hold(victimsPort, victim.lastCall);
     ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));
     victimsCall.waitUntilMade();
 
-    // Another process requests the download. Then the victim is killed, and the download can begin. It stops before the
-    // second piece of the firmware.
+    // A second process requests the download, which must wait for the port. Then the first process is killed, and the
+    // download can begin. The test holds the download before it writes the second piece of the firmware.
     sim::HeldCall secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
     ChildProcess downloader(withLibrary([&] {
         EXPECT_EQ(RM_ImportHBAFileA(file.c_str()), OK);
@@ -279,7 +285,7 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     // long.
     ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
 
-    // All of them are running. The reader is killed while it waits for the port.
+    // Wait until all four processes are using the adapter. Then kill the reader while it waits for the port.
     waitUntil([&] {
         return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&
                hasCalledAdapter(daemon);
@@ -287,14 +293,14 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     EXPECT_EQ(folder.read("read"), std::to_string(BUSY)) << "the port must be busy during the download";
     reader.stop(SIGKILL);
 
-    // The download continues. The other processes finish their work without disturbing it.
+    // The download continues. All remaining processes must finish their work, and must not disturb the download.
     secondPiece.release();
     for (ChildProcess* process : {&downloader, &tester, &dumper})
         EXPECT_TRUE(process->waitForSuccess());
     EXPECT_THAT(findChangesDuringDownload(downloader), testing::IsEmpty())
         << "no other process may change the adapter during the download";
 
-    // The adapter runs the new firmware, and both ports are online.
+    // The adapter must run the new firmware, and both ports must be online.
     ChildProcess client(withLibrary([&] {
         waitUntilDiscoveredOnline({updatedPort, wwpnOf(second)});
         std::string version;

@@ -23,18 +23,17 @@ constexpr char REMOTE_NAME[] = "other";  // the host name in batch jobs and thei
 constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the DIREZOV_G5 of storage_2.scn
 constexpr char OLD_VERSION[] = "12.8.351.47";
 
-// Both hosts have the same users: "admin" belongs to the management group for administrators, and "guest" to the group
-// for users.
-constexpr char PASSWORD[] = "s3cret";
+constexpr char PASSWORD[] = "s3cret";  // of all users in this test
 
-// Commands that add the users of the remote host, and enable secure management there.
+// Commands that add two users on the remote host, and enable secure management there. "admin" belongs to the management
+// group for administrators, and "guest" to the group for users. The local host has the same users (see SetUp()).
 constexpr char ENABLE_SECURE_MANAGEMENT[] =
     "useradd -M -G vtmadmin admin && echo admin:s3cret | chpasswd\n"
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
-// Returns an event of the remote host in the form of collectEventsUntil(): the reason, the host, and the status of a
-// failure.
+// Returns an event of the remote host as a text, like the texts that collectEventsUntil() returns. The text contains
+// the reason, the host name, and the status if it is a failure.
 std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 {
     const std::string text = std::to_string(reason) + " " + REMOTE_NAME;
@@ -43,7 +42,9 @@ std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 
 class SecureUpdate : public BatchJobs {
 protected:
-    // Each user gets a process with its own Java VM. So the process of the test itself must not start a VM.
+    // Each user gets a process of its own with a Java VM. These processes are forks of this process. A Java VM does not
+    // work in a forked process if its parent already has a VM. So this function must not call any native, as
+    // LoadedJavaTest::SetUp() does.
     void SetUp() override
     {
         addAccount("admin", "-G vtmadmin", PASSWORD);
@@ -56,19 +57,21 @@ protected:
     // Enables secure management on this host.
     static void enableSecureManagement()
     {
-        constexpr int SECURED_MODE = 5;
+        constexpr int SECURED_MODE = 5;  // the mode with secure management
         ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         const Java mode =
             createObject("ManagementMode").set("mode", SECURED_MODE).set("tcpPortNumber", agent::TRANSPORT_PORT);
         EXPECT_EQ(callNative("JniSetManagementMode", {mode.set("readOnly", false).set("userModifiable", true)}),
                   RM_STATUS_OK);
-        // Changing the mode restarts the discovery daemon. Users without root cannot start the daemon, so wait for it.
+
+        // The change of the mode restarts the discovery daemon. Wait until the daemon is running, because the users of
+        // this test need it, and only root can start it.
         while (!std::filesystem::exists("/run/varezuderozuv.pid"))
             std::this_thread::sleep_for(20ms);
     }
 
-    // Changes the user of this process. It is possible that only root can read the folder of the project. So this
-    // function first loads the libraries from this folder that the process will need.
+    // Changes the user of this process. The new user may have no access to the folder of the project. So this function
+    // first loads the libraries from this folder that the process will need later.
     static void changeUser(const char* user)
     {
         callNative("JniIsAdminUser");  // loads the library with the natives
@@ -79,7 +82,7 @@ protected:
             throw std::runtime_error("cannot change the user");
     }
 
-    // Calls `work` in a new process of this user. Returns true if all expectations in this process were met.
+    // Calls `work` in a new process of this user. Returns true if all checks in this process have succeeded.
     static bool runAs(const char* user, const std::function<void()>& work)
     {
         ChildProcess frontEnd([&] {
@@ -107,8 +110,8 @@ protected:
             createBatch(BOE_JOB_FIRMWARE, file, {createSelectedPort(UPDATED_PORT, agent.host(), REMOTE_NAME)}));
     }
 
-    // Runs a batch job: copies the file to the remote host, and then updates the port. Returns the events of both
-    // steps.
+    // Runs a batch job, which copies the file to the remote host, and then updates the firmware of UPDATED_PORT.
+    // Returns the events of both steps.
     std::vector<std::string> update(const std::string& file) const
     {
         const Java job = startCopyingFile(file);
@@ -168,8 +171,9 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
     };
     ASSERT_TRUE(runAs("admin", updateAsAdministrator));
 
-    // The newer file is already on both hosts. Nevertheless, the remote host must refuse the update by the user: in a
-    // batch job, and by a direct call.
+    // The job of the administrator has copied the newer file to the remote host. So a user could update the port
+    // without sending a file. The remote host must refuse this, both in a batch job and after a direct call of
+    // JniDownloadFirmware().
     const auto failToUpdateAsUser = [&] {
         EXPECT_EQ(logIn("guest"), GROUP_USER);
         EXPECT_THAT(

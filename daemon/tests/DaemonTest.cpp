@@ -61,7 +61,7 @@ bool canUserReadPortList(const char* user)
 {
     constexpr int SETUID_FAILED = 0, LIST_RECEIVED = 1, CLOSED = 2;  // exit statuses of the client process
     const uid_t id = getpwnam(user)->pw_uid;
-    RunningDaemon client([id] {  // here, the child process is not a daemon, but a client
+    RunningDaemon client([id] {  // this child process is not a daemon, but a client
         if (setuid(id) != 0)
             return SETUID_FAILED;
         return Client(DISC_REQ_GET_LIST).receivePush() ? LIST_RECEIVED : CLOSED;

@@ -18,7 +18,7 @@
 // A connection to the daemon.
 class Client {
 public:
-    // Connects, and sends a request: its code (see DaemonRequest) and its fields.
+    // Connects to the daemon, and sends a request: its code (see DaemonRequest) and its fields.
     explicit Client(int32_t request);
     template <typename Field, typename... Fields>
     Client(int32_t request, const Field& field, const Fields&... moreFields) : Client(request)
@@ -34,7 +34,7 @@ public:
         send(&value, sizeof value);
     }
 
-    // Returns nullopt if the daemon closes the connection.
+    // Receives a number or a record. Returns nullopt if the daemon closes the connection instead.
     template <typename Value>
     std::optional<Value> receive()
     {
@@ -56,7 +56,7 @@ public:
         uint32_t reason;
         std::vector<PushedPort> ports;
     };
-    // Returns nullopt if the daemon closes the connection before the end of the push.
+    // Receives a list of ports. Returns nullopt if the daemon closes the connection before the end of the list.
     std::optional<Push> receivePush();
     // Receives a push, and returns its reason, or NO_PUSH if the daemon closes the connection.
     uint32_t receiveReason()
@@ -95,7 +95,8 @@ bool canUserReadPortList(const char* user);
 // A daemon in a child process. The destructor stops the daemon, and checks that its exit status is 0.
 class RunningDaemon {
 public:
-    // run() is one of the functions below, or a function that calls one of them.
+    // Starts a child process, which calls run() and returns the result as its exit status. Normally, run is a function
+    // that starts the daemon, such as runInForeground() or execInForeground().
     explicit RunningDaemon(const std::function<int()>& run);
     RunningDaemon(const RunningDaemon&) = delete;
     RunningDaemon& operator=(const RunningDaemon&) = delete;
@@ -107,9 +108,13 @@ public:
     }
 
     pid_t pid() const { return m_process; }
-    static bool waitUntilServing();  // waits until clients can connect; false after 100 seconds
-    int wait();                      // waits for the end, and returns the exit status, or 128 + the number of a signal
-    int stop()                       // sends SIGTERM, and then does the same as wait()
+    // Waits until clients can connect to the daemon. Returns false after 100 seconds.
+    static bool waitUntilServing();
+    // Waits until the daemon has ended, and returns its exit status. If a signal has killed the daemon, the result is
+    // 128 plus the number of this signal.
+    int wait();
+    // Sends SIGTERM to the daemon, waits until it has ended, and returns its exit status like wait().
+    int stop()
     {
         kill(m_process, SIGTERM);
         return wait();

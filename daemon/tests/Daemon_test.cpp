@@ -71,8 +71,9 @@ TEST_F(Daemon, PrintsVersionWithoutCreatingFiles)
 
 TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
 {
-    // The daemon runs in the background: it has a PID file, its own working directory and umask, and no terminal. The
-    // argument "debug" has no effect, because the daemon ignores the first character, which should be a "-".
+    // In the background, the daemon has a PID file, its own working directory and umask, and no terminal. Only the
+    // argument "-debug" prevents this. The argument "debug" has no effect, because the daemon ignores the first
+    // character of its argument.
     std::ofstream(DAEMON_SOCKET) << "an earlier daemon has left this file";
     {
         RunningDaemon daemon([] {
@@ -99,7 +100,7 @@ TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
 
 TEST_F(Daemon, RefusesSecondDaemonButWaitsForOneThatIsEnding)
 {
-    // Some programs start the daemon without standard streams.
+    // The first daemon starts without standard streams, because some programs start it in this way.
     RunningDaemon first([] {
         for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             close(stream);
@@ -165,13 +166,13 @@ TEST_F(Daemon, StartsAlthoughAUserHasOccupiedThePathOfItsSocket)
 {
     const fs::path socket = DAEMON_SOCKET;
 
-    // There is a directory with contents. The daemon must not remove it, but may give it another name in /tmp.
+    // The user has created a directory with contents. The daemon must not remove it, but may rename it within /tmp.
     fs::create_directories(socket / "kept");
     EXPECT_TRUE(canStartAndServeAllUsers());
     const auto containsKeptFolder = [](const fs::path& entry) { return fs::exists(entry / "kept"); };
     EXPECT_EQ(std::count_if(fs::directory_iterator("/tmp"), {}, containsKeptFolder), 1);
 
-    // There is a link to a directory. The contents of this directory must remain too.
+    // The user has created a link to a directory. The daemon may remove the link, but not what is in the directory.
     fs::remove(socket);
     fs::create_directories("/tmp/behind/link");
     fs::create_symlink("/tmp/behind", socket);
@@ -183,7 +184,7 @@ TEST_F(Daemon, StartsAlthoughAUserHasOccupiedThePathOfItsSocket)
     while (user == 0)
         mkdir(DAEMON_SOCKET, 0777);
     for (int round = 0; round < 3; ++round)
-        EXPECT_TRUE(canStartAndServeAllUsers()) << round;
+        EXPECT_TRUE(canStartAndServeAllUsers()) << "round " << round;
     kill(user, SIGKILL);
     waitpid(user, nullptr, 0);
 }
@@ -195,19 +196,19 @@ TEST_F(Daemon, CreatesItsSocketAgainIfItIsLost)
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient earlierClient;
 
-    // The socket is removed.
+    // A program removes the file of the socket. The daemon must create it again.
     fs::remove(DAEMON_SOCKET);
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
 
-    // The socket is replaced by a socket of another user.
+    // Another user replaces the socket. The daemon must replace it by a socket of its own.
     fs::remove(DAEMON_SOCKET);
     EXPECT_EQ(mknod(DAEMON_SOCKET, S_IFSOCK | 0666, 0), 0);
     EXPECT_EQ(chown(DAEMON_SOCKET, OTHER_USER, OTHER_USER), 0);
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
 
-    // Connections from before remain open.
+    // The client that connected before these changes must still receive pushes.
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(earlierClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
@@ -234,7 +235,8 @@ TEST_F(Daemon, CanBeStoppedWhileItStarts)
     RunningDaemon runningDaemon(runInBackground);
     ASSERT_TRUE(runningDaemon.waitUntilServing());
 
-    // Stop a third daemon, which is waiting for the lock of the running one. It must not change the PID file.
+    // Stop a third daemon, which is waiting for the lock of the running daemon. The third daemon must not change the
+    // PID file.
     RunningDaemon stoppedDuringWait(runInBackground);
     while (!hasOpenFile(stoppedDuringWait.pid(), LOCK_FILE)) {
     }
@@ -244,10 +246,12 @@ TEST_F(Daemon, CanBeStoppedWhileItStarts)
 
 TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
 {
-    // The daemon inherits blocked signals from the thread that starts it. Nevertheless, SIGTERM must stop it.
+    // This daemon starts in a thread that blocks all signals, and inherits this. Nevertheless, SIGTERM must stop the
+    // daemon.
     //
     // When the daemon ends, its threads may still use static objects. So runInForeground() must end the process without
-    // destroying them. If it returned or called exit(), the function of atexit() would run, and set the exit status 1.
+    // destroying these objects. If runInForeground() returned or called exit(), the exit status would be 1, because the
+    // function that is registered with atexit() would run.
     RunningDaemon daemon([] {
         sigset_t all;
         sigfillset(&all);
@@ -273,7 +277,7 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
 
 TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
 {
-    // A client has received only the beginning of the list when the daemon is stopped.
+    // A client requests the list. The daemon is stopped when it has sent only the beginning of the list.
     RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient registered;
@@ -300,8 +304,8 @@ TEST_F(Daemon, StartsACycleOnSigcont)
     EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
     EXPECT_EQ(directed::waitForNextCall(), directed::START_CALL);
 
-    // The client has a thread in the daemon, which must not receive the signal. A cycle that is already running is
-    // ended first.
+    // Each SIGCONT must start a cycle. If a cycle is already running, the daemon must end it first. The daemon has a
+    // second thread, which serves the client. This thread must not receive the signal.
     RegisteredClient client;
     for (int i = 0; i < 2; ++i) {
         kill(daemon.pid(), SIGCONT);
@@ -320,7 +324,8 @@ double readProcessorTime(pid_t process)
     return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
-// The sanitizers open files when a thread starts or ends. So the test must wait before it limits the descriptors.
+// Waits until the daemon has no more threads that reply to clients. The sanitizers open files when a thread starts or
+// ends. So the test must wait before it limits the number of open files.
 void waitUntilResponseThreadsHaveEnded(pid_t process)
 {
 #ifdef __SANITIZE_THREAD__
@@ -346,8 +351,8 @@ TEST_F(Daemon, WaitsForFreeDescriptorsWithoutBusyLoop)
     const rlimit noFreeDescriptor{STDERR_FILENO + 1, oldLimit.rlim_max};
     ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &noFreeDescriptor, nullptr), 0);
 
-    // So the daemon cannot accept the client. While the client waits for half a second, the daemon must use little
-    // processor time.
+    // The daemon cannot accept the next client, because the connection would need a descriptor. While the client waits
+    // for half a second, the daemon must use little processor time.
     Client client(DISC_REQ_ON_DEMAND);
     const double start = readProcessorTime(daemon.pid());
     constexpr double MAX_PROCESSOR_SECONDS = 0.2;

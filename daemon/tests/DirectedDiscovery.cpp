@@ -57,7 +57,7 @@ void recordCall(const char* format, ...)
     va_end(arguments);
 }
 
-// Copies at most *count entries, and sets *count to the number of copied ones. Returns how many did not fit.
+// Copies at most *count entries, and sets *count to the number of copied entries. Returns how many entries did not fit.
 template <typename Source, typename Entry, typename Projection = std::identity>
 int copyEntries(const std::vector<Source>& from, Entry* to, uint32_t* count, Projection projection = {})
 {

@@ -12,12 +12,13 @@
 
 namespace directed {
 
-// The ports that discovery finds. The lists of a port can be shorter than the counts in its record, as if discovery had
-// lost some entries. If a port with virtual functions has no addresses, reading its addresses fails.
+// The ports that discovery finds. The record of a port contains the counts of its targets and virtual ports. The lists
+// of the port can be shorter than these counts, as if discovery had lost some entries. If a port with virtual functions
+// has no addresses, HBADisc_GetVirtualFunctionAddrs() fails.
 extern std::vector<PushedPort> ports;
 extern std::vector<CIMCredentials> cimHosts;
 
-// If the record of a port has this target count, reading the targets fails because of missing memory.
+// If the record of a port has this target count, HBADisc_GetTargetMappings() fails because of missing memory.
 constexpr uint32_t TOO_MANY_TARGETS = 1000;
 
 // The results of the calls that add or remove a host.

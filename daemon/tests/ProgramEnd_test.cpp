@@ -27,10 +27,11 @@ protected:
         requestCycleAndWait();
     }
 
-    // Stops the daemon while its discovery calls the driver library. This call takes the time callDuration. The
-    // function sendRequest() must start a discovery that makes the call. A request has no effect while an earlier one
-    // is running, so the request is repeated until the call is made. Returns the time from the first request to the end
-    // of the daemon.
+    // Stops the daemon while its discovery calls a function of the driver library, which returns only after
+    // callDuration. Returns the time from the first request to the end of the daemon.
+    //
+    // sendRequest() must send a request that causes this call. A request has no effect while an earlier request is
+    // running, so the function repeats the request until the call is made.
     Clock::duration measureStopDuringCall(std::chrono::milliseconds callDuration,
                                           const std::function<void()>& sendRequest)
     {
@@ -53,8 +54,9 @@ protected:
     std::optional<RunningDaemon> m_daemon;
 };
 
-TEST_F(ProgramEnd, WaitsForTheRunningCallOfACycle)
+TEST_F(ProgramEnd, WaitsUntilACycleHasFinishedItsCallToTheDriver)
 {
+    // The daemon is stopped during a cycle, in a call that takes two seconds. It must wait for the end of this call.
     EXPECT_GE(measureStopDuringCall(2s, requestCycle), 2s);
 
     // The daemon must have released the semaphore of the port. The value of a semaphore that is still held is 0.
@@ -65,8 +67,10 @@ TEST_F(ProgramEnd, WaitsForTheRunningCallOfACycle)
     EXPECT_EQ(value, 1);
 }
 
-TEST_F(ProgramEnd, WaitsForTheRunningCallOfADirectedUpdate)
+TEST_F(ProgramEnd, WaitsUntilAnUpdateOfTargetsHasFinishedItsCallToTheDriver)
 {
+    // A client has requested that the daemon reads the targets of a port again. The daemon is stopped while it does so,
+    // in a call that takes two seconds. It must wait for the end of this call.
     const HBA_NAME port = wwpnOf(*store().findPortByBoard(BOARD));
     EXPECT_GE(measureStopDuringCall(2s, [=] { requestTargetUpdate(port); }), 2s);
 }

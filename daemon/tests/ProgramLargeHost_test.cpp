@@ -1,8 +1,8 @@
 // CTest runs this file with: simhost --scenario many_ports.scn
 //
 // This test uses the real daemon program. The scenario has so many ports that a push does not fit into the buffer of a
-// socket. The test runs without --speed, so that the daemon does not close the connection of the client that does not
-// read before the other clients have received their pushes.
+// socket. So a push to a client that does not read cannot be finished, and the daemon closes the connection after a
+// time limit. The test runs without --speed, so that the other clients receive their pushes before this limit.
 #include "daemon/tests/DaemonTest.h"
 
 using namespace std::chrono_literals;
@@ -23,8 +23,9 @@ TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
     // Three clients receive two pushes each, but one of them does not read.
     RegisteredClient notReading, first, second;
     for (int round = 0; round < 2; ++round) {
-        // After an update of a port, the daemon sends a push. Discovery can ignore the request at the end of an earlier
-        // one, so the request is repeated until the push arrives.
+        // The test requests an update of a port, because the daemon sends a push after each update. Discovery can
+        // ignore a request while an earlier update is still running. So the test repeats the request until the push
+        // arrives.
         do
             requestTargetUpdate(list->ports[0].info.info.wwpn);
         while (!first.hasInput(500ms));
@@ -33,7 +34,8 @@ TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
         ASSERT_TRUE(second.receivePush());
     }
 
-    // The other clients did not have to wait until the daemon closed the connection of the client that does not read.
+    // The connection of the client that does not read is still open. So the other clients have received their pushes
+    // without waiting for the time limit of this client.
     EXPECT_FALSE(notReading.isClosedByDaemon(0s));
     EXPECT_EQ(daemon.stop(), 0);
     EXPECT_FALSE(notReading.receivePush()) << "the first push to this client must be incomplete";

@@ -1,7 +1,7 @@
 // CTest runs this file with: simhost --scenario small_host.scn --speed 5
 //
-// Other users lock all files and folders that they can open. The real daemon program and the changes of root must work
-// nevertheless.
+// Other users lock all files and folders that they can open. Nevertheless, the daemon must be able to start, and root
+// must be able to change ports and settings.
 #include <grp.h>
 
 #include <filesystem>
@@ -18,7 +18,7 @@
 
 using ProgramLocks = AdapterTest;
 
-// Changes the names of a port. The daemon may be reading the names at this time. Then the function tries again.
+// Changes the names of a port. Tries again as long as the names of the ports are being read.
 static RM_STATUS changePortNames(HBA_NAME port)
 {
     constexpr HBA_NAME LOCAL_HOST = {};
@@ -53,8 +53,9 @@ TEST_F(ProgramLocks, OfOtherUsersDoNotBlockRootExceptForSettings)
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);
 
-    // Root can change a port and the settings. Only the settings of discovery cannot be changed, because members need
-    // the lock of these settings too, and one of them holds it now.
+    // Root can change the names of a port and most settings. Only the settings of discovery cannot be changed now.
+    // Members of the management groups may also change these settings. So they can open the lock file of these
+    // settings, and one of them holds the lock.
     ChildProcess root([port = wwpnOf(*store().findPortByBoard(0))] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_EQ(changePortNames(port), RM_STATUS_OK);

@@ -73,8 +73,9 @@ TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
     EXPECT_EQ(found->targets.size(), targetCount);
     EXPECT_TRUE(found->info.localPort);
 
-    // Unplug the cable. If a cycle was already running, discovery can first report only that the targets are lost. So
-    // wait for the push with another link status. Each push must contain all ports.
+    // Unplug the cable of the port. The client must receive the new link status. If a cycle was already running, the
+    // first push may only report that the targets are lost. So wait for a push with another link status. Each push must
+    // contain all ports.
     sim::setLink(port, sim::LinkState::Unplugged);
     uint32_t linkStatus = found->info.linkStatus;
     while (linkStatus == found->info.linkStatus) {
@@ -88,7 +89,7 @@ TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
 
 TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
 {
-    // Two clients receive pushes until the daemon closes the connection of the third one, and also after that.
+    // Two clients receive pushes until the daemon closes the connection of the third client, and also after that.
     RegisteredClient notReading, first, second;
     while (!notReading.isClosedByDaemon(0s)) {
         ASSERT_TRUE(first.receivePush());
@@ -124,7 +125,7 @@ TEST_F(Program, StartsRequestedCycleOnSignalDuringAnotherCycle)
     while (!sim::callCount(ANY_BOARD))
         usleep(10000);
 
-    // The signal requests a cycle. The end of this cycle must be reported, although another one was running.
+    // The signal requests a cycle. The client must receive the end of this cycle, although another cycle was running.
     kill(m_daemon->pid(), SIGCONT);
     EXPECT_TRUE(receivePushWithReason(client, DISC_REASON_FORCED).reason & DISC_REASON_FORCED)
         << "the daemon must not close the connection";
@@ -159,8 +160,8 @@ TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
     while (log.take().empty())  // the daemon logs the failure
         usleep(1000);
 
-    // The lock is released, and discovery starts the library again. So it finds targets, for which it needs the
-    // library.
+    // The lock is released, and discovery starts the library for the second time, now successfully. Discovery can read
+    // targets only with the library. So the daemon must find some targets.
     lockOfOtherProcess.reset();
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient client;

@@ -45,8 +45,8 @@ public:
             m_thread.join();
     }
 
-    // Reads the push, and returns whether it contains the reason and these ports. On a slow machine, the push may have
-    // been cancelled after a time limit. Then its beginning is compared.
+    // Reads the push, and returns whether it contains the reason and these ports. On a slow machine, the daemon may
+    // have cancelled the push after a time limit. In this case, the function compares only the part that has arrived.
     bool hasReceived(const std::vector<PushedPort>& ports)
     {
         const uint32_t count = ports.size();
@@ -77,8 +77,8 @@ std::vector<PushedPort> createManyPorts(uint8_t name)
 
 TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 {
-    // The same list is sent to ten clients. All of them receive it slowly, so the list must stay in memory. All clients
-    // must share one copy of it. Other data also need some memory, so the test accepts the size of up to three copies.
+    // The same list is sent to ten clients, which do not read it yet. So the list must stay in memory, but only one
+    // copy of it. Other data also need some memory, so the test accepts the size of up to three copies.
     constexpr uint32_t CLIENTS = 10;
     constexpr size_t MAX_COPIES = 3;
     const auto oldPorts = createManyPorts(1);

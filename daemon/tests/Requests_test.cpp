@@ -91,12 +91,13 @@ std::string receiveAll(Client&& client)
     return received;
 }
 
-// The expected bytes are written out here. Client::receivePush() cannot find mistakes in the layout, because it uses
-// the daemon's own code.
+// This test compares the bytes that the daemon sends. It does not use Client::receivePush(), which contains the same
+// code as the daemon, and so could not find a mistake in the order of the data.
 TEST_F(Requests, ListContainsAllDataOfThePorts)
 {
-    // A Fibre Channel port with two targets, and two virtual ports with one target each. Two of the target counts are
-    // too high by one, as if discovery had just lost a target.
+    // A Fibre Channel port with two targets, and with two virtual ports that have one target each. The record of the
+    // port says that it has three targets, and the record of the second virtual port says that it has two. This happens
+    // if discovery has just lost a target.
     const auto a = createTarget("a"), b = createTarget("b"), c = createTarget("c"), d = createTarget("d");
     PushedPort fc = createPort(1);
     fc.info.targetCount = 3;
@@ -121,10 +122,12 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
     startDaemon();
     const std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
-    // The daemon sends the number of targets that it has really read. The reason is 0, because discovery has not
+    // The daemon sends the number of targets that it has really read. The reason must be 0, because discovery has not
     // reported anything yet.
     fc.info.targetCount = 2;
     fc.vports[1].info.targetCount = 1;
+
+    // After the reason and the number of ports, each port is followed by its lists. The third address of the NIC is 0.
     const uint32_t reason = 0, portCount = 4, addressCount = 2;
     const std::string expected =
         bytesOf(reason, portCount, fc.info, a, b, fc.vports[0].info, fc.vports[1].info, c, d) +
@@ -135,6 +138,7 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
                                       << std::ranges::mismatch(received, expected).in1 - received.begin();
 }
 
+// Waits until the daemon closes the connection. Returns false if it sends something before.
 bool isClosedWithoutReply(Client&& client)
 {
     return client.isClosedByDaemon(60s) && client.waitUntilClosed();
@@ -177,7 +181,7 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
         EXPECT_EQ(second.receiveReason(), reason);
     }
 
-    // A requested list contains the reason of the last callback.
+    // If a client only requests the list once, the reply contains the reason of the last callback.
     EXPECT_EQ(Client(DISC_REQ_GET_LIST).receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
     // The registration of the first client ends. This must not affect the second client. An unknown id has no effect.
@@ -213,19 +217,19 @@ TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
     startDaemon();
     RegisteredClient slowClient, fastClient;
 
-    // The daemon begins a push to the slow client, who does not read it yet.
+    // The daemon begins a push to the slow client, which does not read this push yet.
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(fastClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
     ASSERT_TRUE(slowClient.hasInput(10s));
 
-    // Three more callbacks follow. The fast client receives a push for each of them.
+    // During this push, three more callbacks follow. The fast client receives a push for each of them.
     constexpr uint32_t REASONS[] = {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_FORCED, DISC_REASON_EVERY};
     for (const uint32_t reason : REASONS) {
         directed::triggerCallback(reason);
         EXPECT_EQ(fastClient.receiveReason(), reason);
     }
 
-    // The slow client receives the first push, and then a single one with the reasons of the three callbacks.
+    // Now the slow client reads. It receives the first push, and then one push with the reasons of all three callbacks.
     EXPECT_EQ(slowClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_EQ(slowClient.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_CHANGED | DISC_REASON_FORCED));
     EXPECT_FALSE(slowClient.hasInput(1s)) << "there must be no further push";
@@ -267,22 +271,22 @@ TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
 {
     startDaemon();
 
-    // The request contains the length of the text, and then the text. The last byte should be a NUL. The daemon
-    // replaces any other byte there.
+    // The request contains the length of a host name, and then the name. The last byte of the name should be a NUL.
+    // This name ends with an "X" instead, which the daemon must replace by a NUL.
     const std::string withoutNul = "hostX";
     Client add(DISC_REQ_ADD_OOB_HOST, int32_t(withoutNul.size()));
     add.send(withoutNul.data(), withoutNul.size());
     EXPECT_EQ(add.receive<int32_t>(), directed::ADD_HOST_RESULT);
     EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host");
 
-    // A text of the maximum length
+    // The daemon must accept a name of the maximum length.
     constexpr int32_t MAX_LENGTH = 1024;
     Client remove(DISC_REQ_REMOVE_OOB_HOST, MAX_LENGTH);
     remove.send(std::string(MAX_LENGTH, 'x').data(), MAX_LENGTH);
     EXPECT_EQ(remove.receive<int32_t>(), directed::REMOVE_HOST_RESULT);
     EXPECT_EQ(directed::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_LENGTH - 1, 'x'));
 
-    // After a wrong length, the daemon closes the connection without waiting for the text.
+    // After a wrong length, the daemon must close the connection without waiting for the name.
     for (const int32_t length : {0, -1, MAX_LENGTH + 1, INT32_MAX})
         EXPECT_TRUE(Client(DISC_REQ_ADD_OOB_HOST, length).waitUntilClosed()) << length;
     EXPECT_FALSE(directed::hasMoreCalls());
@@ -290,14 +294,15 @@ TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
 
 TEST_F(Requests, ListsAddsAndRemovesCimHosts)
 {
+    // The list of CIM hosts begins with a reason, which is 0 here, and with the number of hosts.
     directed::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};  // addresses and TCP ports
     startDaemon();
     const uint32_t reason = 0, count = 2;
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)),
               bytesOf(reason, count, directed::cimHosts[0], directed::cimHosts[1]));
 
-    // The daemon passes a host to discovery, and replies with the result. The password has no NUL at its end, so the
-    // daemon must replace its last character.
+    // A client adds a host, and then removes it. The daemon passes these requests to discovery, and replies with the
+    // results. The password fills its whole field. So the daemon must replace the last character by a NUL.
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
     EXPECT_EQ(Client(DISC_REQ_ADD_CIM_HOST, host).receive<int32_t>(), directed::ADD_CIM_HOST_RESULT);
@@ -311,7 +316,7 @@ TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
     directed::ports = {createPort(KNOWN_PORT.wwn[0])};
     startDaemon();
 
-    // There are no CIM hosts, and there was no callback. So the reason and the number of hosts are 0.
+    // Without CIM hosts, the list consists only of the reason and the number of hosts. Both are 0.
     const uint32_t reason = 0, hostCount = 0;
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), bytesOf(reason, hostCount));
 
@@ -320,7 +325,8 @@ TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
     EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
 
-    // A client requests that discovery reads the targets of a known port again. The push follows the callback.
+    // A client requests that discovery reads the targets of a known port again. Discovery then calls its callback, and
+    // after that, registered clients receive a push.
     RegisteredClient registered;
     constexpr int32_t TARGETS = DISC_UPDATE_TARGETS;  // 2
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, KNOWN_PORT, TARGETS).waitUntilClosed());
@@ -328,12 +334,12 @@ TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
-    // For an unknown port, there is no callback, and the daemon sends the push at once.
+    // If the port is unknown, discovery does not call its callback. So the daemon must send the push by itself.
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, UNKNOWN_PORT, TARGETS).waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "DirectedDiscoveryUpdate ac 2");
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
-    // These codes of requests do not exist.
+    // After a request with an unknown code, the daemon closes the connection.
     for (const int32_t unknownRequest : {0, 9, 14, -1})
         EXPECT_TRUE(Client(unknownRequest).waitUntilClosed()) << unknownRequest;
 }
@@ -359,7 +365,7 @@ TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
 
 TEST_F(Requests, LogContainsPortsButNoPasswords)
 {
-    // Discovery finds a port with a target, and a CIM host with the password "hidden".
+    // Logging is enabled. Discovery finds a port with a target, and a CIM host with the password "hidden".
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:/tmp/daemon.log\n";
     PushedPort port = createPort(1, FUNCTION_HAS_ADAPTER_ID);  // with this feature, portId contains numbers, not a text
     port.info.portId.numbers.portNumber = 5;
@@ -412,11 +418,11 @@ TEST_F(Requests, LogSaysWhereACommunicationFailed)
     startDaemon();
     EXPECT_TRUE(waitForText(LOG, "DD: ResponseThread: Calling readn for 4 bytes on socket "));
 
-    // A client sends only one byte of a registration id, and closes its connection.
+    // A client requests the end of a registration, but sends only one byte of the id, and closes its connection.
     Client(DISC_REQ_UNREGISTER, 'x');
     EXPECT_TRUE(waitForText(LOG, "DD: ProcessUnregisterRequest: readn failed: trying to read tid."));
 
-    // A client reads the CIM hosts. Nothing fails.
+    // A client reads the CIM hosts. Nothing fails here, and the log contains the address of the host.
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
     EXPECT_TRUE(
         waitForText(LOG, "DD: SendCimListToClient: Got from HBADisc_GetCimEntries(), ppCC[0]->IpAddress = 10.0.0.1\n"));

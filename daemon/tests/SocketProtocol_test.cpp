@@ -25,10 +25,11 @@ protected:
     Descriptor m_localEnd, m_remoteEnd;
 };
 
-RM_NodeInfoEntry createTarget(char name)
+// Returns the record of a target, in which each byte is this letter.
+RM_NodeInfoEntry createTarget(char letter)
 {
     RM_NodeInfoEntry entry{};
-    memset(&entry, name, sizeof entry);
+    memset(&entry, letter, sizeof entry);
     return entry;
 }
 
@@ -43,7 +44,8 @@ std::string bytesOf(PushedPort port)
     return bytes;
 }
 
-// The sizes and offsets are written out here, because clients of other versions depend on them.
+// This test writes the sizes as numbers, and does not use sizeof. Clients of other versions depend on these numbers, so
+// the numbers must never change.
 TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
 {
     constexpr size_t PORT_SIZE = 340, ISCSI_NAMES_SIZE = 768, TARGET_SIZE = 568, VPORT_SIZE = 20;
@@ -75,7 +77,8 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.targetCount = 1;
     port.targets = {createTarget('t')};
 
-    // The parts follow each other in this order. For the third virtual function, there is an empty address.
+    // The parts follow each other in the order of these offsets. The third virtual function has no address, so its
+    // address is sent as zeros.
     const std::string bytes = bytesOf(port);
     constexpr size_t TARGET = PORT_SIZE, VPORTS = TARGET + TARGET_SIZE, VPORT_TARGET = VPORTS + 2 * VPORT_SIZE,
                      ADDRESS_COUNT = VPORT_TARGET + TARGET_SIZE, ADDRESSES = ADDRESS_COUNT + ADDRESS_COUNT_SIZE;
@@ -121,12 +124,12 @@ constexpr size_t FOUR_MEGABYTES = 4 << 20;  // more than fits into the buffer of
 
 TEST_F(SocketProtocol, WritenFailsIfThePeerDoesNotRead)
 {
-    // Nobody reads the text.
+    // Nobody reads the text. So writen() must fail after 50 milliseconds.
     const std::string longText(FOUR_MEGABYTES, 'x');
     constexpr int SHORT_LIMIT_MS = 50, LONG_LIMIT_MS = 5000;
     EXPECT_LT(writen(m_localEnd.get(), longText.data(), longText.size(), SHORT_LIMIT_MS), 0);
 
-    // Another thread reads the text.
+    // Now another thread reads the text. So writen() must succeed.
     std::thread reader([&] {
         std::string received(longText.size(), 0);
         while (recv(m_remoteEnd.get(), received.data(), received.size(), 0) > 0) {
@@ -150,7 +153,8 @@ TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
         }
     };
 
-    // The other side first sends signals while this thread reads. Then it sends signals while this thread writes.
+    // The other thread first sends signals while this thread waits in readn(). Then it sends signals while this thread
+    // waits in writen(), because nobody reads the text yet.
     const std::string longText(FOUR_MEGABYTES, 'x');
     std::thread peer([&] {
         sendSignals();
@@ -168,8 +172,8 @@ TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
 
 TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
 {
-    // The result is the length of the line with its newline. The second line is too long for the buffer, so it is read
-    // in two parts. The result of its first part is one more than the length.
+    // readline() returns the length of the line with its newline. The second line is too long for the buffer, so it is
+    // read in two parts. If a part has no newline at its end, the result is the length plus 1. So "abcd" returns 5.
     ASSERT_EQ(write(m_remoteEnd.get(), "ab\nabcdefg\n", 11), 11);
     char line[5];
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 3);
@@ -179,8 +183,8 @@ TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 4);
     EXPECT_STREQ(line, "efg\n");
 
-    // The last line has no newline, because the other side closes the connection. Here, too, the result is one more
-    // than the length.
+    // The other side sends only "h", and closes the connection. This line has no newline either, so the result is the
+    // length plus 1. After that, the result is 0.
     ASSERT_EQ(write(m_remoteEnd.get(), "h", 1), 1);
     m_remoteEnd = Descriptor();
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 2);

@@ -1,7 +1,8 @@
 // CTest runs this file with: simhost --scenario small_host.scn --speed 20
 //
-// If a process forks while its other threads use a library, the child can use the library too. The child has none of
-// these threads. But its copy of the memory can contain work that they have not finished.
+// A process can fork while its other threads use a library. The child must then be able to use the library, too. This
+// is difficult, because the child has none of these threads: work that they have begun stays unfinished in the memory
+// of the child, and locks that they hold stay locked.
 //
 // Each test starts a new process, the program, which loads the library. Lambdas for runInChild() run in a forked child
 // of this program. They return true if everything in the child was as expected.
@@ -156,7 +157,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
     runProgram([&](const Library& library) {
         auto status = std::async(std::launch::async, [&] { return library.start(); });
 
-        // The parent is waiting for its script.
+        // The program forks while its start of the library is waiting for the script.
         while (access(HELD, F_OK) != 0)
             usleep(1000);
         EXPECT_TRUE(childCanStartLibrary(library));
@@ -176,7 +177,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingIt)
         sim::HeldCall heldCall({.board = port(DIREZOV_G5)->board});
         heldCall.waitUntilMade();
 
-        // So the end of the library cannot finish: it cancels the test, and waits for it.
+        // Another thread ends the library. It cancels the loopback test, and must wait until this test has ended.
         auto status = std::async(std::launch::async, [&] { return library.end(); });
         while (readTestResults(library, firstPort, handle).DiagState != RM_DIAG_STATE_CANCELING)
             usleep(1000);
@@ -195,7 +196,8 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingPortEvents)
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         EXPECT_TRUE(canRegisterForPortEvents(library, firstPort));
 
-        // The end of the library removes the registration. The program forks during this call.
+        // The end of the library removes this registration by calling KDL_unRegisterForEvent(). The program forks while
+        // this call is running.
         forkDuringCall({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
     });
 }
@@ -217,7 +219,7 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
         adapterctl("temperature " + std::to_string(port(DIREZOV_G5)->board) + " 95");
         callbackEntered.get_future().wait();
 
-        // The child removes the registration of the parent, and registers a callback of its own.
+        // The child must be able to remove the registration of its parent, and to register its own callback.
         EXPECT_TRUE(runInChild([&] {
             LIBRARY_CALL(library, LRM_UnRegisterForAdapterPortEvents)(handle);
             return canRegisterForPortEvents(library, firstPort) && library.end() == RM_STATUS_OK;
@@ -232,7 +234,7 @@ TEST_P(ForkedLibrary, LetsChildRunDiagnosticTestAfterTestOfParent)
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         EXPECT_TRUE(passesLoopbackTest(library, firstPort));
 
-        // After the test of the parent, a child runs a test, and ends its library.
+        // The parent has run a loopback test. The child must also be able to run a test, and to end its library.
         EXPECT_TRUE(
             runInChild([&] { return passesLoopbackTest(library, secondPort) && library.end() == RM_STATUS_OK; }));
         EXPECT_EQ(library.end(), RM_STATUS_OK);
@@ -242,8 +244,8 @@ TEST_P(ForkedLibrary, LetsChildRunDiagnosticTestAfterTestOfParent)
 TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 {
     runProgram([&](const Library& library) {
-        // After the first request for names, a thread of the library reads the names of all other ports. This thread
-        // waits in the call that reads the names of the second port.
+        // After the first request for names, a thread of the library reads the names of all other ports. The program
+        // forks while this thread waits in the call that reads the names of the second port.
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         sim::HeldCall heldCall({.board = port(DIREZOV_G5, 1)->board, .call = "KDL_GetDrvInfo"});
         EXPECT_TRUE(canReadNames(library, firstPort));
@@ -256,7 +258,8 @@ TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 
 TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
 {
-    // Each row calls a function of the library, and contains the call to the adapter in which this function then waits.
+    // In each row, a thread of the parent calls a function of the library, and waits in heldCall, a call to the
+    // adapter. The parent forks during this call.
     const struct {
         const char* title;
         const char* heldCall;
@@ -269,7 +272,7 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
          }},
         {"board of a port", "HBA_OpenAdapter",
          [&](const Library& library) {
-             constexpr int BOARD_COUNT = 2;  // of the scenario
+             constexpr int BOARD_COUNT = 2;  // small_host.scn has two ports, with the boards 0 and 1
              return LIBRARY_CALL(library, MapRemoteToLocalHba)(firstPort.wwn) < BOARD_COUNT;
          }},
         {"attributes of a LUN", "HBA_GetFcpTargetMapping",
@@ -294,7 +297,8 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
             heldCall.waitUntilMade();
 
-            // In the child, the library is started. The child can call the same function, and end the library.
+            // The child inherits a library that is already started. So the child can call this function without
+            // RM_InitLib(), and then end the library.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
             }));

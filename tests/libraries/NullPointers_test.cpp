@@ -169,31 +169,40 @@ private:
 
 // ---- The test
 
-// What has been tested so far. It is in shared memory: if a call ends its process, another process continues behind it.
+// The position that the test has reached. The object is in shared memory: if a call ends its process, the next process
+// continues at this position.
 struct Progress {
     size_t function;  // index in FUNCTIONS
-    int nullPointer;
-    int callCount;
+    int nullPointer;  // index of the pointer that is null, among the pointers of this function
+    int callCount;    // how many calls have been made
 };
 
 class NullPointers : public AdapterTest {
 protected:
-    // Calls all functions of a library, beginning with `progress`.
+    // Calls the functions of a library, once for each pointer parameter and each row of allValues. Continues at the
+    // position that an earlier process has reached.
     void callFunctions(const char* libraryName) const
     {
         const Library library(libraryName);
         library.start();
-        for (; progress.function < std::size(FUNCTIONS); ++progress.function, progress.nullPointer = 0) {
+        while (progress.function < std::size(FUNCTIONS)) {
             const Function& function = FUNCTIONS[progress.function];
-            void* const exported = library.findOwnFunction(function.name);
-            for (; exported && progress.nullPointer < function.pointerCount; ++progress.nullPointer)
-                for (const Values& values : allValues) {
-                    const bool isForTrunks = strstr(function.name, "Trunk");
-                    if (values.otherNames == trunkPort && !isForTrunks)
-                        continue;  // for other functions, this port is like localPort
-                    ++progress.callCount;
-                    function.call(exported, {values, progress.nullPointer});
-                }
+            if (void* const exported = library.findOwnFunction(function.name)) {
+                for (; progress.nullPointer < function.pointerCount; ++progress.nullPointer)
+                    callWithAllValues(function, exported);
+            }
+            ++progress.function;
+            progress.nullPointer = 0;
+        }
+    }
+    void callWithAllValues(const Function& function, void* exported) const
+    {
+        const bool isForTrunks = strstr(function.name, "Trunk");
+        for (const Values& values : allValues) {
+            if (values.otherNames == trunkPort && !isForTrunks)
+                continue;  // functions that do not concern trunks treat this port like localPort
+            ++progress.callCount;
+            function.call(exported, {values, progress.nullPointer});
         }
     }
 
@@ -225,9 +234,9 @@ TEST_F(NullPointers, CrashNoFunction)
         SCOPED_TRACE(library);
         progress = {};
 
-        // A new process calls the functions, one after the other. If a call ends the process, the test has failed.
-        // Another process then continues with the next pointer. But if a process makes no call at all, the next one
-        // would not make any either.
+        // A child process calls all functions, one after the other. If a call ends this process, the test has failed.
+        // To find further faults, another child process then continues with the next pointer. The loop also ends if a
+        // process has made no call at all, because the next process would not make any either.
         int callsBefore = -1;
         while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
             callsBefore = progress.callCount;

@@ -20,9 +20,9 @@ protected:
 
 TEST_P(ReloadedLibrary, LeavesNoFilesOpen)
 {
+    // After the first use of the library, some files may stay open. But each further use must leave the number of open
+    // files as it is.
     const auto countOpenFiles = [] { return listDirectory("/proc/self/fd").size(); };
-
-    // Some files that are opened at the first use may stay open. After that, their number must not grow.
     ChildProcess program([&] {
         loadUseAndUnloadLibrary();
         const size_t openFilesAfterFirstUse = countOpenFiles();
@@ -35,6 +35,8 @@ TEST_P(ReloadedLibrary, LeavesNoFilesOpen)
 
 TEST_P(ReloadedLibrary, StillReportsPortEventsAfterItIsUnloaded)
 {
+    // A program registers a callback, and then unloads the library without calling its end function. When an adapter
+    // becomes too hot, the library must still call the callback.
     static std::atomic<bool> isReported;
     const auto registerForTemperatures = [&](const Library& library) {
         const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
@@ -48,8 +50,8 @@ TEST_P(ReloadedLibrary, StillReportsPortEventsAfterItIsUnloaded)
                   RM_STATUS_OK);
     };
 
-    // The program registers a callback, and then unloads the library without ending it. When an adapter becomes too
-    // hot, the callback must be called. Otherwise the program would wait endlessly.
+    // The object of the class Library is destroyed at the end of its line, which unloads the library. If the callback
+    // is not called, the program waits in the last line until the test is cancelled.
     constexpr int CELSIUS = 100;
     constexpr bool IS_OVERHEATED = true;
     ChildProcess program([&] {

@@ -17,9 +17,11 @@
 
 using namespace std::chrono_literals;
 
-// Reasons of events in the form of Batch::formatHostEvents(). They are the names of the constants in boe.h, without
-// "BOE_CB_". COPY means copying the firmware file to a host, FWDL writing the firmware to a port, and DPDL setting the
-// driver parameters of a port.
+// The names of events, as Batch::formatHostEvents() returns them. They are the names of the constants in boe.h without
+// "BOE_CB_". The first word names the step that the event reports:
+//   - COPY: the job copies the firmware file to a host
+//   - FWDL: the job writes the firmware to a port (firmware download)
+//   - DPDL: the job sets the driver parameters of a port (driver parameter download)
 inline const std::string COPY_START = "COPY_START", COPY_SUCCESS = "COPY_SUCCESS", COPY_FAILED = "COPY_FAILED";
 inline const std::string FWDL_START = "FWDL_START", FWDL_SUCCESS = "FWDL_SUCCESS", FWDL_FAILED = "FWDL_FAILED",
                          FWDL_REBOOT_REQUIRED = "FWDL_REBOOT_REQUIRED", FWDL_DOWNLOAD_TWICE = "FWDL_DOWNLOAD_TWICE",
@@ -27,6 +29,7 @@ inline const std::string FWDL_START = "FWDL_START", FWDL_SUCCESS = "FWDL_SUCCESS
 inline const std::string DPDL_START = "DPDL_START", DPDL_PARAM_FAILED = "DPDL_PARAM_FAILED",
                          DPDL_SUCCESS = "DPDL_SUCCESS", DPDL_FAILED = "DPDL_FAILED";
 
+// Returns the name of the event without "BOE_CB_", or the number if the event has no name here.
 inline std::string formatReason(BOE_CALLBACK_REASON reason)
 {
     static const std::map<BOE_CALLBACK_REASON, std::string> names = {
@@ -60,27 +63,29 @@ inline std::string formatStatus(RM_STATUS status)
     return found == names.end() ? std::to_string(status) : found->second;
 }
 
-// Returns an event with this reason and status, in the form of Batch::formatHostEvents().
+// Returns an event with this reason and status, as Batch::formatHostEvents() returns it.
 inline std::string withStatus(const std::string& reason, RM_STATUS status)
 {
     return reason + " with " + formatStatus(status);
 }
+// Matches an event with this reason and any status except RM_STATUS_OK.
 inline auto withAnyFailure(const std::string& reason)
 {
     return testing::StartsWith(reason + " with ");
 }
 
-// The result of a port whose adapter needs other firmware.
+// The event of a port whose adapter needs other firmware than the job has.
 inline const std::string WRONG_FILE = withStatus(FWDL_FAILED, RM_STATUS_ERROR_INCOMP_IMAGE);
 
-// Ports of a remote host with the scenario storage_2.scn: one of an adapter of the family DIREZOV_G5, for which the
-// tests create firmware, and one of an adapter that needs other firmware.
+// Two ports of a remote host with the scenario storage_2.scn. REMOTE_PORT belongs to an adapter of the family
+// DIREZOV_G5, for which the tests create firmware. The adapter of OTHER_ADAPTER needs other firmware.
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}},
                    OTHER_ADAPTER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 4}};
 
 constexpr HBA_NAME LOCAL_HOST = {};
 
-constexpr int WAIT = 1, NO_WAIT = 0;  // for BOE_PreExecuteBatchJob()
+// For BOE_PreExecuteBatchJob(): whether the call waits until the file has been copied to all remote hosts.
+constexpr int WAIT = 1, NO_WAIT = 0;
 
 // A batch job that records the events of its callback. The destructor closes the job.
 class Batch {
@@ -106,7 +111,8 @@ public:
     }
 
     void setCallbackEnabled(bool isEnabled) { BOE_RegisterCallBack(id, isEnabled ? callback : nullptr, this); }
-    // Sets globalFlag by default, because only drivers before version 8 support parameters of single ports.
+    // Adds a port of a host. hostAddress is empty for a port of the local host. The default of globalFlag sets driver
+    // parameters for all ports of the host, because only drivers before version 8 support parameters of single ports.
     BOE_RESULT addPort(const std::string& host, HBA_NAME port, HBA_NAME hostAddress = {}, int32_t globalFlag = 1) const
     {
         BOE_BATCH_ARG argument{port, hostAddress, globalFlag};
@@ -149,8 +155,8 @@ public:
         return texts;
     }
 
-    // After this call, each download waits in its first callback (BOE_CB_FWDL_START) until continueDownloads() is
-    // called. So the job is running for as long as the test needs.
+    // Makes each download wait in its first callback (BOE_CB_FWDL_START) until continueDownloads() is called. So the
+    // job keeps running for as long as the test needs.
     void holdDownloads()
     {
         m_release.emplace();
@@ -167,7 +173,7 @@ public:
     }
 
     uint32_t id = 0;
-    // The callback calls the first function before it records an event, and the second one afterwards.
+    // A test can set these functions. The callback calls them before and after it records an event.
     std::function<void(const Event&)> beforeRecorded = [](const Event&) {}, afterRecorded = beforeRecorded;
 
 private:

@@ -6,7 +6,7 @@ using ForkedJob = BatchTest;
 
 TEST_F(ForkedJob, DoesNotWaitForJobsOfItsParent)
 {
-    // A job of the parent is writing a file.
+    // The parent runs a job with a file "new.grp". The job stops at the start of its download.
     const HBA_NAME name = wwpnOf(port(DIREZOV_G5));
     Batch parentJob(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, "14.2.0.1"));
     parentJob.addPort(BOE_LOCAL_HOST, name);
@@ -14,7 +14,8 @@ TEST_F(ForkedJob, DoesNotWaitForJobsOfItsParent)
     ASSERT_EQ(BOE_ExecuteBatchJob(parentJob.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(parentJob.waitFor(BOE_CB_FWDL_START));
 
-    // A child can use another file of the same name at once. The parent cannot.
+    // While this job is running, the parent cannot start a job with another file of the same name. But a forked child
+    // can, because it does not have the job of its parent.
     const TestFolder secondFolder;
     const std::string otherFile = writeFirmwareFile(secondFolder, "14.2.0.2");
     const auto prepareJobWithOtherFile = [&] {

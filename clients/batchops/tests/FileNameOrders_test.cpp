@@ -1,6 +1,6 @@
 // CTest runs this file with: simhost --scenario small_host.scn --net batch-orders=10.182.0.1 --speed 10
 //
-// Two jobs have different files of the same name. Their steps follow one another in every possible order.
+// Two jobs have different files of the same name. The test runs the steps of both jobs in every possible order.
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 
@@ -31,8 +31,9 @@ protected:
 
 TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
 {
-    // Each letter stands for the next step of job A or job B. Orders that begin with B are left out, because they would
-    // only exchange the two jobs.
+    // Each letter stands for the next step of job A or job B: in the order "ABAABB", job A runs its first step, then
+    // job B its first step, and so on. Orders that begin with B are left out, because they would only exchange the two
+    // jobs.
     std::string order = "AAABBB";
     for (int round = 1; order[0] == 'A'; ++round) {
         SCOPED_TRACE("the order of the steps is " + order);
@@ -45,6 +46,6 @@ TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
             else
                 runNextStep(jobB, ++stepsOfB, secondFolder, versionOfRound + ".2");
         }
-        std::next_permutation(order.begin(), order.end());
+        std::next_permutation(order.begin(), order.end());  // the next order in the alphabet
     }
 }

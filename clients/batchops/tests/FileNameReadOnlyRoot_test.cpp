@@ -6,6 +6,8 @@
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 
+// A job reserves the name of its file, because the repository of a host can contain only one file of this name. A host
+// with a read-only root has no repository.
 class NamesOnReadOnlyRoot : public BatchTest {
 protected:
     static void SetUpTestSuite()
@@ -35,7 +37,7 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
 
     // While the first job is writing its file to a remote host, the second job cannot start. But a job that has only
-    // local ports can use the second file, because it needs no repository.
+    // local ports can use the second file, because it uses no repository.
     first.holdDownloads();
     ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));

@@ -1,7 +1,8 @@
 // CTest runs this file with: simhost --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
 // ./test.sh tsan runs this file, too.
 //
-// Several jobs use files of the same name at the same time.
+// Several jobs use files of the same name at the same time. The repository of a host can contain only one of these
+// files. So a job must reserve the name while it is running.
 #include <atomic>
 #include <future>
 #include <latch>
@@ -31,7 +32,7 @@ protected:
         return {readFirmwareVersion(LOCAL_HOST, localPort), readFirmwareVersion(agent.host(), REMOTE_PORT)};
     }
 
-    // Returns how many requests with a part of a file the agent has received.
+    // Returns how many requests the agent has received that contain a part of a file.
     static size_t countFileRequests(const sim::TestAgent& agent)
     {
         std::istringstream receivedOpcodes(agent.query("opcodes"));
@@ -66,14 +67,15 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     EXPECT_EQ(BOE_PreExecuteBatchJob(jobWithoutPath.id, WAIT), BOE_RSLT_SUCCESS);
 
-    // After the end of the first job, the second one can run.
+    // After the first job has ended, the second job can run.
     first.continueDownloads();
     ASSERT_TRUE(first.waitFor(BOE_CB_JOB_DONE));
     EXPECT_THAT(readVersions(), ElementsAre(FIRST_VERSION, FIRST_VERSION));
     second.runToEnd();
     EXPECT_THAT(readVersions(), ElementsAre(SECOND_VERSION, SECOND_VERSION));
 
-    // The file of the first job is removed. The job must fail, and must not write the file of the second job.
+    // The file of the first job is removed, and the job runs again. It must fail. It must not write the file of the
+    // second job, which the repository still contains.
     std::filesystem::remove(folder.path("new.grp"));
     first.runToEnd();
     const std::string failure = withStatus(FWDL_FAILED, RM_STATUS_ERROR);
@@ -84,15 +86,16 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
 
 TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
 {
-    // The repositories of the local host and of "late" contain an older file of the same name. The test also counts how
-    // many requests a copy needs.
+    // The repositories of the local host and of the host "late" already contain an older file of the same name. Copying
+    // this file to "late" also shows how many requests a copy needs.
     const std::string olderFile = writeFirmwareFile(folder, OLDER_VERSION);
     const sim::TestAgent lateAgent("batch-names=10.180.0.3", "", "storage_2.scn");
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
     const size_t requestsOfACopy = countFileRequests(lateAgent);
 
-    // Two jobs write the same file at the same time: each download begins only when both jobs have begun one.
+    // Two jobs write the same file at the same time. To ensure this, the callback of each job waits until both jobs
+    // have begun a download.
     const std::string file = writeFirmwareFile(folder, FIRST_VERSION);
     Batch remoteJob(BOE_JOB_FIRMWARE, file), localJob(BOE_JOB_FIRMWARE, file);
     remoteJob.addPort("other", REMOTE_PORT, agent.host());
@@ -108,7 +111,8 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     ASSERT_TRUE(localJob.waitFor(BOE_CB_JOB_DONE));
     EXPECT_THAT(readVersions(), ElementsAre(FIRST_VERSION, FIRST_VERSION));
 
-    // The job gets another host, and runs again. Only this host must receive a copy.
+    // The host "late" is added to the remote job, and the job runs again. Only "late" must receive a copy, because the
+    // first remote host already has the file.
     mustWaitForBoth = false;
     remoteJob.addPort("late", REMOTE_PORT, lateAgent.host());
     remoteJob.runToEnd();
@@ -140,8 +144,8 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
 
 TEST_F(FileNames, CancelledOrClosedJobReleasesItsFileName)
 {
-    // The first job is ended in each possible way: it is cancelled or closed, by its callback or by the test. Then the
-    // second job must be able to use its own file of the same name.
+    // In each row, the first job is ended in another way: it is cancelled or closed, by its callback or by the test.
+    // Then the second job must be able to use a different file of the same name.
     const struct {
         const char* situation;
         BOE_RESULT (*endJob)(uint32_t);
@@ -165,7 +169,8 @@ TEST_F(FileNames, CancelledOrClosedJobReleasesItsFileName)
         if (!row.isInCallback)
             row.endJob(first.id);
 
-        // If the callback has ended the job, the name is released only after the callback has returned.
+        // If the callback has ended the first job, this job releases the name only after the callback has returned. So
+        // the second job may have to try several times.
         Batch second(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, SECOND_VERSION));
         second.addPort(BOE_LOCAL_HOST, localPort);
         BOE_RESULT result = BOE_PreExecuteBatchJob(second.id, WAIT);

@@ -6,8 +6,8 @@ using ReadOnlyRootJob = BatchTest;
 
 TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
 {
-    // The remote host has a read-only root, and a file with the same path as the file of the job. The file of the
-    // remote host contains a newer version.
+    // The job has a file with an older version on the local host. The remote host has a read-only root, and a file with
+    // the same path, which contains a newer version.
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, LOCAL_VERSION));
     const std::string createFolder = "mkdir -p " + folder.path("");
@@ -16,14 +16,15 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
     const sim::TestAgent agent("batch-read-only=10.74.0.2", createFolder + "\n" + createFile + "\n" + makeRootReadOnly,
                                "storage_2.scn");
 
-    // Copying the file fails, and BOE_PreExecuteBatchJob() does not report this.
+    // The agent refuses the copy of the file. BOE_PreExecuteBatchJob() must not report this failure.
     agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
     Batch batch(BOE_JOB_FIRMWARE, path);
     batch.addPort("other", REMOTE_PORT, agent.host());
     ASSERT_EQ(BOE_PreExecuteBatchJob(batch.id, WAIT), BOE_RSLT_SUCCESS);
     ASSERT_THAT(agent.query("opcodes"), testing::HasSubstr(opcodes::SEND_FILE));
 
-    // A host with a read-only root reads the file from the path, and not from its repository. So the download succeeds.
+    // A remote host with a read-only root needs no copy of the file. It reads its own file with the path that the job
+    // names. So the download succeeds, and writes the newer version.
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents("other"), testing::ElementsAre(FWDL_START, FWDL_SUCCESS));
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), REMOTE_VERSION);

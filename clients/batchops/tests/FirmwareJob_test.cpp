@@ -14,8 +14,9 @@ using testing::IsEmpty;
 
 constexpr char NEW_VERSION[] = "14.2.1.7", OLDER_VERSION[] = "13.0.0.1";
 
-// Returns the bytes of an agent's reply to a request for the result of a download, as hexadecimal digits. The agent
-// runs a download like a diagnostic test, so the reply contains an rm_diag_results record.
+// Returns the reply by which an agent reports the result of a download, as hexadecimal digits. An agent runs a download
+// like a diagnostic test, so the reply contains a record rm_diag_results. This function returns a reply with this
+// status, and with zeros in most other fields.
 std::string formatDownloadResult(RM_STATUS status)
 {
     const auto formatWord = [](uint32_t word) {
@@ -29,7 +30,7 @@ std::string formatDownloadResult(RM_STATUS status)
             digits += formatWord(0);
         return digits;
     };
-    const std::string acceptHeader =
+    const std::string acceptHeader =  // a CT header with the command 0x8002, by which the agent accepts the request
         "02000000"
         "0a102000"
         "80024000" +
@@ -51,10 +52,13 @@ protected:
 
 }  // namespace
 
-TEST_F(FirmwareJob, UpdatesTheOtherPortsIfSomeFail)
+TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
 {
-    // The job has four hosts: "mixed" has a port that needs other firmware, "rebooting" needs a restart before new
-    // firmware runs, "down" does not reply, and the local host works.
+    // The job has four hosts:
+    //   - "mixed" has two ports, and one of them needs other firmware.
+    //   - "rebooting" runs new firmware only after a restart.
+    //   - "down" does not reply.
+    //   - The local host works without a failure.
     constexpr HBA_NAME PORT_OF_SILENT_HOST = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
     constexpr uint16_t UNUSED_TCP_PORT = 2000;
     const sim::TestAgent rebooting("batch-firmware=10.66.0.3", "adapterctl set 0 activation 1", "storage_2.scn");
@@ -66,7 +70,7 @@ TEST_F(FirmwareJob, UpdatesTheOtherPortsIfSomeFail)
     batch.addPort("down", PORT_OF_SILENT_HOST, agent.host(UNUSED_TCP_PORT));
     batch.runToEnd();
 
-    // Each host reports its own result.
+    // The job must report the result of each host, and update the ports of "mixed" and of the local host.
     EXPECT_THAT(batch.formatHostEvents("mixed"),
                 ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, FWDL_SUCCESS, FWDL_START, WRONG_FILE));
     EXPECT_THAT(batch.formatHostEvents("rebooting"),
@@ -77,15 +81,16 @@ TEST_F(FirmwareJob, UpdatesTheOtherPortsIfSomeFail)
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
 
-    // First the file is copied to all remote hosts, then the downloads follow, and the local host is the last one.
+    // The order of the steps: the file is copied to all remote hosts, then their ports are updated, and finally the
+    // ports of the local host.
     const auto events = batch.events();
     constexpr size_t COPY_EVENTS = 2 * 3;    // start and result, for each remote host
     constexpr size_t LOCAL_HOST_EVENTS = 3;  // start, success, and the end of the job
     EXPECT_EQ(events.at(COPY_EVENTS).reason, BOE_CB_PREEXEC_DONE) << "all copies must end before the first download";
     EXPECT_EQ(events.at(events.size() - LOCAL_HOST_EVENTS).host, BOE_LOCAL_HOST) << "this host must be the last one";
 
-    // The job runs again. Now the agent of "mixed" reports that the firmware must be written twice, and "rebooting" has
-    // changes that wait for a reset.
+    // The job runs again, and two hosts now have other results: "mixed" reports that the firmware must be written
+    // twice, and "rebooting" has changes that wait for a reset. The job must report these results, too.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
     rebooting.sendOrder("adapterctl set 0 activation 0");
@@ -107,7 +112,7 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(agent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
 
-    // The file of the job does not exist.
+    // The file of this job does not exist. The job must fail, and must not write the older file.
     Batch jobWithoutFile(BOE_JOB_FIRMWARE, folder.path("elsewhere/new.grp"));
     jobWithoutFile.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutFile.addPort("other", REMOTE_PORT, agent.host());
@@ -118,13 +123,14 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
                 ElementsAre(COPY_START, withStatus(COPY_FAILED, RM_STATUS_ERROR)));
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), oldVersion);
 
-    // The file cannot be copied to the remote host, and no callback receives this failure: with WAIT, the job reports
-    // nothing, and without it, the test switches the callback off. So each port must report the failure later.
+    // The file cannot be copied to the remote host. The callback does not receive this failure: with WAIT,
+    // BOE_PreExecuteBatchJob() never calls it, and with NO_WAIT, the test switches it off. So the job must report the
+    // failure later, for each port.
     for (const int wait : {WAIT, NO_WAIT}) {
-        SCOPED_TRACE(wait ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");
+        SCOPED_TRACE(wait == WAIT ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");
         Batch job(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
         job.addPort("other", REMOTE_PORT, agent.host());
-        job.setCallbackEnabled(wait);
+        job.setCallbackEnabled(wait == WAIT);
         agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
         ASSERT_EQ(BOE_PreExecuteBatchJob(job.id, wait), BOE_RSLT_SUCCESS);
         while (job.addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)  // waits for the end of the copy
@@ -138,15 +144,16 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
         EXPECT_THAT(job.formatHostEvents("other"), ElementsAre(FWDL_START, withAnyFailure(FWDL_FAILED)));
         EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), oldVersion);
 
-        // After a successful copy, the second job can write the firmware.
-        if (wait)
+        // The file is copied again, this time successfully. Then the job can write the firmware. One round shows this.
+        if (wait == WAIT)
             continue;
         ASSERT_EQ(BOE_PreExecuteBatchJob(job.id, WAIT), BOE_RSLT_SUCCESS);
         job.runToEnd();
         EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
     }
 
-    // A name without a directory means the file in the repository. This is the file of the last job now.
+    // This job names its file without a directory, so it uses the file in the repository. The last job has put its
+    // newer file there.
     Batch jobWithoutPath(BOE_JOB_FIRMWARE, "new.grp");
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutPath.runToEnd();
@@ -159,8 +166,8 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     batch.addPort("other", REMOTE_PORT, agent.host());
     batch.addPort(BOE_LOCAL_HOST, localPort);
 
-    // The agent does not reply to the first request for the result of the download. The request times out after half a
-    // minute, so the download takes that long.
+    // The agent does not reply to the first request for the result of the download. The job waits half a minute for
+    // this reply, so the download takes that long.
     agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
     agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
@@ -170,14 +177,16 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     while (!hasDownloadStarted() && !batch.count(BOE_CB_JOB_DONE))
         std::this_thread::sleep_for(100ms);
 
-    // The call must return only after the download to the remote port. The local port must not be written any more.
+    // The job is cancelled during the download to the remote port. BOE_CancelBatchJob() must return only after this
+    // download. The job must not write to the local port any more.
     BOE_PauseBatchJob(batch.id);
     EXPECT_EQ(BOE_CancelBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
     EXPECT_EQ(batch.events().back().reason, BOE_CB_FWDL_START) << "the result must not be reported after the cancel";
     EXPECT_NE(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 
-    // Another thread waits in BOE_PreExecuteBatchJob() for a paused job, which is then closed.
+    // A second job is paused, and another thread waits for it in BOE_PreExecuteBatchJob(). When this job is closed, the
+    // call must return.
     Batch pausedJob(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
     pausedJob.addPort("other", REMOTE_PORT, agent.host());
     BOE_PauseBatchJob(pausedJob.id);

@@ -16,8 +16,9 @@ using testing::ElementsAre;
 class Jobs : public BatchTest {
 protected:
     static HBA_NAME createPortName(int number) { return {{0x10, 0, 0, 0, 0, 0, 0, uint8_t(number)}}; }
-    // Adds the hosts "host 0", "host 1" and so on. The ports are numbered from 0: if each host has three ports, "host
-    // 0" has the ports 0 to 2, and "host 1" the ports 3 to 5. The ports are added in the reverse order.
+    // Adds the hosts "host 0", "host 1" and so on. All ports are numbered from 0. For example, if each host has three
+    // ports, then "host 0" has the ports 0 to 2, and "host 1" has the ports 3 to 5. The last port is added first, so
+    // that a test can see whether the job sorts the ports.
     static void addHosts(const Batch& batch, int hosts, int portsPerHost)
     {
         for (int port = hosts * portsPerHost - 1; port >= 0; --port)
@@ -37,7 +38,8 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     addHosts(batch, HOSTS, PORTS_PER_HOST);
     addHosts(batch, HOSTS, PORTS_PER_HOST);  // ports that the job already has must not be added again
 
-    // Each callback waits until the promise is fulfilled. So each worker stops at its first port.
+    // The job has a worker thread for each host that it processes at the same time. Each worker calls the callback for
+    // its first port, and there waits for the promise. So the number of events is the number of workers.
     std::promise<void> continueJob;
     batch.afterRecorded = [canContinue = continueJob.get_future().share()](const Batch::Event&) { canContinue.wait(); };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
@@ -73,7 +75,7 @@ TEST_F(Jobs, StopBeforeTheNextStepWhilePausedAndForeverAfterACancel)
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);
 
-    // The job has one host with three ports. Its callback pauses the job at the start of each port.
+    // The job has one host with three ports. The callback pauses the job at the start of each port.
     addHosts(batch, 1, 3);
     batch.beforeRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_DPDL_START)
@@ -94,11 +96,11 @@ TEST_F(Jobs, StopBeforeTheNextStepWhilePausedAndForeverAfterACancel)
     EXPECT_EQ(batch.count(BOE_CB_JOB_DONE), 0u);
     EXPECT_EQ(batch.count(BOE_CB_DPDL_START), 2u);
 
-    // After it is closed, the job does not exist any more.
+    // The job is closed, so it does not exist any more.
     EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_PauseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
 
-    // Jobs that cannot be created do not use up an id.
+    // Two jobs cannot be created. The next job must still get the next id.
     constexpr int UNKNOWN_TYPE = 4;
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(UNKNOWN_TYPE, file.c_str(), &id), BOE_RSLT_BAD_JOB_TYPE);
@@ -144,8 +146,8 @@ TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 
 TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 {
-    // After its first end, the callback starts the job again. It closes the job at the start of a port, or at the
-    // second end of the job.
+    // When the job ends for the first time, the callback starts the job again. In the first row, the callback closes
+    // the job earlier, at the start of a port. In the second row, it closes the job at the end of the second run.
     const struct {
         BOE_CALLBACK_REASON closingReason;
         size_t expectedFinishedPorts;
@@ -177,7 +179,8 @@ TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 
 TEST_F(Jobs, ProcessAllPortsWithoutWorkerThreads)
 {
-    // The job has its own thread already. This thread must process all ports if no worker can be started.
+    // The job already has its job thread. No further thread can be started now, so this thread must process all ports
+    // itself.
     constexpr int HOSTS = 3, PORTS_PER_HOST = 2;
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     addHosts(batch, HOSTS, PORTS_PER_HOST);

@@ -57,7 +57,7 @@ TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
     batch.addPort("other", remotePort, agent.host());
     batch.runToEnd();
 
-    // The job sets parameters for all ports of a host, also for the second local port.
+    // The job sets parameters for all ports of a host. So the second local port also has the new value.
     EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 17u);
     EXPECT_EQ(readNodevTmo(LOCAL_HOST, secondPort), 17u);
     EXPECT_EQ(readNodevTmo(agent.host(), remotePort), 17u);
@@ -73,7 +73,7 @@ TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
 
 TEST_F(ParamsJob, SetsOnlyThePortWithoutTheGlobalFlag)
 {
-    // Only drivers before version 8 support parameters of single ports.
+    // Only drivers before version 8 support parameters of single ports. So this test uses an older driver version.
     for (const int portIndex : {0, 1})
         strcpy(port(DIREZOV_G5, portIndex)->driverVersion, "7.4.1");
     Batch batch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=21"}));
@@ -133,7 +133,8 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
         EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), row.expectedValue);
     }
 
-    // These files cannot be read: a missing file, a file that is shorter than the header, and a folder.
+    // These files cannot be read: a missing file, a file that is shorter than the header, and a folder. The job must
+    // report a failure for the port.
     const std::string shortFile = folder.write("short.dpv", headerWithoutCount);
     for (const std::string& unreadableFile : {folder.path("none.dpv"), shortFile, folder.path("")})
         EXPECT_THAT(runJobAndReturnEvents(unreadableFile), ElementsAre(DPDL_START, PORT_FAILED)) << unreadableFile;

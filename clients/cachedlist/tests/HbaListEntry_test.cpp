@@ -1,7 +1,8 @@
 // CTest runs this file with: simhost --scenario none --speed 2
 // ./test.sh tsan runs this file, too.
 //
-// These tests use a scripted daemon, because simulated adapters cannot make these changes.
+// The list must notice changes of single fields of a port, such as the address of its host. Simulated adapters cannot
+// change these fields, so the tests use a scripted daemon.
 #include "clients/cachedlist/tests/ListTest.h"
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 
@@ -23,7 +24,7 @@ protected:
     ~Pushes() override { HBAList_TerminateEnum(); }
 
     // Pushes a list with these ports, and returns the types of the events that the callback then receives. Each push
-    // also reports the end of an update, by which this function notices that all other events have come.
+    // also reports the end of a directed update. The callback receives this event last, so the function waits for it.
     std::vector<uint32_t> pushAndTakeEvents(std::vector<std::string> ports)
     {
         const size_t before = listener.count(HBALIST_DIRECTED_DONE);
@@ -50,19 +51,23 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
     HBAList_EnumHbasV4(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(pushRecordAndTakeEvents(), ElementsAre(HBALIST_ADDED));
+
+    // Each row changes a field. The change must be reported, unless the field does not use the changed bytes.
+    constexpr bool REPORTED = true, NOT_REPORTED = false;
     const struct {
         const char* field;
         void (*change)(Record&);
         bool isReported;
     } rows[] = {
-        {"number in portId, after a byte 0", [](Record& port) { port.portId.numbers.pciBus = 7; }, true},
-        {"proxy address", [](Record& port) { port.proxyIp.address[3] = 1; }, true},
-        {"unused bytes after an IPv4 address", [](Record& port) { port.proxyIp.address[9] = 1; }, false},
-        {"IP version", [](Record& port) { port.proxyIp.flags = RM_IP_V6; }, true},
-        {"end of an IPv6 address", [](Record& port) { port.proxyIp.address[15] = 1; }, true},
-        {"TCP port", [](Record& port) { port.proxyIp.port = 2000; }, true},
-        {"number of ports that have found the port", [](Record& port) { port.foundOnCount = 1; }, true},
-        {"unused bytes after the host name", [](Record& port) { port.info.hostName[5] = 'x'; }, false},
+        // This field can also be a text. It begins with a byte 0, so it would be empty if it were compared as a text.
+        {"numbers in portId", [](Record& port) { port.portId.numbers.pciBus = 7; }, REPORTED},
+        {"IPv4 address", [](Record& port) { port.proxyIp.address[3] = 1; }, REPORTED},
+        {"unused bytes after an IPv4 address", [](Record& port) { port.proxyIp.address[9] = 1; }, NOT_REPORTED},
+        {"IP version", [](Record& port) { port.proxyIp.flags = RM_IP_V6; }, REPORTED},
+        {"end of an IPv6 address", [](Record& port) { port.proxyIp.address[15] = 1; }, REPORTED},
+        {"TCP port", [](Record& port) { port.proxyIp.port = 2000; }, REPORTED},
+        {"number of ports that have found the port", [](Record& port) { port.foundOnCount = 1; }, REPORTED},
+        {"unused bytes after the host name", [](Record& port) { port.info.hostName[5] = 'x'; }, NOT_REPORTED},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.field);
@@ -74,8 +79,8 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         EXPECT_THAT(pushRecordAndTakeEvents(), IsEmpty()) << "the same record must not be reported again";
     }
 
-    // A port that is missing in the next push must be reported, although this push arrives in the same second as the
-    // last one.
+    // The next push does not contain the port. This must be reported, although this push arrives in the same second as
+    // the last push.
     EXPECT_THAT(pushAndTakeEvents({}), ElementsAre(HBALIST_UNDISCOVERED));
 }
 
@@ -109,7 +114,8 @@ TEST_F(Pushes, AreIgnoredDuringAPauseAndEndNoKilledCycle)
     daemon.push(DISC_REASON_CHANGED);
     EXPECT_FALSE(listener.waitFor(HBALIST_UNDISCOVERED, 1, 2s)) << "a change was reported during the pause";
 
-    // A request ends the pause. After HBAList_KillDiscoveryCycle(), the end of the cycle is not reported.
+    // The request for a cycle ends the pause. After HBAList_KillDiscoveryCycle(), the callback must not receive the end
+    // of this cycle. But it must still receive the changes that the cycle has found.
     HBAList_DoDiscoveryNow();
     HBAList_KillDiscoveryCycle();
     daemon.push(DISC_REASON_FORCED);

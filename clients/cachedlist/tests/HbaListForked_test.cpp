@@ -16,8 +16,8 @@ static void countAddedPort(uint32_t type, hbalist_entry_info*, void* ports)
         static_cast<std::counting_semaphore<>*>(ports)->release();
 }
 
-// In a child: starts and ends the list twice. Each time, the callback must receive both ports. If a port is missing,
-// the child waits until it is killed.
+// This function runs in a child. It starts and ends the list twice. Each time, the callback must receive both ports. If
+// a port is missing, the child waits until it is killed.
 static bool canReceivePortsTwice()
 {
     std::counting_semaphore<> ports(0);
@@ -41,7 +41,8 @@ TEST(ForkedList, IsCreatedAgainInChild)
     const ScriptedDaemon daemon({portBytes(1), portBytes(2)});
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
 
-    // Fork while the parent's callback is running, and the parent's list is locked.
+    // The parent forks while its callback is running. The list of the parent is locked at this time. The child must be
+    // able to use a list of its own.
     HBAList_EnumHbas(countAndWait, &reportedPorts);
     reportedPorts.acquire();
     EXPECT_TRUE(runInChild([] {
@@ -49,7 +50,7 @@ TEST(ForkedList, IsCreatedAgainInChild)
         return canReceivePortsTwice();
     })) << "the list of the child does not work";
 
-    // The parent must continue to receive ports: its callback has received only the first one.
+    // Until now, the callback of the parent has received only the first port. It must also receive the second port.
     callbackMayReturn.count_down();
     reportedPorts.acquire();
     HBAList_TerminateEnum();

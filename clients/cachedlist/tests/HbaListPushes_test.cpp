@@ -12,7 +12,7 @@ namespace {
 
 using testing::ElementsAre;
 
-// The reasons of the pushes in these tests. The daemon sends DISC_REASON_EVERY with each of them.
+// The reasons of the pushes in these tests. Each push reports the end of a cycle, or of a directed update of a port.
 constexpr uint32_t SCHEDULED_CYCLE = DISC_REASON_EVERY;
 constexpr uint32_t REQUESTED_CYCLE = DISC_REASON_EVERY | DISC_REASON_FORCED;
 constexpr uint32_t PORT_UPDATE = DISC_REASON_EVERY | DISC_REASON_DIRECTED;
@@ -29,7 +29,7 @@ protected:
         EXPECT_EQ(waitForEvents(2), Types(2, HBALIST_ADDED));
         EXPECT_TRUE(daemon.waitForRegistrations(1));
         EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REGISTER);
-        daemon.push(SCHEDULED_CYCLE);  // the library counts the first push as the reply to its start
+        daemon.push(SCHEDULED_CYCLE);  // the client library counts this push as the reply to HBADisc_StartupEx()
         daemon.push(SCHEDULED_CYCLE);
         daemon.waitUntilRead();
     }
@@ -81,14 +81,15 @@ private:
 
 TEST_F(EndsOfRequests, AreReportedSeparatelyAlsoIfOnePushContainsBoth)
 {
-    // Two pushes: first for the end of the update, then for the end of the cycle.
+    // The program requests a cycle and a directed update. One push reports the end of the update, and another push the
+    // end of the cycle.
     HBAList_DoDiscoveryNow();
     requestPortUpdate();
     daemon.push(PORT_UPDATE);
     daemon.push(REQUESTED_CYCLE);
     EXPECT_THAT(waitForEvents(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
 
-    // One push for both ends
+    // The program sends the same two requests again. Now one push reports both ends.
     HBAList_DoDiscoveryNow();
     requestPortUpdate();
     daemon.push(REQUESTED_CYCLE | PORT_UPDATE);
@@ -101,7 +102,7 @@ TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
     requestPortUpdate();
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::DIRECTED_DISCOVERY);
 
-    // The update ends while another thread removes a host, which takes at least two seconds.
+    // The directed update ends while another thread removes a host. The removal takes at least two seconds.
     std::thread removal([&] { EXPECT_EQ(removeHost(), HOST_REMOVED); });
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REMOVE_OOB_HOST);
     daemon.push(PORT_UPDATE);
@@ -111,15 +112,16 @@ TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
 
 TEST_F(EndsOfRequests, StartTheCycleThatWasRefusedAfterARemoval)
 {
-    // After the removal of a host, the list requests a cycle. The daemon refuses it, because a cycle is running. This
-    // cycle may have read the ports of the host before the removal.
+    // After the removal of a host, the list requests a cycle, which must no longer find the ports of this host. The
+    // daemon refuses the request, because another cycle is already running. That cycle is not sufficient: it may have
+    // read the ports of the host before the removal.
     constexpr int CYCLE_REFUSED = 0, CYCLE_STARTED = 1;
     daemon.setReplyStatus(CYCLE_REFUSED);
     removeHost();
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REMOVE_OOB_HOST);
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
 
-    // The running cycle ends. The list must then request a cycle once more.
+    // The running cycle ends. The list must now repeat its request.
     daemon.setReplyStatus(CYCLE_STARTED);
     daemon.push(REQUESTED_CYCLE);
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);

@@ -22,7 +22,7 @@ static void countLinkChange(uint32_t type, hbalist_entry_info*, void*)
         changes.release();
 }
 
-// Returns ports with 16 targets each. Only the last port has this link status; the others have 0.
+// Returns this number of ports, which have 16 targets each. The last port has this link status, and the others have 0.
 static std::vector<std::string> createPorts(int64_t count, char linkStatus)
 {
     std::vector<std::string> ports;

@@ -55,8 +55,8 @@ private:
 
 TEST_F(Changes, AreReportedWithTheirTypes)
 {
-    // Each row changes a part of a port. The callback must receive exactly the expected events, with the new data of
-    // the port.
+    // Each row changes a part of a port. The callback must receive exactly the expected events, and the record of the
+    // port must contain the change.
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const HBA_NAME firstLocalPort = wwpnOf(port(DIREZOV_G5, 0)), secondLocalPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto onRemoteHost = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };
@@ -98,7 +98,8 @@ TEST_F(Changes, AreReportedWithTheirTypes)
          .port = ISCSI_FUNCTION,
          .expectedTypes = {HBALIST_TARGETS_CHANGED},
          .isUpdated = [](auto& port) { return port.targets.size() == 1; }},
-        // Of the virtual functions 1, 2 and 5, the second one is removed. The list contains their MAC addresses.
+        // This NIC has the virtual functions 1, 2 and 5, whose numbers are also the last bytes of their MAC addresses.
+        // Virtual function 2 is removed.
         {.changedPart = "virtual function",
          .change = onRemoteHost("remove Bandcore3/NICPhysicalHBA2/NICLogicalHBA2"),
          .port = SRIOV_NIC,
@@ -120,8 +121,8 @@ TEST_F(Changes, AreReportedWithTheirTypes)
     }
     EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty()) << "without a change, there must be no events";
 
-    // The callback must receive the end of an update. The request is repeated, because the library can count an earlier
-    // push as its end.
+    // A directed update is requested for the first port. The callback must receive the end of this update. The request
+    // is repeated up to ten times, because the library can count an earlier push as the end of the request.
     for (int attempt = 0; attempt < 10 && !mainListener.count(HBALIST_DIRECTED_DONE); ++attempt) {
         EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(firstLocalPort, ALL_ITEMS), REQUEST_SENT);
         mainListener.waitFor(HBALIST_DIRECTED_DONE, 1, 30s);
@@ -136,15 +137,16 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
                  rediscovered = eventsOfAllRemotePorts(HBALIST_REDISCOVERED),
                  removed = eventsOfAllRemotePorts(HBALIST_REMOVED), added = eventsOfAllRemotePorts(HBALIST_ADDED);
 
-    // The ports never expire. They must stay in the list, and become rediscovered with their host.
+    // The ports never expire. When their host is stopped, they must stay in the list as undiscovered ports. When the
+    // host runs again, they must be rediscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_NEVER);
     EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
     std::this_thread::sleep_for(11s);
     EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
     EXPECT_EQ(restartHostAndTakeEvents(), rediscovered);
 
-    // An expiration time of 3 seconds is too short, so 10 seconds are used instead. Each port is first undiscovered,
-    // for the second time in this test, and then removed.
+    // An expiration time of 3 seconds is too short, so the list uses the minimum of 10 seconds. Each port must first be
+    // reported as undiscovered, for the second time in this test. After 10 seconds, it must be removed.
     HBAList_SetUndiscoveredHbaExpirationTime(3);
     const auto start = std::chrono::steady_clock::now();
     agent.stop();
@@ -154,7 +156,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     EXPECT_THAT(mainListener.takeEvents(), SizeIs(2 * REMOTE_PORTS));
     EXPECT_EQ(restartHostAndTakeEvents(), added);
 
-    // The ports expire at once, without being reported as undiscovered.
+    // With this setting, the ports are removed at once, and never reported as undiscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
     EXPECT_EQ(stopHostAndTakeEvents(), removed);
 
@@ -173,7 +175,7 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events removed = eventsOfAllRemotePorts(HBALIST_REMOVED);
 
-    // One of the two hosts is in the host list.
+    // Two hosts are removed, but only one of them is in the host list. The ports of this host must be removed at once.
     char addedHost[] = "10.64.0.2", unknownHost[] = "10.64.0.9";
     char* hosts[] = {unknownHost, addedHost};
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), HOST_REMOVED);
@@ -196,7 +198,7 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
 
 TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
 {
-    // A second remote host is only reached over IPv6. It has one port.
+    // The list also contains a second remote host, which has one port, and an IPv6 address.
     constexpr size_t FIBRE_CHANNEL_PORTS = 2;  // of the first remote host; its other ports are iSCSI and NIC functions
     constexpr size_t IPV6_PORTS = 1;
     const sim::TestAgent ipv6Host("cached-list=10.64.0.3,fd64::3", "", "many_targets.scn");

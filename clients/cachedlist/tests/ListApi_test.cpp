@@ -12,14 +12,15 @@ using ListLife = ListTest;
 
 TEST_F(ListLife, ContinuesWithTheNextDaemon)
 {
-    // The daemon ends, and the first port gets another target. Until then, both ports have the same number of targets.
+    // Both ports have the same number of targets. The daemon ends, and then the first port gets another target.
     startAndCheckPortCount(PORTS);
     const HBA_NAME firstPort = wwpnOf(port(DIREZOV_G5, 0)), secondPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto countTargets = [&](const HBA_NAME& port) { return mainListener.ports().at(port).targets.size(); };
     daemon.stop();
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
 
-    // A requested cycle starts the next daemon, from which the list receives the new target.
+    // The program requests a cycle. This starts a new daemon, from which the list must receive the new target. So the
+    // first port then has one target more than the second port.
     HBAList_DoDiscoveryNow();
     const size_t oldCount = countTargets(secondPort);
     runCyclesUntil(mainListener, [&] { return countTargets(firstPort) > oldCount; });
@@ -73,7 +74,7 @@ TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
 
 TEST_F(ListLife, LimitsTimesToTheirRanges)
 {
-    // Expiration times are stored in the settings.
+    // Each row sets an expiration time in seconds. The list must store the expected time in the settings.
     constexpr int32_t DEFAULT = 1800, MIN = 10;
     const struct {
         int32_t newTime, expectedTime;
@@ -95,8 +96,8 @@ TEST_F(ListLife, LimitsTimesToTheirRanges)
     setDiscConfigIntValue(-2, "EXP_TIME");
     EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), DEFAULT) << "the settings contain an invalid time";
 
-    // In the settings, the interval of in-band cycles is 0, which means "on request". For out-of-band cycles, 3 seconds
-    // are not allowed, so the list reports the default.
+    // The settings contain two intervals. The interval of in-band cycles is 0, which means that cycles run only on
+    // request. The interval of out-of-band cycles is 3 seconds, which is not allowed, so the list reports the default.
     constexpr uint32_t DEFAULT_INTERVAL = 45, DEFAULT_OOB_INTERVAL = 90, MIN_INTERVAL = 5;
     setDiscConfigIntValue(3, "OOB_DISC_INTERVAL");
     EXPECT_EQ(HBAList_GetDiscoveryInterval(), 0u);
@@ -113,7 +114,7 @@ TEST_F(ListLife, LimitsTimesToTheirRanges)
     };
     checkIntervals(DEFAULT_INTERVAL, DEFAULT_OOB_INTERVAL);
 
-    // The last call must have no effect, because 3 seconds are below the minimum.
+    // The program sets two new intervals. The third call must have no effect, because 3 seconds are below the minimum.
     HBAList_ChangeDiscoveryInterval(60);
     HBAList_ChangeOOBDiscoveryInterval(120);
     HBAList_ChangeDiscoveryInterval(3);

@@ -47,8 +47,9 @@ public:
         }
     }
 
-    // Waits until the callback has received the ends of all requests. For each type of request, one event after the
-    // last request is enough. Returns false after a time limit.
+    // Waits until no request is running any more. There are two types of requests: cycles and directed updates. If
+    // several requests of one type run at the same time, the callback may receive a single event for all of them. So
+    // the function waits for one event after the last request of each type. Returns false after a time limit.
     bool waitForAllEnds()
     {
         return std::ranges::all_of(m_expectedEndCounts, [this](const auto& expected) {
@@ -57,6 +58,7 @@ public:
     }
 
 private:
+    // Call this before each request. The type is that of the event that reports the end of the request.
     void expectEnd(uint32_t eventType) { m_expectedEndCounts[eventType] = m_listener.count(eventType) + 1; }
     void requestPort(const HBA_NAME& port)
     {
@@ -67,7 +69,7 @@ private:
     std::minstd_rand m_random;
     Listener m_listener;
     std::vector<HBA_NAME> m_ports;
-    std::map<uint32_t, size_t> m_expectedEndCounts;
+    std::map<uint32_t, size_t> m_expectedEndCounts;  // for each event type: waitForAllEnds() waits for this count
 };
 
 }  // namespace
@@ -93,7 +95,7 @@ TEST(ListRequests, OfTwoProcessesAreAllReportedAsFinished)
     sim::DaemonOnRequest::stop();
 }
 
-// In a child process: starts the management library, and a list that reports to the listener.
+// Starts the management library, and a cached list that reports to the listener.
 static void startList(Listener& listener)
 {
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
@@ -102,11 +104,11 @@ static void startList(Listener& listener)
 
 TEST(ListRequests, OfAnotherProcessAreReportedToAClientThatRegistersLater)
 {
-    // A client sleeps while the daemon is replaced, and while another process runs the only cycle of the new daemon.
-    // When the client wakes up, it registers with the new daemon. It must then notice what the cycle has changed,
-    // because no further cycle follows.
+    // A client sleeps while a new daemon replaces the old daemon. Another process requests the only cycle of the new
+    // daemon. When the client wakes up, it registers with the new daemon. It must then receive the change that this
+    // cycle has found, although no further cycle follows.
 
-    // The client receives both ports of this host, and then stops until it is woken up.
+    // The client receives both ports of this host, and then sleeps.
     const sim::DaemonOnRequest daemon;
     ChildProcess client([] {
         Listener listener;
@@ -117,7 +119,7 @@ TEST(ListRequests, OfAnotherProcessAreReportedToAClientThatRegistersLater)
     });
     ASSERT_EQ(waitpid(client.pid(), nullptr, WUNTRACED), client.pid());
 
-    // The daemon ends. A port gets a new target, which another process finds with a new daemon.
+    // The daemon ends, and a port gets a new target. Another process starts a new daemon, whose cycle finds the target.
     sim::DaemonOnRequest::stop();
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     ChildProcess otherProcess([] {

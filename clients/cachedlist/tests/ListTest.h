@@ -18,11 +18,12 @@
 
 using namespace std::chrono_literals;
 
-// For HBAList_DirectedDiscoveryUpdate(): the argument that reads everything, and the result of a sent request.
+// For HBAList_DirectedDiscoveryUpdate(): the argument that updates all data of a port, and the result if the request
+// has been sent.
 constexpr uint32_t ALL_ITEMS = 0;
 constexpr int REQUEST_SENT = 1;
 
-// For HBAList_AddOOBHostA().
+// For HBAList_AddOOBHostA(): whether the call also starts a discovery cycle.
 constexpr uint32_t NO_CYCLE = 0, START_CYCLE = 1;
 
 // Returns the name of an HbaListEvent, for the messages of failed tests.
@@ -122,7 +123,7 @@ public:
     }
     // Returns how many events of this type the callback has received, also those that takeEvents() has removed.
     size_t count(uint32_t type) const { return copyUnderLock(m_counts)[type]; }
-    // Waits until count(type) is at least count. Returns false after the time limit.
+    // Waits until the callback has received at least this number of events of this type. Returns false after the limit.
     bool waitFor(uint32_t type, size_t count, std::chrono::seconds limit = 10min)
     {
         std::unique_lock lock(m_lock);
@@ -161,7 +162,7 @@ protected:
         RM_ExitLib();
     }
 
-    // Runs a discovery cycle, and waits for its end.
+    // Runs a discovery cycle, and waits until the listener has received its end.
     static void runCycle(Listener& listener)
     {
         const size_t before = listener.count(HBALIST_ON_DEMAND_CYCLE_DONE);
@@ -169,12 +170,14 @@ protected:
         EXPECT_TRUE(listener.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, before + 1));
         sim::DaemonOnRequest::waitForLastCycle();
     }
-    // Runs up to ten cycles until the condition is true. One cycle is not always enough, because the push with its
-    // results can arrive later.
+    // Runs one cycle, and then more cycles until the condition is true, but at most ten. One cycle is not always
+    // enough, because the push with its results can arrive later.
     template <typename Condition>
     static void runCyclesUntil(Listener& listener, Condition isDone)
     {
-        for (int cycle = 0; cycle < 10 && (cycle == 0 || !isDone()); ++cycle)
+        constexpr int MAX_CYCLES = 10;
+        runCycle(listener);
+        for (int cycle = 1; cycle < MAX_CYCLES && !isDone(); ++cycle)
             runCycle(listener);
     }
     // Runs cycles until mainListener has at least this number of events, and returns all its events.

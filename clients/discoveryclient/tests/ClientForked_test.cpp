@@ -14,13 +14,16 @@
 // but none of the threads and registrations. In these tests, the lambdas for runInChild() run in a forked child.
 class ForkedClient : public ClientTest {
 protected:
-    // Results of functions that continue an iteration
+    using Requests = std::vector<std::string>;
+
+    // The results of HBADisc_GetNextHba()
     static constexpr int NEXT_PORT_FOUND = 1, END_OF_ITERATION = 0;
 };
 
 TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
 {
-    // The parent is in a callback while it forks.
+    // The parent forks while one of its threads is in a callback. This thread has received a push with the ports 2 and
+    // 3.
     static std::counting_semaphore<> callbackEntered(0);
     static std::latch callbackMayReturn(1);
     const auto slowCallback = [](uint32_t reason, void* callbacks) {
@@ -36,7 +39,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     daemon.push(CYCLE_WITH_CHANGE);
     callbackEntered.acquire();
 
-    // The parent begins an iteration over its two ports. The first child ends the client, which clears its list.
+    // The parent begins an iteration over its two ports. The first child ends the client, which clears the list of this
+    // child.
     hba_discovery_info info;
     EXPECT_EQ(HBADisc_GetFirstHba(&info), 2);
     EXPECT_TRUE(runInChild([] {
@@ -44,8 +48,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
         return listedPorts().empty();
     })) << "the child still has ports after HBADisc_Terminate()";
 
-    // The second child continues the iteration of its parent, and lists the inherited ports. Then it starts the client
-    // itself, and receives a new list.
+    // The second child continues the iteration of its parent, and lists the inherited ports 2 and 3. Then it starts the
+    // client itself, and receives a new list with port 4.
     std::thread pushAfterSecondRegistration([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(2));
         daemon.setPorts({portBytes(4)});
@@ -63,21 +67,22 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     })) << "the child has lost the inherited list, or cannot start the client";
     pushAfterSecondRegistration.join();
 
-    // The parent is not affected: it continues its iteration, and also receives the new list.
+    // The parent is not affected by its children: it continues its iteration. When its callback returns, the parent
+    // also receives the new list with port 4.
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     callbackMayReturn.count_down();
-    while (m_callbacks.takeCalls(1).back().ports != std::vector{4}) {
-    }
+    std::vector<int> reportedPorts;
+    while (reportedPorts != std::vector{4})
+        reportedPorts = m_callbacks.takeCalls(1).back().ports;
 
-    // The parent has registered first, and then the second child, which has also unregistered.
-    for (const int32_t expectedCode : {ScriptedDaemon::REGISTER, ScriptedDaemon::REGISTER, ScriptedDaemon::UNREGISTER})
-        EXPECT_EQ(daemon.nextRequestCode(), expectedCode) << "the child must end only its own registration";
+    // First the parent has registered, and then the second child. Only this child has ended its registration.
+    EXPECT_EQ(takeRequestNames(daemon, 3), (Requests{"REGISTER", "REGISTER", "UNREGISTER"}));
 }
 
 TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
 {
     // The parent has read the first two of three ports. The child must be able to read the target of the second port,
-    // and then the third port.
+    // and then continue with the third port.
     const ScriptedDaemon daemon({portBytes(1), portBytes(2, {.targets = 1}) + targetBytes("sda"), portBytes(3)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     hba_discovery_info info;
@@ -95,13 +100,14 @@ TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
 
 TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
 {
-    // A process can start the client first, and then call daemon() to run in the background. daemon() calls fork().
+    // A program can start the client first, and then call daemon() to run in the background. The function daemon()
+    // forks, so the program continues in a child.
     ScriptedDaemon daemon({portBytes(1)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     HBADisc_PauseDiscovery();
 
-    // After the child has registered, the daemon pushes the old list and then a changed one. The first push counts as
-    // the reply to the start.
+    // After the child has registered, the daemon pushes the old list, and then a changed list. The client counts the
+    // first push as the reply to HBADisc_Startup(), so it reports this push as FORCED.
     std::thread pushes([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(1));
         daemon.push(CYCLE_WITHOUT_CHANGE);
@@ -119,8 +125,8 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
     pushes.join();
 }
 
-// In a child: requests a cycle before the start of the client, starts the client, and requests a cycle once more.
-// Returns true if the client could start.
+// This function runs in a child. It requests a discovery cycle, starts the client, and requests a second cycle. Returns
+// true if the client could start.
 static bool startClientAndRequestCycles()
 {
     Callbacks callbacks;
@@ -134,31 +140,30 @@ static bool startClientAndRequestCycles()
 
 TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingOrHasEnded)
 {
-    // The client registers only after its start. So the daemon receives the requests of the child in this order.
+    // The child requests one cycle before it starts the client, and a second cycle afterwards. The client registers
+    // only after its start, so this request arrives between the two cycles.
     ScriptedDaemon daemon({portBytes(1)});
-    const int32_t expectedRequests[] = {ScriptedDaemon::START_CYCLE, ScriptedDaemon::REGISTER,
-                                        ScriptedDaemon::START_CYCLE, ScriptedDaemon::UNREGISTER};
+    const Requests expectedRequests = {"START_CYCLE", "REGISTER", "START_CYCLE", "UNREGISTER"};
 
-    // The parent is starting: it waits for the list.
+    // The parent is still in HBADisc_Startup(), because the daemon has not sent the list yet.
     daemon.holdNextList();
     std::thread startInParent([] { EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL)); });
     EXPECT_TRUE(daemon.waitForHeldList());
     EXPECT_TRUE(runInChild(startClientAndRequestCycles)) << "the child cannot start while its parent is starting";
-    for (const int32_t expectedCode : expectedRequests)
-        EXPECT_EQ(daemon.nextRequestCode(), expectedCode);
+    EXPECT_EQ(takeRequestNames(daemon, expectedRequests.size()), expectedRequests);
     EXPECT_TRUE(daemon.sendHeldList());
     startInParent.join();
 
     // The parent has ended the client.
     HBADisc_Terminate();
     EXPECT_TRUE(runInChild(startClientAndRequestCycles)) << "the child cannot start after the end in its parent";
-    for (const int32_t expectedCode : expectedRequests)
-        EXPECT_EQ(daemon.nextRequestCode(), expectedCode);
+    EXPECT_EQ(takeRequestNames(daemon, expectedRequests.size()), expectedRequests);
 }
 
 TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
 {
-    // A child may close the files that it has inherited, and open its own files with the same descriptors.
+    // A child may close the files that it has inherited. The descriptor number of the inherited log can then belong to
+    // another file of the child.
     constexpr char LOG_FILE[] = "/tmp/client.log", OTHER_FILE[] = "/tmp/own";
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "1");
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
@@ -167,8 +172,8 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
     const int logDescriptor = fileno(g_pLogFp);
     fputs("text in the buffer of the log file during the fork", g_pLogFp);
 
-    // In the child, the descriptor of the log belongs to another file. The client must nevertheless write to the log,
-    // and must not close this descriptor.
+    // In the child, this number belongs to OTHER_FILE. The client must open the log again and write to it. It must
+    // neither write to OTHER_FILE nor close it.
     EXPECT_TRUE(runInChild([&] {
         const Descriptor otherFile(open(OTHER_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
         if (dup2(otherFile.get(), logDescriptor) != logDescriptor)

@@ -23,6 +23,24 @@ inline std::vector<int> listedPorts()
     return ports;
 }
 
+// Waits for this number of requests, and returns their names in the order of their arrival.
+inline std::vector<std::string> takeRequestNames(ScriptedDaemon& daemon, size_t count)
+{
+    static const std::map<int32_t, std::string> names = {
+        {ScriptedDaemon::START_CYCLE, "START_CYCLE"},
+        {ScriptedDaemon::REGISTER, "REGISTER"},
+        {ScriptedDaemon::UNREGISTER, "UNREGISTER"},
+        {ScriptedDaemon::DIRECTED_DISCOVERY, "DIRECTED_DISCOVERY"},
+    };
+    std::vector<std::string> requests;
+    while (requests.size() < count) {
+        const int32_t code = daemon.nextRequestCode();
+        const auto found = names.find(code);
+        requests.push_back(found == names.end() ? "code " + std::to_string(code) : found->second);
+    }
+    return requests;
+}
+
 // Returns the names of the HbaDiscReason flags, for example "EVERY|CHANGED", for the messages of failed tests.
 inline std::string formatReason(uint32_t reason)
 {
@@ -79,16 +97,18 @@ private:
 
 class ClientTest : public testing::Test {
 protected:
-    // The reason of a push after a discovery cycle that has found a change. The second cycle was requested.
+    // The reasons of pushes. The daemon sends a push at the end of each discovery cycle. A cycle is either scheduled,
+    // or requested by a client.
     static constexpr uint32_t CYCLE_WITH_CHANGE = DISC_REASON_EVERY | DISC_REASON_CHANGED;
     static constexpr uint32_t REQUESTED_CYCLE_WITH_CHANGE = CYCLE_WITH_CHANGE | DISC_REASON_FORCED;
-    // The reasons that the daemon sends after cycles without a change
     static constexpr uint32_t CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY;
     static constexpr uint32_t REQUESTED_CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY | DISC_REASON_FORCED;
 
     ~ClientTest() override { HBADisc_Terminate(); }
 
-    // Ends the client and starts it again with one callback. Returns when the daemon has accepted the registration.
+    // Ends the client, and starts it again with a callback that has this mask. Returns when the daemon has accepted the
+    // registration. The client counts the first push after that as the reply to HBADisc_Startup(), and calls the
+    // callback.
     void restartClient(ScriptedDaemon& daemon, uint32_t mask)
     {
         HBADisc_Terminate();

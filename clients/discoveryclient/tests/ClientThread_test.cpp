@@ -34,8 +34,8 @@ const char* nameOf(Request requests)
 
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
-    // In each row, the client sends these requests, and then receives a push with this reason. The callback must be
-    // called with the expected reason, or not at all.
+    // In each row, the client registers a callback with this mask, sends these requests, and then receives a push with
+    // this reason. The callback must be called with the expected reason, or not at all.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
@@ -103,7 +103,7 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
                      formatReason(row.pushReason));
         daemon.setPorts({portBytes(1)});
         restartClient(daemon, row.mask);
-        daemon.push(CYCLE_WITH_CHANGE);  // the reply to the start
+        daemon.push(CYCLE_WITH_CHANGE);  // the client counts this push as the reply to HBADisc_Startup()
         ASSERT_EQ(m_callbacks.takeCalls(1).size(), 1u);
 
         sendRequests(row.requests);
@@ -113,8 +113,8 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
             EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = row.expectedReason, .ports = {2}}}));
         }
 
-        // A change at the end of a requested cycle is reported for each mask. If this is the next callback, the push
-        // above has caused no unexpected one.
+        // Each callback receives a change at the end of a requested cycle, whatever its mask is. If the push above had
+        // caused an unexpected callback, takeCalls() would return that callback here.
         EXPECT_EQ(HBADisc_StartDiscoveryCycle(), CYCLE_STARTED);
         daemon.setPorts({portBytes(3)});
         daemon.push(REQUESTED_CYCLE_WITH_CHANGE);
@@ -131,8 +131,8 @@ TEST_F(ClientThread, ReportsCycleThatIsRequestedRightAfterStart)
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), CYCLE_STARTED);
 
-    // This push only reaches clients that have already registered. So the request must have waited for the
-    // registration.
+    // This push only reaches clients that have already registered. So HBADisc_StartDiscoveryCycle() must have waited
+    // for the registration.
     daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {1}}}));
 }
@@ -142,7 +142,7 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
     ScriptedDaemon daemon;
     restartClient(daemon, DISC_REASON_EVERY);
     daemon.push(CYCLE_WITHOUT_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u) << "the reply to the start";
+    EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u) << "the first push must count as the reply to HBADisc_Startup()";
 
     // While discovery is paused, a changed list replaces the current one without a callback.
     HBADisc_PauseDiscovery();
@@ -156,7 +156,8 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
     daemon.push(CYCLE_WITHOUT_CHANGE);
     daemon.waitUntilRead();
 
-    // The only callback is that for the requested cycle.
+    // The client requests a cycle. At its end, the client must store the list, although it is reported as unchanged.
+    // This must be the only callback since the pause.
     HBADisc_StartDiscoveryCycle();
     daemon.setPorts({portBytes(3)});
     daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);
@@ -165,28 +166,28 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
 
 TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 {
-    // Each new daemon has another port, whose number is that of the daemon.
+    // Each list contains a different port, so that the number of the port shows which list the client has received.
     std::optional<ScriptedDaemon> daemon;
     daemon.emplace(std::vector{portBytes(1)});
     restartClient(*daemon, DISC_REASON_FORCED | DISC_REASON_CHANGED);
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED | DISC_REASON_CHANGED, .ports = {1}}}));
 
-    // The client requests a cycle, but the daemon ends before the cycle does. The first push of the next daemon
-    // completes the request.
+    // The client requests a cycle, but the daemon ends before this cycle has finished. The first push of the next
+    // daemon must count as the end of the cycle.
     HBADisc_StartDiscoveryCycle();
     daemon.emplace(std::vector{portBytes(2)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {2}}}));
 
-    // Another client has requested the next cycle, so its end causes no callback. The next callback is for a change.
+    // The next cycle was requested by another client, so its end causes no callback. The next callback is for a change.
     daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
     daemon->setPorts({portBytes(3)});
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
 
-    // Without a pending request, the first push of the next daemon is reported in the same way.
+    // The client has not requested a cycle now. The first push of a third daemon must still be reported as FORCED.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
@@ -229,17 +230,19 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         isCallbackHeld.notify_all();
         ASSERT_TRUE(daemon->waitForRegistrations(1));
 
-        // The next push must count as the end of the request.
+        // The first push after the registration must count as the end of the request. If there was no request, the
+        // client still reports this push as FORCED.
         daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
         const uint32_t expectedReason =
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
         EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = expectedReason, .ports = {2}}}));
 
-        // After a request, the client has started a cycle, because the end of the request may have been missed.
+        // The client may have missed the push at the end of its request, and there may be no further push. So it must
+        // have started a cycle after its registration. Without a request, the next thing that it sends is the end of
+        // its registration.
         HBADisc_Terminate();
-        EXPECT_EQ(daemon->nextRequest(), bytesOf(ScriptedDaemon::REGISTER));
-        EXPECT_EQ(daemon->nextRequestCode(),
-                  request == NO_REQUEST ? ScriptedDaemon::UNREGISTER : ScriptedDaemon::START_CYCLE);
+        EXPECT_EQ(takeRequestNames(*daemon, 2),
+                  (std::vector<std::string>{"REGISTER", request == NO_REQUEST ? "UNREGISTER" : "START_CYCLE"}));
     }
 }
 
@@ -262,9 +265,9 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
     daemon->push(CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {3}}}))
-        << "the reply to the start";
+        << "the first push must count as the reply to HBADisc_Startup()";
 
-    // The requested list arrives incomplete. The client must repeat the request.
+    // The client requests the list, but receives only a part of it. The client must repeat the request.
     constexpr size_t INCOMPLETE_SIZE = 100;
     daemon->holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
@@ -298,14 +301,15 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
         lateStart.join();
     };
 
-    // The client receives the newer list (port 2) because this thread starts the client, too.
+    // This thread also starts the client, and so receives a newer list (port 2) before the late reply (port 1).
     std::thread lateStart = startWithLateReply();
     daemon.setPorts({portBytes(2)});
     EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     sendLateReply(lateStart);
     EXPECT_EQ(listedPorts(), std::vector{2});
 
-    // The client receives the newer list (port 4) in a push. Before that, it must register.
+    // The client registers, so that it can receive pushes. Then it receives a newer list (port 4) in a push, before the
+    // late reply (port 3).
     daemon.setPorts({portBytes(3)});
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
@@ -316,8 +320,8 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
     sendLateReply(lateStart);
     EXPECT_EQ(listedPorts(), std::vector{4});
 
-    // The client thread of a second registration waits for the reply. Meanwhile, both client threads must report the
-    // push.
+    // The second call of HBADisc_RegisterCallBack() starts a second client thread. This thread requests the list, but a
+    // push arrives first. Both client threads must report this push.
     daemon.holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(daemon.waitForHeldList());
@@ -348,7 +352,7 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
         EXPECT_EQ(listedPorts(), (std::vector{1, 2}));
     }
 
-    // The first callback is that for a complete push.
+    // The first callback must belong to this complete push.
     constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     daemon.setPorts({});
     daemon.push(REQUESTED_CYCLE_WITH_CHANGE);
@@ -358,7 +362,8 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
 
 TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
 {
-    // In each round, the first push counts as the reply to the start. So its reason contains DISC_REASON_FORCED.
+    // In each round, the client counts the first push as the reply to HBADisc_Startup(). So the reason of the callback
+    // contains DISC_REASON_FORCED.
     constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     ScriptedDaemon daemon({portBytes(1)});
     for (int round = 0; round < 5; ++round) {
@@ -376,7 +381,8 @@ TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
 
 TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
 {
-    // After HBADisc_Terminate(), a program may delete the data that its callbacks use.
+    // A program may delete the data of its callbacks as soon as HBADisc_Terminate() has returned. So the function must
+    // first wait for a callback that is running.
     struct CallbackState {
         std::atomic<bool> hasBegun = false, hasEnded = false;
     } state;
@@ -396,7 +402,8 @@ TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
     HBADisc_Terminate();
     EXPECT_TRUE(state.hasEnded) << "HBADisc_Terminate() has not waited for the callback";
 
-    // If a callback itself calls HBADisc_Terminate(), the call does not wait for this callback.
+    // Here the callback itself calls HBADisc_Terminate(). If the function waited for the end of this callback, it would
+    // wait for itself until a time limit.
     constexpr time_t MAX_SECONDS = 4;
     std::atomic<bool> isTerminated = false;
     const auto terminatingCallback = [](uint32_t, void* argument) {
@@ -419,14 +426,15 @@ TEST_F(ClientThread, HasAtMost64Registrations)
     // same callback.
     constexpr int MAX_REGISTRATIONS = 64;
     ScriptedDaemon daemon;
-    // The client never calls a callback with this mask, so the registration does not count.
+    // The client ignores a callback with this mask, and does not register it with the daemon. So this callback does not
+    // count.
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_INTERMEDIATE, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
 
-    // The daemon accepts all registrations, but the client closes the last one. So each push causes 64 callbacks. If
-    // the first push caused one more callback, takeCalls() would return it after the second push.
+    // The daemon accepts all 65 registrations, but the client closes the last one. So each push must cause 64
+    // callbacks. If the first push caused one more, takeCalls() would return it after the second push.
     ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
     daemon.push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));
@@ -434,19 +442,22 @@ TEST_F(ClientThread, HasAtMost64Registrations)
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));
     EXPECT_TRUE(m_callbacks.takeCalls(0).empty()) << "a push has caused more than 64 callbacks";
 
-    // The first 65 requests were the registrations. HBADisc_Terminate() must end the 64 registrations that the client
-    // has kept.
-    for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
-        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REGISTER);
+    // The client has sent 65 registrations. HBADisc_Terminate() must end the 64 registrations that the client has kept.
+    using Requests = std::vector<std::string>;
+    EXPECT_EQ(takeRequestNames(daemon, MAX_REGISTRATIONS + 1), Requests(MAX_REGISTRATIONS + 1, "REGISTER"));
     HBADisc_Terminate();
-    for (int i = 0; i < MAX_REGISTRATIONS; ++i)
-        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::UNREGISTER);
+    EXPECT_EQ(takeRequestNames(daemon, MAX_REGISTRATIONS), Requests(MAX_REGISTRATIONS, "UNREGISTER"));
 }
 
 TEST_F(ClientThread, UsesNoProcessorTimeWhileItWaitsForStart)
 {
+    // The client starts a thread for the callback. This thread waits for HBADisc_Startup(), which the test never calls.
+    // Meanwhile, the test sleeps for 300 ms. If the thread waited in a busy loop, the process would use much more than
+    // 50 ms of processor time.
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_EVERY, &m_callbacks);
-    EXPECT_TRUE(canBeDoneWithin<ProcessorTime>(std::chrono::milliseconds(50), [] { usleep(300'000); }));
+    constexpr std::chrono::milliseconds MAX_PROCESSOR_TIME(50);
+    const auto sleep = [] { usleep(300'000); };
+    EXPECT_TRUE(canBeDoneWithin<ProcessorTime>(MAX_PROCESSOR_TIME, sleep)) << "of processor time";
 }
 
 }  // namespace

@@ -81,10 +81,10 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
     EXPECT_EQ(listedPorts(), std::vector{1});
     EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {1}}));
 
-    // The daemon ends. The client only waits for the next one, whose port has the number 2.
+    // The daemon ends. The client must not start a daemon, but wait until the test starts one, whose port has number 2.
     killDaemon();
     usleep(3'000'000);
-    m_callbacks.takeCalls(0);  // removes the calls that were recorded meanwhile
+    m_callbacks.takeCalls(0);  // removes the further calls for port 1
     EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
     ASSERT_EQ(system(daemonCommand(2).c_str()), 0);
     EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {2}}));
@@ -96,8 +96,9 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
 
 TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
 {
-    // Usually, process 1 becomes the parent of a daemon. But in a terminal of a desktop, another process can do so (a
-    // "subreaper"). GetDiscServerPid() does not find such a daemon.
+    // Usually, process 1 becomes the parent of a daemon. But if the daemon is started in a terminal of a desktop, the
+    // parent can be another process, a "subreaper". GetDiscServerPid() does not find such a daemon, but the client must
+    // still connect to it.
     const std::string startCommands[] = {
         // This script waits until the daemon listens. /proc/net/unix marks listening sockets with the flags 00010000.
         daemonCommand(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
@@ -154,11 +155,14 @@ static bool canReachDaemon()
                reasonAndPortCount[1] == 1;
     };
 
-    // The client does not search for the daemon at each attempt, so the first attempts may fail.
+    // ConnectToRunningServer() does not search for the process of the daemon at each attempt, so the first attempts may
+    // fail.
     constexpr int MAX_ATTEMPTS = 50;
     bool isReached = false;
     for (int attempt = 0; attempt < MAX_ATTEMPTS && !isReached; ++attempt)
         isReached = receivesList(ConnectToRunningServer(DISC_REQ_GET_LIST));
+
+    // ConnectToServer(), which could also start a daemon, must reach the same daemon.
     return isReached && receivesList(ConnectToServer(DISC_REQ_GET_LIST));
 }
 
@@ -282,19 +286,18 @@ TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 
 TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 {
-    // Requests can contain passwords. So the client must not send them to a daemon of another user.
-
-    // The daemon of the other user must receive no request of the client. At the end, the test itself sends
-    // REQUEST_OF_TEST, which must be the first request that this daemon receives.
+    // Requests can contain passwords. So the client must not send them to a daemon of another user. At the end, the
+    // test itself sends REQUEST_OF_TEST to this daemon. This must be the first request that the daemon receives.
     constexpr int32_t REQUEST_OF_TEST = -1;
     constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);
     const pid_t otherDaemon = forkWhileOtherThreadsSleep();
     if (otherDaemon == 0) {
+        constexpr int ONLY_REQUEST_OF_TEST = 0, OTHER_REQUEST = 1, SETUID_FAILED = 2;  // exit statuses
         if (setgid(OTHER_USER) || setuid(OTHER_USER))
-            _exit(2);
+            _exit(SETUID_FAILED);
         ScriptedDaemon daemon;
-        _exit(daemon.nextRequest() == bytesOf(REQUEST_OF_TEST) ? 0 : 1);
+        _exit(daemon.nextRequest() == bytesOf(REQUEST_OF_TEST) ? ONLY_REQUEST_OF_TEST : OTHER_REQUEST);
     }
 
     // Wait until this daemon accepts connections.
@@ -323,7 +326,8 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 
 TEST_F(Connection, FindsOnlyDaemonOfRootOrOfOwnUser)
 {
-    // Processes with the name of the daemon. A real daemon is a child of process 1.
+    // Each row starts a process with the name of the daemon. Only a child of process 1 can be the daemon
+    // (NamedProcess::DAEMON). The client must trust only root and its own user.
     constexpr uid_t ROOT = 0;
     const struct {
         NamedProcess::Kind kind;

@@ -5,10 +5,11 @@
 
 namespace {
 
-// Flags of a port's specialFeatures, written out here like all numbers in ScriptedDaemon.h.
+// Flags of the field specialFeatures of a port. The numbers are not taken from the product's headers, because then the
+// tests could not find a mistake in these headers.
 constexpr uint32_t CONVERGED = 0x2, ISCSI = 0x4, NIC = 0x8;
 
-// The ports of portsOfAllKinds(), by the last bytes of their WWPNs.
+// The last bytes of the WWPNs of the ports that portsOfAllKinds() returns. There is no port with UNKNOWN_PORT.
 constexpr uint8_t FC_PORT = 1, ISCSI_PORT = 2, NIC_PORT = 3, NIC_PORT_WITH_MISSING_ADDRESS = 4,
                   ISCSI_PORT_WITHOUT_NAMES = 5, UNKNOWN_PORT = 9;
 
@@ -47,7 +48,8 @@ std::vector<std::string> portsOfAllKinds()
                                   std::string(768 - initiatorName.size(), 0);
     const std::string iscsiPortWithoutNames = portBytes(ISCSI_PORT_WITHOUT_NAMES, {.features = ISCSI});
 
-    // The addresses of virtual functions: their number, and one name for each virtual function
+    // Only a NIC port has virtual functions. The list of their addresses begins with the number of addresses. In the
+    // list of the second port, one of two addresses is missing.
     const std::string nicPort = portBytes(NIC_PORT, {.features = CONVERGED | NIC, .virtualFunctions = 3}) +
                                 bytesOf(uint32_t(3)) + nameBytes(31) + nameBytes(32) + nameBytes(33);
     const std::string nicPortWithMissingAddress =
@@ -57,12 +59,11 @@ std::vector<std::string> portsOfAllKinds()
     return {fcPort, iscsiPort, nicPort, nicPortWithMissingAddress, iscsiPortWithoutNames};
 }
 
-// Reads the details of the ports from portsOfAllKinds() through the library, and checks all of them.
-void checkDetailsOfAllPorts()
-{
-    constexpr uint32_t CAPACITY = 4;
+constexpr uint32_t CAPACITY = 4;  // of the buffers in the functions below
 
-    // Targets. The function returns the number of targets that did not fit.
+void checkTargets()
+{
+    // HBADisc_GetTargetMappings() returns the number of targets that did not fit into the buffer.
     RM_NodeInfoEntry targets[CAPACITY];
     uint32_t count = 2;
     EXPECT_EQ(HBADisc_GetTargetMappings(wwn(FC_PORT), targets, &count), 1);
@@ -73,38 +74,48 @@ void checkDetailsOfAllPorts()
     count = CAPACITY;
     EXPECT_EQ(HBADisc_GetTargetMappings(wwn(ISCSI_PORT), targets, &count), 0);
     EXPECT_EQ(count, 0u);
+}
 
-    // Virtual ports and their targets
+void checkVirtualPorts()
+{
+    // The port has three virtual ports. HBADisc_GetVPorts() returns the number of those that did not fit.
     discovery_vport_info vports[2];
-    count = 2;
+    uint32_t count = 2;
     EXPECT_EQ(HBADisc_GetVPorts(wwn(FC_PORT), vports, &count), 1);
     ASSERT_EQ(count, 2u);
     EXPECT_EQ(vports[1].wwpn, wwn(12));
+
+    RM_NodeInfoEntry targets[CAPACITY];
     const struct {
         uint8_t vport;
         Names expectedTargets;
-    } vportRows[] = {
+    } rows[] = {
         {.vport = 11, .expectedTargets = {"sdd"}},
         {.vport = 12, .expectedTargets = {}},
         {.vport = 13, .expectedTargets = {"sde", "sdf"}},
         {.vport = 14, .expectedTargets = {}},  // the port has no such virtual port
     };
-    for (const auto& row : vportRows) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "virtual port " << int(row.vport));
         count = CAPACITY;
         EXPECT_EQ(HBADisc_GetVPortTargets(wwn(FC_PORT), wwn(row.vport), targets, &count), 0);
         EXPECT_EQ(deviceNamesOf(targets, count), row.expectedTargets);
     }
+}
 
-    // iSCSI names
+void checkIscsiNames()
+{
     constexpr int HAS_NAMES = 1, NO_NAMES = 0;
     discovery_iscsi_names names{};
     EXPECT_EQ(HBADisc_GetiSCSINames(wwn(FC_PORT), &names), NO_NAMES);
     EXPECT_EQ(HBADisc_GetiSCSINames(wwn(ISCSI_PORT_WITHOUT_NAMES), &names), NO_NAMES);
     EXPECT_EQ(HBADisc_GetiSCSINames(wwn(ISCSI_PORT), &names), HAS_NAMES);
     EXPECT_STREQ(names.initiatorName, "iqn.one");
+}
 
-    // Addresses of virtual functions. The function returns the number of addresses that did not fit.
+void checkAddressesOfVirtualFunctions()
+{
+    // HBADisc_GetVirtualFunctionAddrs() returns the number of addresses that did not fit into the buffer.
     alignas(discovery_vf_addrs) char buffer[sizeof(uint32_t) + CAPACITY * sizeof(HBA_NAME)];
     auto& addresses = *reinterpret_cast<discovery_vf_addrs*>(buffer);
     const struct {
@@ -112,14 +123,14 @@ void checkDetailsOfAllPorts()
         uint32_t capacity;
         uint32_t expectedCount;
         int expectedResult;
-    } addressRows[] = {
+    } rows[] = {
         {.port = NIC_PORT, .capacity = 4, .expectedCount = 3, .expectedResult = 0},
         {.port = NIC_PORT, .capacity = 2, .expectedCount = 2, .expectedResult = 1},
         {.port = FC_PORT, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
         {.port = NIC_PORT_WITH_MISSING_ADDRESS, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
         {.port = UNKNOWN_PORT, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
     };
-    for (const auto& row : addressRows) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "port " << int(row.port) << ", capacity " << row.capacity);
         addresses.count = row.capacity;
         EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(wwn(row.port), &addresses), row.expectedResult);
@@ -130,10 +141,19 @@ void checkDetailsOfAllPorts()
     EXPECT_EQ(addresses.addresses[2], wwn(33));
 }
 
+// Reads the details of the ports from portsOfAllKinds() through the library, and checks all of them.
+void checkDetailsOfAllPorts()
+{
+    checkTargets();
+    checkVirtualPorts();
+    checkIscsiNames();
+    checkAddressesOfVirtualFunctions();
+}
+
 class DiscoveryLists : public ClientTest {
 protected:
-    // Functions that begin an iteration return the number of ports. Functions that continue it return one of these
-    // values.
+    // The results of HBADisc_GetNextHba() and HBADisc_GetNextHbaV3(). The functions that begin an iteration, such as
+    // HBADisc_GetFirstHba(), return the number of ports instead.
     static constexpr int NEXT_PORT_FOUND = 1, END_OF_ITERATION = 0;
 };
 
@@ -144,8 +164,8 @@ TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
     EXPECT_EQ(listedPorts(), (std::vector{1, 2, 3, 4, 5}));
     checkDetailsOfAllPorts();
 
-    // The same iteration can read some ports into the short record, and others into the long one. The short record must
-    // not be written beyond its end.
+    // A program can read one port into the short record of HBADisc_GetNextHba(), and the next port into the long record
+    // of HBADisc_GetNextHbaV3(). The library must not write beyond the end of the short record.
     struct {
         hba_discovery_info info;
         char nextByte = 'x';
@@ -167,9 +187,11 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     hba_discovery_info_V3 info;
     ASSERT_EQ(HBADisc_GetFirstHbaV3(&info), 5);
 
-    // A push replaces the list of five ports by a list of one port. The iteration must keep the details of all five.
-    // The callback of this test only counts, because listing the ports would begin another iteration. It is called
-    // twice for the push, because the client has registered twice.
+    // A push replaces the list of five ports by a list of one port. The iteration must keep the details of all five
+    // ports.
+    //
+    // This callback only counts its calls, because a callback that lists the ports would begin another iteration. The
+    // client has registered twice, so the push causes two calls.
     std::atomic<int> callbackCount = 0;
     const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
     HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);
@@ -186,7 +208,7 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     EXPECT_EQ(HBADisc_GetNextHbaV3(&info), NEXT_PORT_FOUND);
     EXPECT_EQ(info.info.wwpn, wwn(ISCSI_PORT));
 
-    // A new iteration has no ports.
+    // The client has ended, so a new iteration finds no ports.
     constexpr uint32_t UNCHANGED = 77;
     info.targetCount = UNCHANGED;
     EXPECT_EQ(HBADisc_GetFirstHbaV3(&info), 0) << "there must be no ports";
@@ -251,8 +273,8 @@ TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 
-    // During an iteration, the WWPN means the port with this name that was read last. The third port has another name,
-    // so the WWPN still means the second port then.
+    // If several ports have the same WWPN, the functions return the details of the port that the iteration has read
+    // last. When the iteration reaches the third port, which has another WWPN, this is still the second port.
     RM_NodeInfoEntry target;
     hba_discovery_info_V3 info;
     int isFound = HBADisc_GetFirstHbaV3(&info);

@@ -109,8 +109,9 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
 
 TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
 {
-    // The daemon reports the end of a directed update only to registered clients. So the request must not overtake a
-    // registration. This depends on the timing of two threads, so the test tries it 50 times.
+    // The daemon reports the end of a directed update only to registered clients. So the client must register before it
+    // requests the update. One thread registers, and another thread sends the request. A wrong order would depend on
+    // the timing, so the test tries 50 times.
     Callbacks callbacks;
     for (int round = 0; round < 50; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
@@ -118,10 +119,9 @@ TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
         ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_DIRECTED, &callbacks);
         EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, ALL_ITEMS), 1);
-        const int32_t firstCode = daemon.nextRequestCode(), secondCode = daemon.nextRequestCode();
+        const std::vector<std::string> requests = takeRequestNames(daemon, 2);
         HBADisc_Terminate();
-        ASSERT_EQ(std::pair(firstCode, secondCode),
-                  std::pair(int32_t{ScriptedDaemon::REGISTER}, int32_t{ScriptedDaemon::DIRECTED_DISCOVERY}));
+        ASSERT_EQ(requests, (std::vector<std::string>{"REGISTER", "DIRECTED_DISCOVERY"}));
     }
 }
 

@@ -144,8 +144,8 @@ public:
                 usleep(1000);
     }
 
-    // Delays the reply to the next client that requests the list. The reply will contain the ports of the time of the
-    // request, and is sent by sendHeldList().
+    // Holds the reply to the next client that requests the list, until sendHeldList() is called. The reply contains the
+    // ports that were set when the request arrived.
     void holdNextList()
     {
         std::lock_guard lock(m_lock);
@@ -177,15 +177,16 @@ public:
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, PATIENCE, [&] { return m_lastId - FIRST_ID >= count; });
     }
-    // Waits until the clients have ended all registrations. Returns false after PATIENCE.
+    // Waits until no client is registered any more. Returns false after PATIENCE.
     bool waitForEnd()
     {
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, PATIENCE, [&] { return m_registrations.empty(); });
     }
 
-    // Waits for the next request, removes it from the recorded requests, and returns all of its bytes. Returns an empty
-    // text after PATIENCE. GET_LIST is not recorded, because clients can send it at any time.
+    // Waits for the next request, and returns all of its bytes: the code and the fields. Each request is returned only
+    // once. Returns an empty text after PATIENCE. Requests with the code GET_LIST are skipped, because clients can send
+    // them at any time.
     std::string nextRequest()
     {
         std::unique_lock lock(m_lock);
@@ -230,8 +231,8 @@ private:
     // Reads the part of a request that follows the code.
     static std::string readFields(const Descriptor& connection, int32_t code)
     {
-        // The sizes of the fields that follow these codes. After other codes, there are no fields, or the name of a
-        // host with its length.
+        // The total size of the fields that follow each code. After ADD_OOB_HOST and REMOVE_OOB_HOST, there is the
+        // length of a host name, and then the name. After all other codes, there are no fields.
         static const std::map<int32_t, size_t> SIZES = {
             {UNREGISTER, 8},     {CHANGE_INTERVAL, 4},   {CHANGE_OOB_INTERVAL, 4},
             {ADD_CIM_HOST, 324}, {REMOVE_CIM_HOST, 324}, {DIRECTED_DISCOVERY, 12},
