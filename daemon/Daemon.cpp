@@ -190,16 +190,17 @@ static bool bindAtOccupiedPath(const Descriptor& listener)
     const std::string suffix = "." + hexText(random, sizeof random), temporaryPath = DAEMON_SOCKET + suffix;
     if (!bindToDaemonPath(listener, suffix))
         return false;
-    // rename() fails if DAEMON_SOCKET is a directory, and the exchange fails if DAEMON_SOCKET does not exist. So both
-    // fail if the other user removes the directory between the two calls. Then try again.
+    // rename() fails if DAEMON_SOCKET is a directory. renameat2() fails if DAEMON_SOCKET does not exist. So both calls
+    // fail if the other user removes the directory between them. In this case, the loop tries again.
     constexpr int ATTEMPTS = 1000;
     bool isInPlace = false;
     for (int attempt = 0; attempt < ATTEMPTS && !isInPlace; ++attempt)
         isInPlace = rename(temporaryPath.c_str(), DAEMON_SOCKET) == 0 ||
                     renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, DAEMON_SOCKET, RENAME_EXCHANGE) == 0;
     const int error = errno;
-    // After a failure, the temporary path is still the socket, which must not remain. After an exchange, it is the
-    // directory of the other user: unlink() then fails, and the directory remains.
+    // If the loop has failed, the socket still has the temporary path, and unlink() removes it. If the two paths were
+    // exchanged, the temporary path now belongs to the directory that was at DAEMON_SOCKET. unlink() cannot remove a
+    // directory, so this directory remains.
     unlink(temporaryPath.c_str());
     errno = error;
     return isInPlace;
@@ -212,7 +213,7 @@ static Descriptor CreateSocket(bool allowsAllUsers)
         LogErr(errno, "CreateSocket: call to socket failed");
         return listener;
     }
-    unlink(DAEMON_SOCKET);
+    unlink(DAEMON_SOCKET);  // an earlier daemon may have left this file
     if (!bindToDaemonPath(listener, "") && !(errno == EADDRINUSE && bindAtOccupiedPath(listener))) {
         LogErr(errno, "CreateSocket: can't bind local address");
         return Descriptor();
@@ -232,8 +233,9 @@ static constexpr int NO_LISTENER = -1;
 static bool waitForConnectionOrSignal(int listener, int limitMs)
 {
     pollfd sources[] = {{gSignalFd, POLLIN, 0}, {listener, POLLIN, 0}};
-    if (poll(sources, 2, limitMs) >= 0)
-        return sources[1].revents;
+    const pollfd& connectionSource = sources[1];
+    if (poll(sources, std::size(sources), limitMs) >= 0)
+        return connectionSource.revents;
     if (errno != EINTR)  // without this delay, the daemon would use a whole CPU if poll() failed again and again
         riz_usleep(RETRY_DELAY_MS * 1000);
     return false;
@@ -281,7 +283,7 @@ static void serveClients(Descriptor& listener, bool allowsAllUsers)
 {
     bool hasConnection = true;
     while (!g_bTerminated) {
-        if (hasConnection)  // not after each check of the socket, because this would fill the log
+        if (hasConnection)  // without this condition, the loop would log the line every 5 seconds, even without clients
             LogMsg("main: Waiting on request: Calling accept...");
         hasConnection = waitForConnectionOrSignal(listener.get(), SOCKET_CHECK_INTERVAL_MS);
         handleSignals(listener);

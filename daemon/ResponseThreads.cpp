@@ -77,7 +77,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
     }
 }
 
-void ResponseThreadEntry::markTerminated()
+// Makes waitForDiscovery() return nullopt in the response thread of this entry, even if it is already waiting.
+void ResponseThreadEntry::endRegistration()
 {
     m_terminated = true;
     pthread_kill(m_thread, TERMINATE_SIGNAL);
@@ -98,7 +99,7 @@ bool RTMarkTerminated(RegistrationId id)
     const auto found = std::ranges::find(gTable, id, &ResponseThreadEntry::id);
     if (found == gTable.end())
         return false;
-    (*found)->markTerminated();
+    (*found)->endRegistration();
     return true;
 }
 
@@ -108,6 +109,6 @@ void RTMarkAllTerminated()
     gAllTerminated = true;
     for (ResponseThreadEntry* entry : gTable) {
         LogMsg("KillSignalHandler: pthread_kill %d", entry->m_systemThreadId);
-        entry->markTerminated();
+        entry->endRegistration();
     }
 }

@@ -33,7 +33,7 @@ private:
     friend bool RTMarkTerminated(RegistrationId id);
     friend void RTMarkAllTerminated();
 
-    void markTerminated();
+    void endRegistration();
 
     RegistrationId m_id;
     pthread_t m_thread;

@@ -57,8 +57,8 @@ public:
         return value ? std::string(value, strnlen(value, length)) : MISSING;
     }
 
-    // Returns the value of a number, or `missing` if the attribute does not exist. RmAttributes.h says which attributes
-    // are uint32_t and which are uint64_t.
+    // Returns the value of an attribute that is a number, or `missing` if the adapter does not have the attribute.
+    // RmAttributes.h says whether the type of the number is uint32_t or uint64_t.
     template <typename Number>
     Number number(uint32_t tag, Number missing) const
     {

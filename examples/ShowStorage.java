@@ -103,7 +103,7 @@ public class ShowStorage {
     /** Prints the multipath routes of a remote host, as its first port sees them. */
     private static void showRoutes(String hostName)
     {
-        final int DEFAULT_PORT = 0; // the usual TCP port of the management agent
+        final int DEFAULT_PORT = 0; // 0 selects the usual TCP port of the management agent
         HostInfo info = new HostInfo();
         checkStatus(api.JniRemoteOOBHostAddr(hostName, DEFAULT_PORT, info), "finding " + hostName);
         byte[] host = info.value("ipAddress");

@@ -17,9 +17,9 @@
 
 // ---- Choosing the adapters
 
-// Returns true if the status means that the file is not for this adapter. This includes the codes for a damaged file,
-// RM_STATUS_ERROR_INCOMP_IMAGE to RM_STATUS_ERROR_READING_RESOURCE: the library also returns them for an intact file
-// that is for another generation of adapters.
+// Returns true if the status means that the file is for other adapters. The codes from RM_STATUS_ERROR_INCOMP_IMAGE to
+// RM_STATUS_ERROR_READING_RESOURCE usually mean that the file is damaged. But the library also returns them for an
+// intact file that is for another generation of adapters.
 static bool isForOtherAdapters(RM_STATUS status)
 {
     return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
@@ -31,10 +31,11 @@ static void showLine(const char* host, HBA_NAME port, const std::string& text)
     printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : nameText(port).c_str(), text.c_str());
 }
 
-// Adds the adapters of a host that the file fits. Returns false if an adapter could not be checked.
+// Checks for each adapter of a host whether the firmware file fits this adapter. If so, adds the adapter to the job.
+// Returns false if an adapter could not be checked.
 //
-// The ports of an adapter share one firmware, so only one of them is added. But older adapters have a separate firmware
-// for each port, so all their ports are added.
+// A job consists of ports. Usually, all ports of an adapter share one firmware, so the function adds only one of them.
+// But older adapters have a separate firmware for each port, so the function adds all ports of such an adapter.
 static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const char* hostName)
 {
     std::vector<HBA_NAME> ports;

@@ -154,15 +154,18 @@ static void handleEndSignal(int)
 // Waits until the ports may have changed. Returns false if the program must end.
 static bool waitForChange()
 {
-    while (sem_wait(&wakeUp) != 0) {  // a signal can interrupt it
+    while (sem_wait(&wakeUp) != 0) {  // a signal can interrupt sem_wait(), so call it again
     }
     return !isEnding;
 }
 
 static bool startDiscovery(char** hosts)
 {
-    constexpr uint32_t INTERVAL = 5;  // seconds; only for watchalone, because the daemon has its own interval
-    if (!HBADisc_StartupEx(INTERVAL, INTERVAL, 0))
+    // The time between two cycles in seconds. Only the program watchalone uses this value (see the beginning of this
+    // file). In the program watchports, the daemon runs the cycles, and has its own interval.
+    constexpr uint32_t INTERVAL = 5;
+    constexpr uint32_t WITH_REMOTE_HOSTS = 0;  // the last parameter is "localOnly"
+    if (!HBADisc_StartupEx(INTERVAL, INTERVAL, WITH_REMOTE_HOSTS))
         return false;
     for (; *hosts; ++hosts) {
         const int result = HBADisc_AddOOBHostA(*hosts);
@@ -180,7 +183,7 @@ int main(int, char** arguments)
     sem_init(&wakeUp, 0, 0);
     signal(SIGINT, handleEndSignal);
     signal(SIGTERM, handleEndSignal);
-    const bool isRunning = startLibrary("watchports");  // discovery needs it to start the daemon
+    const bool isRunning = startLibrary("watchports");  // discovery needs the library to start the daemon
     const bool isStarted = isRunning && startDiscovery(arguments + 1);
     if (isRunning && !isStarted)
         fprintf(stderr, "watchports: cannot start discovery\n");

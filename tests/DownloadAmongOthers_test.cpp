@@ -191,7 +191,7 @@ protected:
         };
     }
 
-    // Makes the next process that sends this call to the port wait, until the returned object releases the call.
+    // Holds the next such call to this port: the calling process waits until the returned object releases the call.
     static sim::HeldCall hold(const sim::Port& port, sim::Fault call)
     {
         call.board = port->board;
@@ -227,6 +227,40 @@ protected:
         return std::ranges::count(CHANGES, call.name) || call.command == RESTART || call.command == DELETE_OBJECT;
     }
 
+    // ---- The work of the processes. They report their progress by creating files in `folder`.
+
+    bool hasReported(const char* step) const { return std::filesystem::exists(folder.path(step)); }
+
+    void downloadFirmware()
+    {
+        const std::string file = folder.write(generation.file, generation.createFirmware());
+        EXPECT_EQ(RM_ImportHBAFileA(file.c_str()), OK);
+        folder.write("download requested", "");
+        EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, updatedPort, file.c_str(), 0), OK);
+    }
+    // Reads attributes until the process is killed, and writes each status to the file "read".
+    void readAttributesRepeatedly()
+    {
+        std::string version;
+        for (;;)
+            folder.write("read", std::to_string(readVersion(updatedPort, version)));
+    }
+    void runDiagnosticTest()
+    {
+        uint32_t handle = 0;
+        EXPECT_EQ(startLoopbackTest(updatedPort, handle), OK);
+        folder.write("test queued", "");
+        EXPECT_EQ(waitForTestResult(updatedPort, handle), RM_DIAG_STATUS_OK);
+    }
+    void checkVersionAfterDownload() const
+    {
+        waitUntilDiscoveredOnline({updatedPort, wwpnOf(second)});
+        std::string version;
+        // Reads fail while the daemon is still using the port.
+        waitUntil([&] { return readVersion(updatedPort, version) == OK && !version.empty(); });
+        EXPECT_EQ(version, generation.version);
+    }
+
     const Victim& victim = GetParam();
     const Generation& generation = victim.generation;
     sim::Port &first = port(generation.family), &second = port(generation.family, 1);
@@ -236,13 +270,6 @@ protected:
 
 TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 {
-    const std::string file = folder.write(generation.file, generation.createFirmware());
-    const auto hasCalledAdapter = [&](const ChildProcess& process) {
-        return std::ranges::count(sim::callsOfProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
-    };
-    // The processes report their progress by creating files.
-    const auto hasReported = [&](const char* step) { return std::filesystem::exists(folder.path(step)); };
-
     // The first process starts its work, and then waits in a call to the adapter. So it has reserved a port. Later,
     // this process is killed.
     sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
@@ -253,39 +280,23 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     // A second process requests the download, which must wait for the port. Then the first process is killed, and the
     // download can begin. The test holds the download before it writes the second piece of the firmware.
     sim::HeldCall secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
-    ChildProcess downloader(withLibrary([&] {
-        EXPECT_EQ(RM_ImportHBAFileA(file.c_str()), OK);
-        folder.write("download requested", "");
-        EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, updatedPort, file.c_str(), 0), OK);
-    }));
+    ChildProcess downloader(withLibrary([&] { downloadFirmware(); }));
     waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
     victimsCall.release();
-
-    // While the firmware is only partly written, four other processes start. The first one is the discovery daemon.
     secondPiece.waitUntilMade();
+
+    // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end
+    // of the download. The dump of a newer adapter must wait, too, and may fail because the port is busy for too long.
     ChildProcess daemon([] { becomeDaemon({}); });
-
-    // The second one reads attributes repeatedly, and reports each status.
-    ChildProcess reader(withLibrary([&] {
-        std::string version;
-        for (;;)
-            folder.write("read", std::to_string(readVersion(updatedPort, version)));
-    }));
-
-    // The third one starts a diagnostic test, which has to wait for the end of the download.
-    ChildProcess tester(withLibrary([&] {
-        uint32_t handle = 0;
-        EXPECT_EQ(startLoopbackTest(updatedPort, handle), OK);
-        folder.write("test queued", "");
-        EXPECT_EQ(waitForTestResult(updatedPort, handle), RM_DIAG_STATUS_OK);
-    }));
-
-    // The fourth one creates a dump. The dump of a newer adapter has to wait too. The port may also be busy for too
-    // long.
+    ChildProcess reader(withLibrary([&] { readAttributesRepeatedly(); }));
+    ChildProcess tester(withLibrary([&] { runDiagnosticTest(); }));
     ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
 
     // Wait until all four processes are using the adapter. Then kill the reader while it waits for the port.
+    const auto hasCalledAdapter = [](const ChildProcess& process) {
+        return std::ranges::count(sim::callsOfProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
+    };
     waitUntil([&] {
         return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&
                hasCalledAdapter(daemon);
@@ -295,21 +306,16 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 
     // The download continues. All remaining processes must finish their work, and must not disturb the download.
     secondPiece.release();
-    for (ChildProcess* process : {&downloader, &tester, &dumper})
-        EXPECT_TRUE(process->waitForSuccess());
+    EXPECT_TRUE(downloader.waitForSuccess()) << "the download has failed";
+    EXPECT_TRUE(tester.waitForSuccess()) << "the diagnostic test has failed";
+    EXPECT_TRUE(dumper.waitForSuccess()) << "the dump has failed";
     EXPECT_THAT(findChangesDuringDownload(downloader), testing::IsEmpty())
         << "no other process may change the adapter during the download";
 
     // The adapter must run the new firmware, and both ports must be online.
-    ChildProcess client(withLibrary([&] {
-        waitUntilDiscoveredOnline({updatedPort, wwpnOf(second)});
-        std::string version;
-        // Reads fail while the daemon is still using the port.
-        waitUntil([&] { return readVersion(updatedPort, version) == OK && !version.empty(); });
-        EXPECT_EQ(version, generation.version);
-    }));
-    EXPECT_TRUE(client.waitForSuccess());
-    EXPECT_TRUE(daemon.stop(SIGTERM));
+    ChildProcess client(withLibrary([&] { checkVersionAfterDownload(); }));
+    EXPECT_TRUE(client.waitForSuccess()) << "the adapter does not run the new firmware";
+    EXPECT_TRUE(daemon.stop(SIGTERM)) << "the daemon has ended with an error";
     for (const sim::Port* port : {&first, &second}) {
         const std::lock_guard lock(*port);
         EXPECT_TRUE(sim::isOnline(*port)) << "port " << port->state().board;

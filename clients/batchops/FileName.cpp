@@ -11,9 +11,10 @@
 
 #include "common/Settings.h"
 
+// What the table stores for one file name, for example "firmware.grp".
 struct CBoeFileName::TableEntry {
-    std::string path;                            // the last file that was used under this name
-    uint64_t changes = 0;                        // counts how often path has changed
+    std::string path;      // the last file for which a job has reserved this name, for example "/a/firmware.grp"
+    uint64_t changes = 0;  // counts how often path has changed
     std::set<const CBoeFileName*> reservations;  // the objects on which Reserve() was called, and not yet Release()
 };
 

@@ -4,8 +4,10 @@
 // "/b/firmware.grp" there. All firmware jobs of this process share a table that contains, for each name, the file that
 // has been copied last.
 //
-// A job runs in phases (see boe.h). During a phase, the job reserves the name of its file. Meanwhile, no other job can
-// copy a different file of the same name. Before its next phase, the job checks whether its file has been replaced.
+// A job runs in phases (see boe.h). The job reserves the name of its file before a phase, and releases the name at the
+// end of the phase. While the name is reserved, no other job can copy a different file of the same name. At the
+// beginning of a phase, the job checks whether another job has replaced its file in the repository since the last
+// phase.
 #pragma once
 
 #include <cstdint>
@@ -26,9 +28,9 @@ public:
     // reserved the name for a different file.
     bool Reserve();
     void Release();
-    // Returns whether a different file has been used under this name since the last call. The first call returns true
-    // if any job has ever reserved the name for a file outside of the repository. Call the function only while the name
-    // is reserved.
+    // Returns whether any job has reserved the name for a different file since this object last called the function.
+    // The first call returns true if any job has ever reserved the name for a file outside of the repository. Call the
+    // function only while the name is reserved.
     bool HasNewFileSinceLastCall();
 
     struct TableEntry;

@@ -2,7 +2,7 @@
 //
 // Each job has a job thread, which runs the phases (see boe.h). In each phase, this thread starts worker threads, which
 // process several hosts at the same time. Functions such as CancelBatchJob() only change the state of the job. The
-// workers check this state before each step.
+// workers check this state before each step, for example before each port.
 //
 // The job thread owns a shared_ptr to the job, so the job exists until this thread has ended. Therefore a callback can
 // close its own job.

@@ -136,14 +136,16 @@ int HBAList_StartAddMultipleOOBHosts()
     return HBADisc_AddOOBHostA(marker);
 }
 
-// Removes hosts from the host list, and their ports from the cached list. Returns 0 if any host was removed,
-// otherwise 1.
+// Removes hosts from the host list, and their ports from the cached list. remove() is the function of discovery that
+// removes a single host. It returns 1 if it has removed the host. The exported functions of this library return 0
+// instead if any host was removed, and 1 if no host was removed.
 template <typename Host>
 static int removeHosts(Host** hosts, uint32_t count, int (*remove)(Host*))
 {
-    constexpr int REMOVED = 1;
-    const auto removeOne = [=](uint32_t i) { return hosts[i] && remove(hosts[i]) == REMOVED; };
-    return g_HbaList().RemoveHosts(hosts ? count : 0, removeOne) ? 0 : 1;
+    constexpr int HOST_REMOVED = 1;                   // a result of remove()
+    constexpr int ANY_REMOVED = 0, NONE_REMOVED = 1;  // the results of this function
+    const auto removeOne = [=](uint32_t i) { return hosts[i] && remove(hosts[i]) == HOST_REMOVED; };
+    return g_HbaList().RemoveHosts(hosts ? count : 0, removeOne) ? ANY_REMOVED : NONE_REMOVED;
 }
 
 int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count)

@@ -74,7 +74,7 @@ private:
     Descriptor connectToNextDaemon(uint32_t generation);
     bool receivePushes(Registration& registration, Descriptor socket, bool isReconnect);
     void requestCycleForLostReply();
-    void catchUpOnMissedPushes(Registration& registration);
+    void readListAfterRegistration(Registration& registration);
     bool refreshList(Registration& registration);
     void setConnection(Descriptor& destination, Descriptor connection);
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);

@@ -70,7 +70,7 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
         if (accepted && isReconnect)
             requestCycleForLostReply();
         if (accepted) {
-            catchUpOnMissedPushes(registration);
+            readListAfterRegistration(registration);
             ProcessDiscoveryData(registration, isReconnect);
         } else {
             LogErr(0, "ClientThread: RegListAdd failed");
@@ -93,10 +93,9 @@ void DiscoveryClient::requestCycleForLostReply()
         readn(socket.get(), &isNewCycle, sizeof isNewCycle);
 }
 
-// Reads the current list after the registration, because the daemon has not sent earlier pushes to this thread. The
-// next push can take long if scheduled cycles are switched off. After a failure, the function tries again until a push
-// arrives.
-void DiscoveryClient::catchUpOnMissedPushes(Registration& registration)
+// Reads the current list of the daemon. The list may have changed before this thread has registered, and the next push
+// can take long if scheduled cycles are switched off. After a failure, the function tries again until a push arrives.
+void DiscoveryClient::readListAfterRegistration(Registration& registration)
 {
     pollfd pushSource{registration.pushConnection.get(), POLLIN, 0};
     while (!refreshList(registration)) {

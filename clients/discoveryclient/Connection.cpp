@@ -36,8 +36,9 @@ pid_t GetDiscServerPid()
     return findDaemon(Parent::PROCESS_1);
 }
 
-// Requests the management agent on this host to start the daemon. If secure management is enabled, members of the
-// management groups may use the daemon, but only root could start it without the agent.
+// Sends a request to the management agent on this host, which then starts the daemon. This is necessary if secure
+// management is enabled: members of the management groups may then use the daemon, but without the agent, only root
+// could start it.
 static bool startDaemonByAgent()
 {
     uint16_t port;
@@ -131,9 +132,12 @@ static bool findDaemonAndConnectInTmp(Descriptor& socket)
     return false;
 }
 
-// Connects to a daemon that may still be starting. The function tries again as long as the process of the daemon
-// exists. During the first ATTEMPTS_WITH_ANY_PARENT attempts, the parent of the daemon can be any process. After that,
-// the function only looks for a daemon whose parent is process 1.
+// Connects to a daemon that may still be starting. After a failure, the function tries again as long as it finds a
+// process with the name of the daemon.
+//
+// Usually, the daemon is a child of process 1. On some systems, another process becomes its parent. So during the first
+// ATTEMPTS_WITH_ANY_PARENT attempts, the function accepts a process with any parent. After that, it only accepts a
+// child of process 1, because another process may just have the same name.
 static bool connectToStartingDaemon(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {

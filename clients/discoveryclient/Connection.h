@@ -22,13 +22,15 @@ Descriptor ConnectToRunningServer(DaemonRequest request);
 // it does not find a daemon that was started in a terminal.
 pid_t GetDiscServerPid();
 
-// Texts that describe a field of a request in the log, for example {"nHostLen", " = <5>", " = 5"}.
+// Texts for the two log lines about a field of a request. The first line is logged before the field is written, and the
+// second line afterwards. For example, {"nHostLen", " = <5>", " = 5"} causes the lines "... trying to write nHostLen =
+// <5>." and "... trying to write nHostLen = 5 completed".
 struct FieldLogText {
     const char* name;
-    std::string value;                 // for the line before the field is written
-    std::string valueWritten = value;  // for the line after the field has been written
+    std::string value;                 // for the first line
+    std::string valueWritten = value;  // for the second line
 };
 
-// Writes a field of a request, and logs this. Returns false if the field was not written completely. The lines in the
-// log begin with caller, the name of the calling function.
+// Writes a field of a request to the daemon, and logs this. Returns false if the field was not written completely. The
+// lines in the log begin with caller, the name of the calling function.
 bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size);

@@ -43,15 +43,16 @@ static Descriptor logIfNotConnected(const char* caller, Descriptor socket)
 
 // ---- Cycles
 
-// Does not pause the daemon, because other clients may need it. Until the next request, the callback of this process is
-// only called when a request of this process is complete, and when a directed update of any process has ended.
+// Does not pause the daemon, because other clients may need it. Instead, the callback of this process receives fewer
+// events until this process sends its next request: only the ends of its own earlier requests, and the ends of directed
+// updates.
 void HBADisc_PauseDiscovery()
 {
     DiscoveryClient::get().clearStateBits(STATE_CALLBACKS);
 }
 
-// Clients of the daemon can neither stop a cycle nor find out whether one is running. So the next two functions do
-// nothing.
+// The next two functions do nothing, because a client of the daemon can neither stop a cycle nor find out whether a
+// cycle is running.
 void HBADisc_KillDiscoveryCycle() {}
 
 int HBADisc_InDiscoveryCycle()
@@ -116,9 +117,9 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 
 // ---- Hosts
 
-// Like ConnectToServer(), but only one thread at a time can connect. This prevents several threads from starting a
-// daemon at the same time.
-static Descriptor connectOneAtATime(DaemonRequest request)
+// Like ConnectToServer(), but if several threads call this function at the same time, they connect one after the other.
+// Otherwise each of them could start a daemon.
+static Descriptor connectOneThreadAtATime(DaemonRequest request)
 {
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> connectLock;
     std::lock_guard lock(connectLock.get());
@@ -154,7 +155,7 @@ int HBADisc_AddOOBHostA(char* host)
     constexpr char caller[] = "AddOOBHost";
     if (!host)
         return OOB_HOST_INVALID;
-    const Descriptor socket = logIfNotConnected(caller, connectOneAtATime(DISC_REQ_ADD_OOB_HOST));
+    const Descriptor socket = logIfNotConnected(caller, connectOneThreadAtATime(DISC_REQ_ADD_OOB_HOST));
     if (!socket)
         return REQUEST_FAILED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -189,7 +190,7 @@ int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
         return REQUEST_FAILED;
     }
     const CIMCredentials record = *credentials;
-    const Descriptor socket = logIfNotConnected(caller, connectOneAtATime(DaemonRequest(request)));
+    const Descriptor socket = logIfNotConnected(caller, connectOneThreadAtATime(DaemonRequest(request)));
     if (!socket)
         return REQUEST_FAILED;
     constexpr int textSize = sizeof record.address;  // the size of each text, which may have no terminating NUL

@@ -41,8 +41,9 @@ TEST_F(ListLife, CanBeStartedAgainAfterAFailure)
 
 TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
 {
-    // Starts and ends the list 30 times, while another thread causes changes without a pause. Each listener is
-    // destroyed after the end of the list. If a callback used it later, the sanitizers would report this.
+    // The test starts and ends the list 30 times, while another thread causes changes without a pause. Each listener is
+    // destroyed after the end of the list. If the list called the callback of a destroyed listener, the sanitizers
+    // would report this.
     startAndCheckPortCount(PORTS);
     std::atomic<bool> isTestDone = false;
     std::thread changes([&] {
@@ -54,6 +55,8 @@ TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
     });
     for (int round = 0; round < 30; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
+
+        // In every second round, a second listener replaces the first one. Every third round waits for a change.
         const bool isCallbackReplaced = round % 2 != 0, waitsForChange = round % 3 == 0;
         const auto firstListener = std::make_unique<Listener>(), secondListener = std::make_unique<Listener>();
         HBAList_EnumHbas(Listener::callback, firstListener.get());
