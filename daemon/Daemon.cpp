@@ -143,7 +143,7 @@ static void handleSigterm(Descriptor& listener)
     listener.reset();
 }
 
-// Starts a discovery cycle on a separate thread, because this thread must first wait for the end of a running cycle.
+// Starts a discovery cycle. This happens on a separate thread, which first waits for the end of a running cycle.
 static void handleSigcont()
 {
     LogMsg("ForcedDiscSigHandler: Signal Caught!");

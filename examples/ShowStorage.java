@@ -15,13 +15,13 @@ import java.util.function.Predicate;
  * 3. JniRegisterForRmEvents() and JniGetNextDiscoveryItem() report the events of discovery.
  * 4. JniUnloadRmApi() ends the library.
  *
- * A front end brings its own classes for the filled objects. This example uses those of simulation/frontend. They store
- * each value under a name, for example adapter.value("model").
+ * A real front end has its own classes for these objects. This example uses the classes of simulation/frontend, which
+ * store each value under a name. For example, adapter.value("model") returns the model.
  */
 public class ShowStorage {
     private static final RmApiJni api = RmApiJni.load();
     private static final Wwn THIS_HOST = new Wwn();
-    /** By default, discovery reads all ports every 45 seconds. So this is enough to notice a change. */
+    /** By default, discovery reads all ports every 45 seconds. So the program can notice a change within this time. */
     private static final Duration TIME_LIMIT = Duration.ofMinutes(3);
 
     public static void main(String[] arguments) throws InterruptedException
@@ -134,7 +134,7 @@ public class ShowStorage {
         int slot = api.JniRegisterForRmEvents();
         checkStatus(api.JniInitiateDiscovery(LOCAL_ONLY, slot), "starting discovery");
         Map<String, String> links = new HashMap<>();
-        // If the discovery daemon cannot be started, no method returns an error. There are just no events.
+        // If the discovery daemon cannot be started, no method returns an error, but no events arrive.
         if (!waitForEvent(slot,
                 event -> storeLinkState(event, links) == null && event.value("eventID").equals(CYCLE_DONE)))
             throw new Failure("the discovery daemon does not reply");

@@ -26,7 +26,7 @@ inline std::string countText(size_t count, const char* what)
     return std::to_string(count) + " " + what + (count == 1 ? "" : "s");
 }
 
-// Returns the text of a status code. Some codes have none.
+// Returns the text of a status code, or its number if the code has no text.
 inline std::string statusText(RM_STATUS status)
 {
     char text[256];
@@ -40,8 +40,8 @@ inline bool startLibrary(const char* program)
     const RM_STATUS status = RM_InitLib();
     if (status == RM_STATUS_OK)
         return true;
-    // Another status can mean that the library is running with a restriction. Then a second start succeeds. It needs an
-    // RM_ExitLib() of its own.
+    // After another status, the library may still be running with a restriction. In this case, a second call of
+    // RM_InitLib() succeeds. This call needs its own RM_ExitLib().
     const bool isRunning = RM_InitLib() == RM_STATUS_OK;
     if (!isRunning)
         fprintf(stderr, "%s: cannot start the management library: %s\n", program,

@@ -55,8 +55,8 @@ static RM_STATUS showPorts(void)
 int main(void)
 {
     RM_STATUS status = LRM_InitLib();
-    /* RM_STATUS_ERROR can mean that the library is running, but cannot use all adapters. Then a second start succeeds.
-     * It needs an LRM_ExitLib() of its own. */
+    /* RM_STATUS_ERROR can mean that the library is running, but cannot use all adapters. In this case, a second call of
+     * LRM_InitLib() succeeds. This call needs its own LRM_ExitLib(). */
     if (status == RM_STATUS_ERROR && LRM_InitLib() == RM_STATUS_OK) {
         fprintf(stderr, "localports: warning: some adapters cannot be used\n");
         LRM_ExitLib();

@@ -3,7 +3,8 @@
 //
 // This example shows how to use a batch job (boe.h), which updates many adapters at the same time:
 // 1. BOE_CreateBatchJob() creates the job, and BOE_RegisterCallBack() sets the function that receives its progress.
-// 2. RM_VerifyFirmwareA() checks whether the file fits an adapter. BOE_AddBatchArg() adds a port of it to the job.
+// 2. RM_VerifyFirmwareA() checks whether the file fits an adapter. If so, BOE_AddBatchArg() adds a port of this adapter
+//    to the job.
 // 3. BOE_ExecuteBatchJob() starts the job. The library copies the file to the remote hosts and updates the adapters.
 // 4. BOE_CloseBatchJob() releases the job after the callback has received BOE_CB_JOB_DONE.
 #include <atomic>

@@ -30,11 +30,16 @@ static bool addLine(const std::string& address, const std::string& name)
     RM_GetAppInstallDirA(directory, sizeof directory);
     const std::string path = std::string(directory) + "hbahosts.lst";
     std::ifstream list(path);
-    bool isEnded = true;  // the last line ends with a line break
-    for (std::string line; std::getline(list, line); isEnded = !list.eof())
+    bool endsWithLineBreak = true;
+    for (std::string line; std::getline(list, line);) {
+        // After the address, the line ends (strchr() also finds the NUL there), or one of these characters follows.
         if (line.starts_with(address) && strchr(" \t:#", line[address.size()]))
             return true;
-    return bool(std::ofstream(path, std::ios::app) << (isEnded ? "" : "\n") << address << " # " << name << std::endl);
+        endsWithLineBreak = !list.eof();
+    }
+    std::ofstream file(path, std::ios::app);
+    file << (endsWithLineBreak ? "" : "\n") << address << " # " << name << std::endl;
+    return bool(file);
 }
 
 static bool addToHostList(const char* host)

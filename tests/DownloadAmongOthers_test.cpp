@@ -116,7 +116,7 @@ void waitUntilDiscoveredOnline(std::initializer_list<HBA_NAME> ports)
 
 // ---- The cases
 
-// Commands to an adapter. LOAD_PROGRAM writes the firmware of an older adapter, and WRITE_OBJECT that of a newer one.
+// Commands to an adapter. LOAD_PROGRAM writes firmware to an older adapter, and WRITE_OBJECT to a newer adapter.
 constexpr int LOAD_PROGRAM = 0x1C, WRITE_OBJECT = 0x1AC, DELETE_OBJECT = 0x1AE, RESTART = 0x1A;
 
 // The adapter to which the test downloads firmware, and the new firmware.

@@ -4,8 +4,8 @@
 
 #include "common/Bytes.h"
 
-// True while this thread runs a callback of any job. If a callback cancels a job, it must not wait for the end of this
-// job, because two callbacks that cancel each other's jobs would wait forever.
+// True while this thread runs a callback of any job. If a callback cancels a job, CancelBatchJob() must not wait for
+// the end of this job. Otherwise two callbacks that cancel each other's jobs would wait forever.
 static thread_local bool isInCallback = false;
 
 // ---- Functions of boe.h
@@ -146,7 +146,7 @@ bool CBOE_Job::PreExecuteDone()
 }
 
 // Updates the state of the job at the end of a phase. hasCopied says whether this was the copy phase. isLast says
-// whether this was the last phase of the requested operation. If it was, the job accepts the next request from now on.
+// whether this was the last phase of the requested operation. After the last phase, the job accepts the next request.
 //
 // Returns false if the job has been cancelled. The caller must then not report the end of the phase to the callback.
 bool CBOE_Job::EndPhase(bool hasCopied, bool isLast)

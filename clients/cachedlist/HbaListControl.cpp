@@ -110,8 +110,8 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfCycle();
     m_isExpirySkipped = true;
-    // Decrement the number before the removal cycle starts, because the push at the end of this cycle must update the
-    // list.
+    // Decrement m_runningRemovals before the removal cycle starts, because the push at the end of this cycle must
+    // update the list.
     --m_runningRemovals;
     startCycleAfterRemoval();
     return hasRemovedHost;

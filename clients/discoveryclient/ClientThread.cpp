@@ -134,7 +134,8 @@ bool DiscoveryClient::refreshList(Registration& registration)
                         waitForListUntilPush(registration.listConnection, registration.pushConnection) &&
                         ReadDiscoveryData(registration.listConnection, registration.generation, push) == 0;
     setConnection(registration.listConnection, Descriptor());
-    // Reason 0 means that discovery in the daemon has not reported anything yet. A push will follow its first callback.
+    // Reason 0 means that discovery in the daemon has not called its callback yet. The daemon will send a push after
+    // the first callback.
     if (!isRead || !push.reason)
         return isRead;
     const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));

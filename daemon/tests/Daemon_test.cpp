@@ -155,7 +155,7 @@ TEST_F(Daemon, LogsErrorButRunsIfLibraryCannotStart)
     EXPECT_THAT(takeErrors(log), ElementsAre(StartsWith("the management library does not start")));
 }
 
-// Starts and stops a daemon. Returns whether all users could connect in between.
+// Starts and stops a daemon. Returns whether all users could connect to this daemon while it was running.
 bool canStartAndServeAllUsers()
 {
     RunningDaemon daemon(runInBackground);

@@ -33,7 +33,7 @@ static RM_STATUS changePortNames(HBA_NAME port)
 
 TEST_F(ProgramLocks, OfOtherUsersDoNotBlockRootExceptForSettings)
 {
-    // Members of the management groups have access to some files.
+    // AddGroupPrivileges() gives the members of the management groups access to some files.
     ChildProcess preparation([] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);

@@ -240,11 +240,16 @@ TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOther)
     findManyPorts();
     startDaemon();
     RegisteredClient notReading, first, second;
+
+    // Three pushes follow, with different reasons. Two clients must receive all of them, although the third client
+    // never reads.
     for (const uint32_t reason : {1, 2, 3}) {
         directed::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
+
+    // After a time limit, the daemon closes the connection of the third client.
     ASSERT_TRUE(notReading.isClosedByDaemon(60s));
     EXPECT_FALSE(notReading.receivePush()) << "the first push must be incomplete";
 }

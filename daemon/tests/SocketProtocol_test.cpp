@@ -51,7 +51,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     constexpr size_t PORT_SIZE = 340, ISCSI_NAMES_SIZE = 768, TARGET_SIZE = 568, VPORT_SIZE = 20;
     constexpr size_t ADDRESS_COUNT_SIZE = 4, ADDRESS_SIZE = 8;
 
-    // A port without targets and other lists
+    // For a port without targets, virtual ports and other lists, the daemon sends only the record.
     PushedPort port;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Tests what the demonstration does not show, or shows only by chance: watchers.sh FOLDER-OF-PROGRAMS
+# Tests the examples in situations that the demonstration does not always show: watchers.sh FOLDER-OF-PROGRAMS
 set -eu
 PATH=$1:$PATH
 . "$(dirname "$0")/../lab.sh"

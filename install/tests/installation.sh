@@ -13,8 +13,8 @@ install=/opt/dovove/vorevuzad
 settings_files=$(printf '/etc/dovove/vorevuzad/%s\n' dovove{DiscConfig,RMConfig,RMOptions,RMPref} rm.conf)
 libraries=(admlocal daruzirurazed dudivarid portscan ruruvoriva zedozidizor zizuvadaz)
 
-# installBelow DESTDIR: installs the build below a folder. With the umask 077, new files would be closed to other users
-# if the installation did not set their access rights.
+# installBelow DESTDIR: installs the build below a folder. The umask 077 shows whether the installation sets the access
+# rights itself: if it did not, other users could not read the new files.
 installBelow() { (umask 077 && DESTDIR=$1 cmake --install "$build" --prefix /usr/local >/dev/null); }
 
 # ---- A host on which the software was never installed

@@ -40,7 +40,8 @@ codeBlocks() {
 # waitForLine TEXT: waits until a program has printed the text at the end of a line.
 waitForLine() { until grep -q "$1\$" /tmp/output; do sleep 1; done; }
 
-# The second cable serves here, because the README unplugs the first one itself, perhaps before watchports is ready.
+# Unplugs the second cable while watchports is running, and then ends watchports. The commands of the README unplug the
+# first cable, but perhaps before watchports is ready.
 useWatchports() {
     waitForLine "^Changes"
     "$build/bin/adapterctl" link 1 unplugged

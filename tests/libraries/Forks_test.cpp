@@ -80,7 +80,7 @@ protected:
         RM_WWN_STATUS details;
         return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &details) == RM_STATUS_OK;
     }
-    // Waits until no other thread of the library is reading names.
+    // Before the change, the function waits until no other thread of the library is reading names.
     static bool canChangeNames(const Library& library, HBA_NAME port)
     {
         constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};

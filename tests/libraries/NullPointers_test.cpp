@@ -126,8 +126,8 @@ public:
             throw std::runtime_error(dlerror());
     }
 
-    // Returns null if the library does not contain the function. A function of another library, to which this library
-    // is linked, does not count.
+    // Returns the function with this name, or null if the library does not contain the function. Functions of other
+    // libraries that this library is linked to do not count.
     void* findOwnFunction(const char* name) const
     {
         void* function = dlsym(m_library, name);
@@ -209,8 +209,8 @@ protected:
     const sim::TestAgent agent{"pointers=10.98.0.2", "", "storage_2.scn"};
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), trunkPort = wwpnOf(port(ZEVUDE)),
                    remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
-    // Each function is called with all these values. Some functions take a host and a port, and others only ports. So
-    // each port also stands in place of the host.
+    // Each function is called with all these values. Some functions have a host and a port as parameters, and others
+    // only ports. So some rows contain a port in place of the host.
     static constexpr HBA_NAME LOCAL_HOST = {};
     static constexpr uint32_t ZERO = 0, LARGE_NUMBER = 60000;
     const Values allValues[10] = {

@@ -1,7 +1,7 @@
 // CTest runs this file with: simhost --speed 10
 //
 // The library or the process ends while a job writes firmware to the first of three adapters. This download must be
-// finished, and no other one must start.
+// finished, and no other download must start.
 #include "clients/batchops/tests/BatchTest.h"
 
 namespace {

@@ -123,7 +123,8 @@ static void controlJobRandomly(uint32_t jobId, uint32_t seed)
 
 TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 {
-    // In each of 100 rounds, two threads control the same job at random.
+    // In each of 100 rounds, two threads pause, resume, start, cancel and close the same job at random. After that, the
+    // test cancels the job, and no further events may arrive.
     const size_t threadsBefore = countLivingThreads();
     std::mt19937 random(7);
     for (int round = 0; round < 100; ++round) {
@@ -188,7 +189,7 @@ TEST_F(Jobs, ProcessAllPortsWithoutWorkerThreads)
     batch.runToEnd();
     EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), size_t(HOSTS * PORTS_PER_HOST));
 
-    // Another job would need a thread of its own.
+    // A new job cannot be created, because it would need a job thread of its own.
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, file.c_str(), &id), BOE_RSLT_ADD_JOB_FAILED);
 }

@@ -183,7 +183,7 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     EXPECT_EQ(mainListener.takeEvents(), removed);
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), NO_HOST_REMOVED);
 
-    // The host is added again. The call must also start a cycle, which finds its ports.
+    // The host is added again. HBAList_AddOOBHostA() must also start a cycle, which finds the ports of this host.
     runCycle(mainListener);
     EXPECT_EQ(HBAList_AddOOBHostA(addedHost, START_CYCLE), OOB_HOST_ADDED);
     EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS))
@@ -191,7 +191,7 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     runCycle(mainListener);
     mainListener.takeEvents();
 
-    // Ports that are lost without a removal must stay in the list as undiscovered.
+    // The host is stopped, but not removed from the host list. So its ports must stay in the list as undiscovered.
     agent.stop();
     EXPECT_EQ(runCyclesAndTakeEvents(REMOTE_PORTS), eventsOfAllRemotePorts(HBALIST_UNDISCOVERED));
 }

@@ -181,7 +181,7 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
         HBADisc_ChangeDiscoveryInterval(30);
         const bool isLogged = contentOf(LOG_FILE).find("ChangeDiscoveryInterval: writen") != std::string::npos;
         const bool isStarted = HBADisc_Startup(UNUSED_INTERVAL);
-        fflush(nullptr);  // as at the end of the process
+        fflush(nullptr);  // writes the buffers of all open files, like the end of a process
         return isLogged && isStarted && contentOf(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
     })) << "the child has not logged, has written to its other file, or has closed it";
     EXPECT_EQ(contentOf(OTHER_FILE), "own");

@@ -11,7 +11,7 @@
 
 constexpr uint32_t UNUSED_INTERVAL = 0;  // for HBADisc_Startup(): the client library ignores the interval
 constexpr int CYCLE_STARTED = 1;         // the result of HBADisc_StartDiscoveryCycle()
-constexpr uint32_t ALL_ITEMS = 0;        // for HBADisc_DirectedDiscoveryUpdate()
+constexpr uint32_t ALL_ITEMS = 0;        // for HBADisc_DirectedDiscoveryUpdate(): updates all data of the port
 
 // Returns the ports that the library lists. Each port is represented by its number: the last byte of its WWPN.
 inline std::vector<int> listedPorts()

@@ -287,7 +287,8 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
 TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
 {
     // The client has requested the list, but the daemon replies late. In the meantime, the client receives a newer
-    // list, which must stay. Each list has one port with another number.
+    // list. The late reply must not replace the newer list. Each list has one port, and the number of this port shows
+    // which list it is.
     ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
     // Starts the client on another thread, which waits for the reply until sendLateReply() is called.
     const auto startWithLateReply = [&] {

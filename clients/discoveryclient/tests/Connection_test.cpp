@@ -203,7 +203,7 @@ TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 
 TEST_F(Connection, FailsIfDaemonCannotBeStarted)
 {
-    // The start script starts no daemon, with or without an error.
+    // Neither of these start scripts starts a daemon. The first script also ends with an error.
     const char* const scriptsWithoutDaemon[] = {"exit 3\n", "exit 0\n"};
     for (const char* script : scriptsWithoutDaemon) {
         SCOPED_TRACE(script);
@@ -256,8 +256,8 @@ private:
 
 TEST_F(Connection, AgentStartsDaemonInSecureManagement)
 {
-    // With secure management, users who are not root can use the client, but only root can start the daemon. So the
-    // client requests the agent to start the daemon.
+    // If secure management is enabled, users who are not root can use the client, but only root can start the daemon.
+    // So the client must send a request to the agent, which then starts the daemon. Without an agent, this fails.
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
@@ -308,7 +308,7 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
         usleep(1000);
     testSocket.reset();  // the daemon serves one connection after the other
 
-    // The client cannot start another daemon either, so its requests fail.
+    // The start script fails, so the client cannot start a daemon of its own. All its requests must fail.
     writeStartScript("exit 1\n");
     CIMCredentials credentials{};
     EXPECT_EQ(HBADisc_AddCimHost(&credentials), CIM_NOT_SENT);

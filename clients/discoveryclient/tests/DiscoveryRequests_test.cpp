@@ -99,7 +99,7 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
         EXPECT_EQ(row.function(), row.expectedResult);
         EXPECT_EQ(daemon.nextRequest(), row.expectedRequest);
 
-        // Without a status, the daemon closes the connection.
+        // Now the daemon closes the connection without a reply.
         daemon.setReplyStatus(std::nullopt);
         EXPECT_EQ(row.function(), row.resultWithoutReply);
         EXPECT_EQ(daemon.nextRequest(), row.expectedRequest);

@@ -113,7 +113,7 @@ public:
         m_thread.join();
     }
 
-    // Sets the list of ports. Registered clients do not get it before the next push().
+    // Sets the list of ports. Registered clients receive the new list only with the next push().
     void setPorts(std::vector<std::string> ports)
     {
         std::lock_guard lock(m_lock);
