@@ -98,7 +98,7 @@ TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
     EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(debugged.pid()) + "/cwd"), fs::current_path());
 }
 
-TEST_F(Daemon, RefusesSecondDaemonButWaitsForOneThatIsEnding)
+TEST_F(Daemon, CannotStartTwiceButWaitsForADaemonThatIsEnding)
 {
     // The first daemon starts without standard streams, because some programs start it in this way.
     RunningDaemon first([] {

@@ -31,7 +31,7 @@ static RM_STATUS changePortNames(HBA_NAME port)
     return status;
 }
 
-TEST_F(ProgramLocks, OfOtherUsersDoNotBlockRootExceptForSettings)
+TEST_F(ProgramLocks, OfOtherUsersOnlyPreventChangesOfDiscoverySettings)
 {
     // AddGroupPrivileges() gives the members of the management groups access to some files.
     ChildProcess preparation([] {

@@ -235,7 +235,7 @@ TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
     EXPECT_FALSE(slowClient.hasInput(1s)) << "there must be no further push";
 }
 
-TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOther)
+TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOtherClient)
 {
     findManyPorts();
     startDaemon();

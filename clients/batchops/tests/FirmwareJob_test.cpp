@@ -126,31 +126,30 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     // The file cannot be copied to the remote host. The callback does not receive this failure: with WAIT,
     // BOE_PreExecuteBatchJob() never calls it, and with NO_WAIT, the test switches it off. So the job must report the
     // failure later, for each port.
+    std::optional<Batch> job;
     for (const int wait : {WAIT, NO_WAIT}) {
         SCOPED_TRACE(wait == WAIT ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");
-        Batch job(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
-        job.addPort("other", REMOTE_PORT, agent.host());
-        job.setCallbackEnabled(wait == WAIT);
+        job.emplace(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
+        job->addPort("other", REMOTE_PORT, agent.host());
+        job->setCallbackEnabled(wait == WAIT);
         agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
-        ASSERT_EQ(BOE_PreExecuteBatchJob(job.id, wait), BOE_RSLT_SUCCESS);
-        while (job.addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)  // waits for the end of the copy
+        ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, wait), BOE_RSLT_SUCCESS);
+        while (job->addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)  // waits for the end of the copy
             std::this_thread::sleep_for(10ms);
-        EXPECT_THAT(job.events(), IsEmpty());
+        EXPECT_THAT(job->events(), IsEmpty());
 
         // The agent would accept the file now, but the job must report the earlier failure.
         agent.replyNormally();
-        job.setCallbackEnabled(true);
-        job.runToEnd();
-        EXPECT_THAT(job.formatHostEvents("other"), ElementsAre(FWDL_START, withAnyFailure(FWDL_FAILED)));
+        job->setCallbackEnabled(true);
+        job->runToEnd();
+        EXPECT_THAT(job->formatHostEvents("other"), ElementsAre(FWDL_START, withAnyFailure(FWDL_FAILED)));
         EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), oldVersion);
-
-        // The file is copied again, this time successfully. Then the job can write the firmware. One round shows this.
-        if (wait == WAIT)
-            continue;
-        ASSERT_EQ(BOE_PreExecuteBatchJob(job.id, WAIT), BOE_RSLT_SUCCESS);
-        job.runToEnd();
-        EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
     }
+
+    // The last job copies its file again, this time successfully. Then it can write the firmware.
+    ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, WAIT), BOE_RSLT_SUCCESS);
+    job->runToEnd();
+    EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
 
     // This job names its file without a directory, so it uses the file in the repository. The last job has put its
     // newer file there.

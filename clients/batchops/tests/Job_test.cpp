@@ -70,7 +70,7 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     EXPECT_EQ(batch.events().back().reason, BOE_CB_JOB_DONE);
 }
 
-TEST_F(Jobs, StopBeforeTheNextStepWhilePausedAndForeverAfterACancel)
+TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
 {
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);

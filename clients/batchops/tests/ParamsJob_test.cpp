@@ -71,7 +71,7 @@ TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
     }
 }
 
-TEST_F(ParamsJob, SetsOnlyThePortWithoutTheGlobalFlag)
+TEST_F(ParamsJob, ChangesOnlyTheAddedPortWithoutTheGlobalFlag)
 {
     // Only drivers before version 8 support parameters of single ports. So this test uses an older driver version.
     for (const int portIndex : {0, 1})

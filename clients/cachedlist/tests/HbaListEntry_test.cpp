@@ -102,7 +102,7 @@ TEST_F(Pushes, IdentifyVirtualPortsByTheirNames)
                 ElementsAre(HBALIST_VPORT_TARGETS_CHANGED));
 }
 
-TEST_F(Pushes, AreIgnoredDuringAPauseAndEndNoKilledCycle)
+TEST_F(Pushes, AreIgnoredDuringAPauseAndDoNotReportTheEndOfAKilledCycle)
 {
     HBAList_EnumHbas(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));

@@ -79,7 +79,7 @@ private:
 
 }  // namespace
 
-TEST_F(EndsOfRequests, AreReportedSeparatelyAlsoIfOnePushContainsBoth)
+TEST_F(EndsOfRequests, AreReportedSeparatelyEvenIfOnePushReportsBoth)
 {
     // The program requests a cycle and a directed update. One push reports the end of the update, and another push the
     // end of the cycle.
@@ -110,7 +110,7 @@ TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
     removal.join();
 }
 
-TEST_F(EndsOfRequests, StartTheCycleThatWasRefusedAfterARemoval)
+TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
 {
     // After the removal of a host, the list requests a cycle, which must no longer find the ports of this host. The
     // daemon refuses the request, because another cycle is already running. That cycle is not sufficient: it may have

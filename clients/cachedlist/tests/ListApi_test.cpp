@@ -75,7 +75,7 @@ TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
     changes.join();
 }
 
-TEST_F(ListLife, LimitsTimesToTheirRanges)
+TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
 {
     // Each row sets an expiration time in seconds. The list must store the expected time in the settings.
     constexpr int32_t DEFAULT = 1800, MIN = 10;

@@ -138,7 +138,7 @@ static bool startClientAndRequestCycles()
     return isStarted;
 }
 
-TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingOrHasEnded)
+TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingItAndAfterParentHasEndedIt)
 {
     // The child requests one cycle before it starts the client, and a second cycle afterwards. The client registers
     // only after its start, so this request arrives between the two cycles.

@@ -166,7 +166,7 @@ static bool canReachDaemon()
     return isReached && receivesList(ConnectToServer(DISC_REQ_GET_LIST));
 }
 
-TEST_F(Connection, RootReachesDaemonWithOtherTmp)
+TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
 {
     // The client has a private /tmp.
     writeStartScript(daemonCommand(1));
@@ -254,7 +254,7 @@ private:
     pid_t m_process;
 };
 
-TEST_F(Connection, AgentStartsDaemonInSecureManagement)
+TEST_F(Connection, AgentStartsDaemonIfSecureManagementIsEnabled)
 {
     // If secure management is enabled, users who are not root can use the client, but only root can start the daemon.
     // So the client must send a request to the agent, which then starts the daemon. Without an agent, this fails.
