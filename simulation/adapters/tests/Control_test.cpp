@@ -9,43 +9,48 @@ using Control = AdapterTest;
 
 TEST_F(Control, RebootBringsUpLinksThatMayComeUp)
 {
-    // All three links are down. Only the first one may come up: the second one is configured to stay down, and the
-    // third one has no cable.
-    sim::Port& down = port(PELLIX);
-    sim::Port& persistentlyDown = port(DIREZOV_G6);
+    // Three ports have no link, each for a different reason. The first adapter was overheated, and has stopped.
+    sim::Port& overheated = port(PELLIX);
+    constexpr int CELSIUS = 110;
+    constexpr bool IS_OVERHEATED = true;
+    sim::setLink(overheated, sim::LinkState::Down);
+    sim::setTemperature(overheated, CELSIUS, IS_OVERHEATED);
+    overheated->adapter = sim::AdapterState::Dead;
+
+    // The second port is configured to keep its link down.
+    sim::Port& keptDown = port(DIREZOV_G6);
+    keptDown->persistLinkDown = 1;
+    sim::setLink(keptDown, sim::LinkState::Down);
+
+    // The cable of the third port is unplugged.
     sim::Port& unplugged = port(SILVAR);
-    persistentlyDown->persistLinkDown = 1;
-    sim::setLink(down, sim::LinkState::Down);
-    sim::setLink(persistentlyDown, sim::LinkState::Down);
     sim::setLink(unplugged, sim::LinkState::Unplugged);
 
-    // The first adapter is also overheated, and has stopped. After the reboot, it must be online again.
-    constexpr int CELSIUS = 110;
-    constexpr bool IS_OVERHEATED = true, LOSES_POWER = true;
-    sim::setTemperature(down, CELSIUS, IS_OVERHEATED);
-    down->adapter = sim::AdapterState::Dead;
-
+    // The reboot restarts the overheated adapter, and brings up its link. The reasons of the other two ports remain, so
+    // their links must not come up.
+    constexpr bool LOSES_POWER = true;
     sim::reboot(LOSES_POWER);
-    EXPECT_EQ(down->adapter, sim::AdapterState::Online);
-    EXPECT_EQ(down->overheated, 0);
-    EXPECT_EQ(down->link, sim::LinkState::Up);
-    EXPECT_EQ(persistentlyDown->link, sim::LinkState::Down);
+    EXPECT_EQ(overheated->adapter, sim::AdapterState::Online);
+    EXPECT_EQ(overheated->overheated, 0);
+    EXPECT_EQ(overheated->link, sim::LinkState::Up);
+    EXPECT_EQ(keptDown->link, sim::LinkState::Down);
     EXPECT_EQ(unplugged->link, sim::LinkState::Unplugged);
 }
 
 TEST_F(Control, AdapterctlChangesAdapters)
 {
-    // The first argument of most commands is the board.
+    // adapterctl is a program for the shell. Most of its commands begin with the board number of a port. This test
+    // changes the port with the board number 2.
     sim::Port& port = *store().findPortByBoard(2);
 
-    // The state of a port
+    // Two commands change the state of the port: its link and its temperature.
     EXPECT_EQ(adapterctl("link 2 unplugged"), 0);
     EXPECT_EQ(port->link, sim::LinkState::Unplugged);
     EXPECT_EQ(adapterctl("temperature 2 105 overheated"), 0);
     EXPECT_EQ(port->temperature, 105);
     EXPECT_EQ(port->overheated, 1);
 
-    // Targets. The last argument is the number of LUNs.
+    // Two commands add a target with three LUNs, and remove this target.
     const uint8_t target[8] = {0x50, 0, 0, 0, 0, 0, 1, 2};
     EXPECT_EQ(adapterctl("link 2 up"), 0);
     EXPECT_EQ(adapterctl("add-target 2 50:00:00:00:00:00:01:02 3"), 0);
@@ -54,7 +59,7 @@ TEST_F(Control, AdapterctlChangesAdapters)
     EXPECT_EQ(adapterctl("remove-target 2 50:00:00:00:00:00:01:02"), 0);
     EXPECT_FALSE(sim::findTarget(port, target));
 
-    // Faults: the mailbox command 0x17 fails until "heal" removes the fault.
+    // The command "fail" adds a fault: each mailbox command 0x17 fails until "heal" removes the fault.
     sim::Fault fault;
     const auto doesCommandFail = [&](int command) { return sim::applyFaultBeforeCall(2, "IssueMbox", command, fault); };
     EXPECT_EQ(adapterctl("fail IssueMbox board=2 command=0x17 times=0 result=1 status=0xFA >/dev/null"), 0);
@@ -64,13 +69,22 @@ TEST_F(Control, AdapterctlChangesAdapters)
     EXPECT_EQ(adapterctl("heal"), 0);
     EXPECT_FALSE(doesCommandFail(0x17));
 
-    // Without the name of a function, the command fails in each function that sends it.
+    // The name of the function can be empty. Then the mailbox command 0x81 fails in all functions that can send it.
     EXPECT_EQ(adapterctl("fail '' command=0x81 >/dev/null"), 0);
     EXPECT_TRUE(doesCommandFail(0x81));
 
-    // Wrong arguments: too few, an unknown board, and unknown or incomplete values
+    // adapterctl rejects wrong arguments.
     constexpr int USAGE_ERROR = 2;
-    for (const char* wrong : {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "fail IssueMBox",
-                              "reboot warm", "add-target 2 50:00"})
-        EXPECT_EQ(adapterctl(std::string(wrong) + " 2>/dev/null"), USAGE_ERROR) << wrong;
+    const char* const wrongArguments[] = {
+        "",                         // no command
+        "link 2",                   // no new state
+        "link 99 up",               // there is no board 99
+        "link 2 upwards",           // not a state of a link
+        "fail IssueMbox colour=1",  // a fault has no colour
+        "fail IssueMBox",           // not the name of a function: the "B" must be a "b"
+        "reboot warm",              // only "reboot cold" exists
+        "add-target 2 50:00",       // the name of a target has 8 bytes
+    };
+    for (const char* arguments : wrongArguments)
+        EXPECT_EQ(adapterctl(std::string(arguments) + " 2>/dev/null"), USAGE_ERROR) << arguments;
 }

@@ -27,7 +27,8 @@ bool doesCallFail(int board, const char* call, int command)
 
 TEST_F(Faults, AffectOnlyMatchingCalls)
 {
-    // The second and the third matching call fail, in any process. All other calls succeed.
+    // This fault applies to IssueMbox() with the command DUMP_MEMORY for board 2. The first such call succeeds (skip),
+    // and the next two fail (times), also if another process makes them.
     const int number =
         sim::injectFault({.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 2});
     EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the first matching call must succeed";
@@ -39,7 +40,8 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
     EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the fault must end after two failures";
     sim::removeFault(number);
 
-    // With ALL_CALLS, all calls to any board fail until the fault is removed.
+    // This fault applies to GetLinkInfo() for any board. Because of ALL_CALLS, each call fails until the fault is
+    // removed. The caller receives the result and the status of the fault.
     constexpr int RESULT = 2;
     const int lastingFault =
         sim::injectFault({.call = "GetLinkInfo", .times = sim::ALL_CALLS, .result = RESULT, .status = MAILBOX_ERROR});
@@ -54,8 +56,9 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
 
 TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 {
-    // In an outage, all calls to the board fail. Each function returns the failure that its documentation describes. An
-    // outage has two variants: with the status OUTAGE_BUSY, the adapter is busy.
+    // A fault without a function and a command is an outage: all calls to its board fail. Each function returns the
+    // failure that its documentation describes. If the outage has the status OUTAGE_BUSY, the adapter is busy, and some
+    // functions return a different failure.
     const struct {
         const char* call;
         int command, result, resultIfBusy;
@@ -70,6 +73,7 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
         {.call = "HBA_GetAdapterAttributes", .command = NO_COMMAND, .result = 1, .resultIfBusy = 1},
     };
     for (const uint32_t status : {0u, sim::OUTAGE_BUSY}) {
+        // The outage lasts until each function of the table was called once.
         const bool isBusy = status == sim::OUTAGE_BUSY;
         sim::injectFault({.board = 2, .times = std::size(rows), .status = status});
         for (const auto& row : rows) {
@@ -86,8 +90,8 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
         EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the outage must have ended";
     }
 
-    // An outage can start with a certain command, here with the second DUMP_MEMORY. This command and the next two fail,
-    // whatever the next two are.
+    // An outage can begin at a certain call, here at the second DUMP_MEMORY. This call and the next two fail. The next
+    // two can have any command.
     sim::injectFault(
         {.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 3, .startsOutage = true});
     EXPECT_FALSE(doesCallFail(2, "IssueMbox", READ_REVISION));
@@ -100,6 +104,7 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 
 TEST_F(Faults, DelayACallThatSucceeds)
 {
+    // A fault with takesEffect, but without a result, only delays the call.
     using Clock = std::chrono::steady_clock;
     constexpr uint32_t DELAY_MS = 30;
     sim::injectFault({.call = "ReadMem", .delayMs = DELAY_MS, .takesEffect = true});
@@ -110,7 +115,8 @@ TEST_F(Faults, DelayACallThatSucceeds)
 
 TEST_F(Faults, DoNotChangeTheNumberOfCountedCalls)
 {
-    // Four calls are made. It does not matter whether they fail, and which process makes them: all of them count.
+    // Because of the fault, the first three calls fail, and the last one succeeds. Another process makes the third
+    // call. All four calls are counted.
     sim::injectFault({.call = "IssueMbox", .times = sim::ALL_CALLS});
     doesCallFail(1, "IssueMbox", DUMP_MEMORY);
     doesCallFail(1, "IssueMbox", READ_REVISION);
@@ -121,7 +127,7 @@ TEST_F(Faults, DoNotChangeTheNumberOfCountedCalls)
     EXPECT_EQ(sim::callCount(ANY_BOARD, "IssueMbox", DUMP_MEMORY), 2u);
     EXPECT_EQ(sim::callCount(2, "IssueMbox", READ_REVISION), 0u);
 
-    // Counting continues after a reset.
+    // After a reset, the counts begin at 0 again.
     sim::resetCallCounts();
     EXPECT_EQ(sim::callCount(ANY_BOARD), 0u);
     doesCallFail(1, "IssueMbox", DUMP_MEMORY);

@@ -15,10 +15,9 @@ static std::string findScenario(const std::string& name)
 
 TEST(Scenario, ErrorsContainTheLineAndTheReason)
 {
-    // These sentences follow several errors.
+    // Each row is a scenario with one mistake. The expected error begins with the number of the wrong line.
     const std::string seeKinds = " The first lines of kinds.scn describe the valid values.";
     const std::string checkFile = " Check its name and its permissions.";
-    // Each error begins with the number of the wrong line.
     const struct {
         const char* scenario;
         std::string error;
@@ -121,12 +120,15 @@ TEST(Scenario, AllScenariosOfTheProjectAreValid)
         EXPECT_TRUE(Store::create(file.path().string(), error)) << error;
     }
 
-    // The ports of two hosts have different names: the second host has no port with this name of the first host.
+    // Two hosts must not have ports with the same name. So a port name of the first host does not exist on the second
+    // host.
+    constexpr int ANY_PORT = 5;
     std::string error;
     ASSERT_TRUE(Store::create(findScenario("default.scn"), error)) << error;
-    std::vector<uint8_t> name(Store::get()->port(5)->wwpn, Store::get()->port(5)->wwpn + 8);
+    const uint8_t* const wwpn = Store::get()->port(ANY_PORT)->wwpn;
+    const std::vector<uint8_t> nameOnFirstHost(wwpn, wwpn + 8);
     ASSERT_TRUE(Store::create(findScenario("second_host.scn"), error)) << error;
-    EXPECT_EQ(Store::get()->findPortByWwpn(name.data()), nullptr);
+    EXPECT_EQ(Store::get()->findPortByWwpn(nameOnFirstHost.data()), nullptr);
 
     // A host can have 256 ports.
     ASSERT_TRUE(Store::create(findScenario("256_ports.scn"), error)) << error;

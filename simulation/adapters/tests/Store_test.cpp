@@ -26,8 +26,8 @@ TEST_F(StoreTest, IsSharedByAllProcesses)
     Port& port = *Store::get()->findPortByBoard(3);
     ASSERT_EQ(port.record<Counter>("counter").value, 0u);
 
-    // Another process changes the state, two records, a blob and a setting of the port. A blob is a named sequence of
-    // bytes, and its name can contain any characters.
+    // Another process changes the temperature, two records, a blob and a setting of the port. A blob is a named
+    // sequence of bytes. Its name can contain any characters.
     ASSERT_TRUE(runInOtherProcess([] {
         const Port& samePort = *Store::get()->findPortByBoard(3);
         samePort->temperature = 99;
@@ -54,13 +54,14 @@ TEST_F(StoreTest, IsSharedByAllProcesses)
 
 TEST_F(StoreTest, LocksCanBeUsedAfterTheirHolderWasKilled)
 {
-    // A process locks a port, and is killed before it can unlock the port.
+    // A process locks a port, and kills itself before it unlocks the port. runInOtherProcess() returns false for a
+    // killed process.
     EXPECT_FALSE(runInOtherProcess([] {
         Store::get()->port(0).lock();
         return raise(SIGKILL) == 0;
     }));
 
-    // This process and another one can lock the port.
+    // After that, this process can lock the port, and a third process too.
     Port& port = Store::get()->port(0);
     port.lock();
     port.unlock();
@@ -72,7 +73,7 @@ TEST_F(StoreTest, LocksCanBeUsedAfterTheirHolderWasKilled)
 
 TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
 {
-    // The test changes the state, two records, a blob and a setting of a port.
+    // The test changes the temperature, two records, a blob and a setting of a port.
     Port& changed = port(DIREZOV_G5);
     Counter& counter = changed.record<Counter>("counter");
     counter.value = 7;
@@ -84,7 +85,7 @@ TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
         return true;
     }));
 
-    // All changes are lost. The reference to the record stays valid.
+    // The reset undoes all these changes. The reference `counter` can still be used.
     store().reset();
     EXPECT_EQ(counter.value, 0u);
     EXPECT_EQ(changed.record<Counter>("created by a child").value, 0u);

@@ -13,6 +13,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr char DEFAULT_QUEUE_DEPTH[] = "30";  // the driver uses this value for each new disk
+
 std::string readLine(const fs::path& file)
 {
     std::string line;
@@ -28,6 +30,7 @@ std::string formatWwn(const uint8_t (&name)[8])
     return text;
 }
 
+// Returns the folder in which sysfs describes the port.
 fs::path findHostFolder(const sim::Port& port)
 {
     return "/sys/class/fc_host/host" + std::to_string(port->scsiHost);
@@ -48,6 +51,8 @@ using Sysfs = AdapterTest;
 
 TEST_F(Sysfs, ContainsEachPortByItsHostAndByItsPciAddress)
 {
+    // sysfs contains the files of a port under two paths. One path contains the number of the SCSI host, and the other
+    // one the PCI address.
     const sim::Port& port = this->port(ZEVUDE, 1);
     const std::string host = "host" + std::to_string(port->scsiHost);
     char pciAddress[16];
@@ -71,9 +76,10 @@ TEST_F(Sysfs, ShowsChangesOfLinkAndNamesByAnotherProcess)
         return countEntries("/sys/class/fc_remote_ports", "rport-" + hostNumber + ":0-");
     };
     const auto countDisks = [&] { return countEntries("/sys/class/scsi_disk", hostNumber + ":"); };
-    EXPECT_EQ(countRemotePorts(), 2u);
+    EXPECT_EQ(countRemotePorts(), 2u) << "the port finds two targets";
 
-    // Without a link, a port has no address in the fabric, no remote ports and no disks.
+    // Another process brings the link down, and changes the name of the port. Without a link, the port has no address
+    // in the fabric, no remote ports and no disks.
     ASSERT_TRUE(runInOtherProcess([&] {
         sim::setLink(port, sim::LinkState::Down);
         port->wwpn[7] = 0xAB;
@@ -96,13 +102,14 @@ TEST_F(Sysfs, ShowsTheStateAfterARestartDuringTheRestart)
     sim::Port& port = this->port(DIREZOV_G6);
     const fs::path state = findHostFolder(port) / "port_state";
 
-    // Out of service, and back into service
+    // The adapter goes out of service, and then back into service.
     sim::requestAdapterState(port, sim::AdapterState::Offline);
     EXPECT_EQ(readLine(state), "Offline");
     sim::requestAdapterState(port, sim::AdapterState::Online);
     EXPECT_EQ(readLine(state), "Online");
 
-    // A restart brings the link up. sysfs shows the new state at once, while the adapter is still restarting.
+    // The link is down, and a restart brings it up. While the adapter is still restarting, sysfs already shows that the
+    // port is online and has found its two targets.
     constexpr bool HAS_SELF_TEST = false;
     sim::setLink(port, sim::LinkState::Down);
     sim::restartAdapter(port, HAS_SELF_TEST);
@@ -122,8 +129,9 @@ TEST_F(Sysfs, ContainsTheDisksOfAddedTargetsOnly)
 
     // The port already has the targets 0 and 1. A new target with a disk and a tape becomes target 2. A target cannot
     // be added twice.
+    constexpr uint8_t TAPE = 1;  // the SCSI device type
     const sim::Lun disk{.number = 5, .blockSize = 512, .blocks = 100};
-    const sim::Lun tape{.number = 6, .type = 1};
+    const sim::Lun tape{.number = 6, .type = TAPE};
     const sim::Target target{.wwpn = {0x51}};
     ASSERT_TRUE(sim::addTarget(port, target, {disk, tape}));
     EXPECT_FALSE(sim::addTarget(port, target, {disk}));
@@ -132,9 +140,9 @@ TEST_F(Sysfs, ContainsTheDisksOfAddedTargetsOnly)
     EXPECT_EQ(readLine(remote / "port_name"), "0x5100000000000000");
     EXPECT_TRUE(fs::exists(remote / "device" / ("target" + host + ":0:2")));
 
-    // The disk of target 2 has LUN 5, and the tape has LUN 6. Only the disk has a queue depth.
+    // The class "scsi_disk" contains the disk (target 2, LUN 5), but not the tape (target 2, LUN 6).
     const fs::path queueDepth = "/sys/class/scsi_disk/" + host + ":0:2:5/device/queue_depth";
-    EXPECT_EQ(readLine(queueDepth), "30");
+    EXPECT_EQ(readLine(queueDepth), DEFAULT_QUEUE_DEPTH);
     EXPECT_FALSE(fs::exists("/sys/class/scsi_disk/" + host + ":0:2:6"));
 
     // A program changes the queue depth. The new value remains when another target is added.
@@ -142,8 +150,8 @@ TEST_F(Sysfs, ContainsTheDisksOfAddedTargetsOnly)
     ASSERT_TRUE(sim::addTarget(port, {.wwpn = {0x52}}, {}));
     EXPECT_EQ(readLine(queueDepth), "64");
 
-    // If the first target is removed, its LUNs disappear, and the LUNs of later targets do not change.
-    const uint8_t first[8] = {0x50, 0x2A, 0x5A, 0x50, 0, 0, 0, 1};
+    // If target 0 is removed, its disks disappear. The disk and the LUNs of target 2 do not change.
+    const uint8_t first[8] = {0x50, 0x2A, 0x5A, 0x50, 0, 0, 0, 1};  // the WWPN that target 0 always has
     ASSERT_TRUE(sim::removeTarget(port, first));
     EXPECT_FALSE(sim::removeTarget(port, first));
     EXPECT_FALSE(fs::exists("/sys/class/scsi_disk/" + host + ":0:0:0"));
@@ -161,23 +169,23 @@ TEST_F(Sysfs, ContainsTheTargetsOfTheScenarioAfterAReset)
     const fs::path queueDepth = "/sys/class/scsi_disk/" + host + ":0:0:0/device/queue_depth";
     const std::string firstTarget = readLine(remote);
 
-    // A reset restores a queue depth that a program has changed ...
+    // A program changes the queue depth. The reset restores its default value.
     std::ofstream(queueDepth) << "64";
     store().reset();
-    EXPECT_EQ(readLine(queueDepth), "30");
+    EXPECT_EQ(readLine(queueDepth), DEFAULT_QUEUE_DEPTH);
 
-    // ... and a target that was removed.
+    // The first target is removed. The reset restores this target, also with the default queue depth.
     const sim::Target target = sim::targets(port)[0];
     ASSERT_TRUE(sim::removeTarget(port, target.wwpn));
     EXPECT_FALSE(fs::exists(remote));
     store().reset();
     EXPECT_EQ(readLine(remote), firstTarget);
-    EXPECT_EQ(readLine(queueDepth), "30");
+    EXPECT_EQ(readLine(queueDepth), DEFAULT_QUEUE_DEPTH);
 }
 
 TEST_F(Sysfs, NvmeControllersOfOneSubsystemShareTheirNamespaces)
 {
-    // Two ports find the same subsystem.
+    // Two ports find the same NVMe subsystem, which has one namespace.
     const sim::Lun nvmeNamespace{.number = 1, .isNamespace = 1, .blockSize = 4096, .blocks = 1000};
     const sim::Target target{.wwpn = {0x53}, .wwnn = {0x54}, .nqn = "nqn.2026-01.test:one"};
     sim::Port& first = port(ZEVUDE, 0);

@@ -56,8 +56,8 @@ static int waitForCondition(clockid_t clock, const timespec& deadline)
     return result;
 }
 
-// Each function waits for 5 seconds of the host. Both clocks of the host must show at least this time, but only a short
-// time must have passed on the machine.
+// Each function waits for 5 seconds of the host. After that, both clocks of the host must show that at least 5 seconds
+// have passed. On the machine, all 14 waits together must take much less than 70 seconds.
 TEST(HostClock, ShortensAllFunctionsThatWait)
 {
     sem_t semaphore;
@@ -122,23 +122,23 @@ TEST(HostClock, ShortensAllFunctionsThatWait)
              EXPECT_FALSE(condition.wait_until(lock, system_clock::now() + 5s, [] { return false; }));
          }},
     };
-    constexpr double MAX_MACHINE_SECONDS = 20;
-    const double start = readMachineSeconds();
+    constexpr double MAX_MACHINE_SECONDS = 20;  // much more than needed, because the machine can be busy
+    const double machineStart = readMachineSeconds();
     for (const auto& [name, wait] : waits) {
-        const auto steady = steady_clock::now();
-        const auto wall = system_clock::now();
+        SCOPED_TRACE(name);
+        const auto steadyStart = steady_clock::now();
+        const auto wallStart = system_clock::now();
         wait();
-        EXPECT_GE(steady_clock::now() - steady, 5s) << name;
-        EXPECT_GE(system_clock::now() - wall, 5s) << name;
+        EXPECT_GE(steady_clock::now() - steadyStart, 5s);
+        EXPECT_GE(system_clock::now() - wallStart, 5s);
     }
-    EXPECT_LT(readMachineSeconds() - start, MAX_MACHINE_SECONDS)
-        << "on the host, the functions have waited for 70 seconds";
+    EXPECT_LT(readMachineSeconds() - machineStart, MAX_MACHINE_SECONDS);
     close(epoll);
 }
 
 TEST(HostClock, LetsAWaitEndEarlyIfItsEventOccurs)
 {
-    // Another thread ends the wait at once. Without this event, the wait would last for an hour.
+    // Another thread notifies the condition variable at once. Without this event, the wait would last for an hour.
     std::mutex mutex;
     std::condition_variable condition;
     bool done = false;
@@ -152,21 +152,36 @@ TEST(HostClock, LetsAWaitEndEarlyIfItsEventOccurs)
     other.join();
 }
 
+// Runs a shell command that prints a number. Returns this number.
+static long readOutputOf(const std::string& command)
+{
+    FILE* output = popen(command.c_str(), "r");
+    long number = 0;
+    EXPECT_EQ(fscanf(output, "%ld", &number), 1);
+    pclose(output);
+    return number;
+}
+
 TEST(HostClock, IsSharedByAllProcesses)
 {
     std::this_thread::sleep_for(10s);  // now the clocks of the host and of the machine differ
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
 
-    // Another process of this host, and a process of a host inside this host, must have the time of this process.
-    const std::string onThisHost, onInnerHost = "'" + simhost.string() + "' --scenario none -- ";
-    for (const std::string& host : {onThisHost, onInnerHost}) {
-        SCOPED_TRACE(host.empty() ? "on this host" : "on a host inside this host");
-        const time_t before = time(nullptr);
-        FILE* date = popen((host + "date +%s").c_str(), "r");
-        long otherTime = 0;
-        EXPECT_EQ(fscanf(date, "%ld", &otherTime), 1);
-        pclose(date);
-        EXPECT_GE(otherTime, before);
-        EXPECT_LE(otherTime, time(nullptr));
+    // The program "date" prints the time in seconds. It runs on this host, and on a simulated host that this host
+    // starts. In both cases, its time must be the time of this process.
+    const std::string date = "date +%s";
+    const struct {
+        const char* title;
+        std::string command;
+    } rows[] = {
+        {"on this host", date},
+        {"on a host that this host starts", "'" + simhost.string() + "' --scenario none -- " + date},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const time_t timeBefore = time(nullptr);
+        const long timeOfDate = readOutputOf(row.command);
+        EXPECT_GE(timeOfDate, timeBefore);
+        EXPECT_LE(timeOfDate, time(nullptr));
     }
 }

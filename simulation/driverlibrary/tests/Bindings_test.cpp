@@ -37,15 +37,18 @@ TEST_F(Bindings, ListsTargetsAndFabricAddressesWhileLinkIsUp)
     const std::vector<KdlBinding> list = listBindings(port(PELLIX));
     ASSERT_EQ(list.size(), TARGETS + FABRIC_ADDRESSES);
 
-    // The targets of the scenario have different flags. This value combines the flags of all targets.
-    constexpr uint32_t ALL_FLAGS_OF_SCENARIO = 0xFD;
-    uint32_t flags = 0;
-    for (const KdlBinding& entry : list)
-        flags |= entry.flags;
-    EXPECT_EQ(flags, ALL_FLAGS_OF_SCENARIO);
+    // The list begins with the targets. The scenario sets different flags for each target, for example with
+    // "target.3.flags = 0x05".
+    for (size_t i = 0; i < TARGETS; ++i) {
+        const std::string key = "target." + std::to_string(i) + ".flags";
+        EXPECT_EQ(list[i].flags, port(PELLIX).settingNumber(key.c_str())) << key;
+    }
 
+    // The list ends with the two addresses of the fabric. The driver never assigns a SCSI target number to them.
     EXPECT_EQ(list[TARGETS].portId, FABRIC_CONTROLLER);
+    EXPECT_EQ(list[TARGETS].flags, uint32_t{KDL_REMOTE_UNMAPPED});
     EXPECT_EQ(list[TARGETS + 1].portId, FABRIC_LOGIN);
+    EXPECT_EQ(list[TARGETS + 1].flags, uint32_t{KDL_REMOTE_UNMAPPED});
 
     // Without a link, the list is empty.
     sim::setLink(port(PELLIX), sim::LinkState::Unplugged);
@@ -56,12 +59,13 @@ TEST_F(Bindings, ListsTargetsAndFabricAddressesWhileLinkIsUp)
 
 TEST_F(Bindings, AddsBindingOrReportsWhyNot)
 {
+    // The port sees the target `present`. It does not see the targets with the absent name and the absent address.
     sim::Port& port = this->port(PELLIX);
-    const KdlBinding present = listBindings(port)[2];  // a target that the port sees
+    const KdlBinding present = listBindings(port)[2];
     const uint64_t absentName = 0x0102030405060708;
     const uint32_t absentAddress = 0x010203;
 
-    // The rows run in this order. So a binding of an earlier row can be in the way.
+    // Each row tries to assign a SCSI target number to one of these targets. The bindings of earlier rows still exist.
     constexpr int SUCCESS = 0;
     const struct {
         const char* title;
@@ -70,14 +74,14 @@ TEST_F(Bindings, AddsBindingOrReportsWhyNot)
         uint32_t number;
         int error;
     } rows[] = {
-        {"the number that the target has", BY_WWPN, &present.wwpn, present.target, SUCCESS},
-        {"another number for this target", BY_WWPN, &present.wwpn, present.target + 1, EBUSY},
-        {"its number for an absent target", BY_WWNN, &absentName, present.target, ENOENT},
-        {"a free number for an absent target", BY_WWNN, &absentName, 100, SUCCESS},
-        {"the same number for an address", BY_ADDRESS, &absentAddress, 100, ENOENT},
-        {"a free number for this address", BY_ADDRESS, &absentAddress, 101, SUCCESS},
-        {"a second binding with this number", AS_DRIVER_CHOOSES, &present.portId, present.target, ENOENT},
-        {"unknown kind", UNKNOWN_KIND, &absentName, 102, EINVAL},
+        {"present target, its current number", BY_WWPN, &present.wwpn, present.target, SUCCESS},
+        {"present target, a different number", BY_WWPN, &present.wwpn, present.target + 1, EBUSY},
+        {"absent name, number of the present target", BY_WWNN, &absentName, present.target, ENOENT},
+        {"absent name, free number", BY_WWNN, &absentName, 100, SUCCESS},
+        {"absent address, number of the absent name", BY_ADDRESS, &absentAddress, 100, ENOENT},
+        {"absent address, free number", BY_ADDRESS, &absentAddress, 101, SUCCESS},
+        {"second binding with the same number", AS_DRIVER_CHOOSES, &present.portId, present.target, ENOENT},
+        {"unknown kind of binding", UNKNOWN_KIND, &absentName, 102, EINVAL},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -9,6 +9,8 @@ using Boards = AdapterTest;
 
 TEST_F(Boards, ListsAdaptersInOrderOfBoardNumbers)
 {
+    // InitDiagEnv() fills in an entry for each board, and returns their number. The index of an entry is the board
+    // number.
     static KdlAdapter adapters[KDL_MAX_BOARDS];
     const int count = InitDiagEnv(adapters);
     ASSERT_GT(count, 10) << "the scenario has more ports";
@@ -26,7 +28,7 @@ TEST_F(Boards, ListsAdaptersInOrderOfBoardNumbers)
 
 TEST_F(Boards, OnlyRootCanAccessBoards)
 {
-    // For another user, the list of adapters is empty, and calls to a board fail.
+    // For a user other than root, the list of adapters is empty, and calls to a board fail.
     EXPECT_TRUE(runInOtherProcess([] {
         constexpr uid_t NOBODY = 65534;
         constexpr int FIRST_BOARD = 0;
@@ -57,7 +59,7 @@ TEST_F(Boards, DriverInfoHasNewestVersionThatDriverSupports)
     EXPECT_EQ(memcmp(info.wwnn.wwn, port->wwnn, 8), 0);
     EXPECT_STREQ(info.driverName, "frfc");
 
-    // An older driver supports only an earlier version, without the features.
+    // An older driver supports only version 2 (KDL_DRV_INFO_NAMES), which has no features.
     port.changeSetting("driver-info-version", "2");
     EXPECT_NE(KDL_GetDrvInfo(port->board, &info), KDL_OK);
     info = {.version = KDL_DRV_INFO_NAMES};

@@ -28,7 +28,7 @@ TEST_F(Environment, AdapterIsBusyUntilRestartHasFinished)
     port.changeSetting("restart-ms", "300");
     EXPECT_EQ(readHostStatus(port), READY);
 
-    // During the restart, a command without retries fails. The driver still shows the adapter as online.
+    // During the restart, a command without retries fails. But the driver reports that the adapter is online.
     constexpr uint32_t NOT_READY = 0;
     ASSERT_EQ(TestMailbox(RESTART).setWord(RESTART_FLAGS, SKIP_SELF_TEST).issue(port), KDL_OK);
     EXPECT_EQ(readHostStatus(port), NOT_READY);
@@ -36,7 +36,7 @@ TEST_F(Environment, AdapterIsBusyUntilRestartHasFinished)
     EXPECT_EQ(readNames.issue(port), MAILBOX_BUSY);
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
 
-    // A command with a retry waits until the restart has finished, and not longer.
+    // A command with a retry waits until the restart has finished, and then succeeds.
     constexpr uint32_t RETRIES = 1, DELAY_MS = 5000;
     EXPECT_EQ(readNames.issue(port, RETRIES, DELAY_MS), KDL_OK);
     EXPECT_EQ(readHostStatus(port), READY);
@@ -75,7 +75,7 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
         return int{info.linkState};
     };
 
-    // The link goes down at the next reset.
+    // The test switches the setting on. The link stays up until the next reset.
     constexpr uint16_t OFF = 0, ON = 1;
     ASSERT_EQ(KDL_SetPersistLinkDown(port->board, ON), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);
@@ -85,7 +85,7 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
     EXPECT_EQ(KDL_GetPersistLinkDown(port->board, &setting), KDL_OK);
     EXPECT_EQ(setting, ON);
 
-    // Without the setting, the next reset brings the link up again.
+    // The test switches the setting off. The next reset brings the link up again.
     ASSERT_EQ(KDL_SetPersistLinkDown(port->board, OFF), KDL_OK);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);

@@ -93,8 +93,8 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_OK);
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_FAILED) << "it is already unregistered";
 
-    // Three events occur, but only the last one is reported: the first one has no handler any more, and the second one
-    // belongs to another port.
+    // Only the RSCN handler of this port is still registered. Three events occur, but only the last one is reported.
+    // The first one is a temperature event, which has no handler. The second one belongs to another port.
     constexpr uint32_t ADDRESS = 1, LAST_ADDRESS = 2;
     constexpr int NORMAL_CELSIUS = 40;
     constexpr bool IS_OVERHEATED = false;
@@ -107,9 +107,9 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
 
 TEST_F(DriverEvents, RejectsUnknownEventAndMissingHandler)
 {
-    constexpr uint32_t UNKNOWN_EVENT = 4;
+    constexpr uint32_t UNKNOWN_EVENT = 4, NO_PAYLOAD = 0, FAILED = 0;
     const sim::Port& port = this->port(DIREZOV_G5);
     constexpr KdlHandler NO_HANDLER = nullptr;
-    EXPECT_EQ(registerHandler(port, UNKNOWN_EVENT, 0, onTemperature), 0u);
-    EXPECT_EQ(registerHandler(port, KDL_EVENT_DUMP, 0, NO_HANDLER), 0u);
+    EXPECT_EQ(registerHandler(port, UNKNOWN_EVENT, NO_PAYLOAD, onTemperature), FAILED);
+    EXPECT_EQ(registerHandler(port, KDL_EVENT_DUMP, NO_PAYLOAD, NO_HANDLER), FAILED);
 }

@@ -1,6 +1,8 @@
 // CTest runs this file with: simhost
 //
 // During a loopback, a port receives the frames that it sends, and no other frames.
+#include <functional>
+
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/AdapterTest.h"
@@ -32,7 +34,8 @@ TEST_F(Loopback, StaysAfterEndOfProcessAndHidesTargets)
 {
     EXPECT_EQ(runLoopbackTest(), KDL_NOT_READY) << "no loopback was started";
 
-    // Another process starts the loopback, and ends.
+    // Another process starts the loopback, and ends. The loopback continues, so the port finds no targets, and receives
+    // the data that it sends.
     ASSERT_TRUE(runInOtherProcess([&] { return KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT) == KDL_OK; }));
     EXPECT_EQ(loopbackPort->link, LinkState::Loopback);
     EXPECT_TRUE(sim::targets(loopbackPort).empty());
@@ -46,27 +49,37 @@ TEST_F(Loopback, StaysAfterEndOfProcessAndHidesTargets)
 
 TEST_F(Loopback, RestoresLinkAfterEndOrReset)
 {
-    for (const LinkState before : {LinkState::Up, LinkState::Unplugged}) {
-        for (const bool byReset : {false, true}) {
-            SCOPED_TRACE(testing::Message() << (before == LinkState::Up ? "link up" : "cable unplugged")
-                                            << ", ended by " << (byReset ? "a reset" : "KDL_EndLoopback()"));
-            sim::setLink(loopbackPort, before);
-
-            // After the loopback, the link must have its former state, and the port must refuse a loopback test.
-            ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT), KDL_OK);
-            EXPECT_EQ(byReset ? KDL_ResetAdapter(board, KDL_RESET_PORT) : KDL_EndLoopback(board), KDL_OK);
-            EXPECT_EQ(loopbackPort->link, before);
-            EXPECT_EQ(runLoopbackTest(), KDL_NOT_READY);
-        }
+    // Either the program or a reset ends the loopback.
+    const auto endLoopback = [&] { return KDL_EndLoopback(board); };
+    const auto resetPort = [&] { return KDL_ResetAdapter(board, KDL_RESET_PORT); };
+    const struct {
+        const char* title;
+        LinkState linkBefore;
+        std::function<int()> end;
+    } rows[] = {
+        {"link up, ended by the program", LinkState::Up, endLoopback},
+        {"link up, ended by a reset", LinkState::Up, resetPort},
+        {"cable unplugged, ended by the program", LinkState::Unplugged, endLoopback},
+        {"cable unplugged, ended by a reset", LinkState::Unplugged, resetPort},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        sim::setLink(loopbackPort, row.linkBefore);
+        ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT), KDL_OK);
+        EXPECT_EQ(row.end(), KDL_OK);
+        EXPECT_EQ(loopbackPort->link, row.linkBefore);
+        EXPECT_EQ(runLoopbackTest(), KDL_NOT_READY) << "the loopback must have ended";
     }
 }
 
 TEST_F(Loopback, ExternalLoopbackNeedsPlug)
 {
-    // An external loopback also tests the transceiver. A plug connects its output with its input.
+    // An external loopback also tests the transceiver. It needs a plug that connects the output of the transceiver with
+    // its input. At first, the port has no such plug.
     ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_EXTERNAL, TIMEOUT), KDL_OK);
     EXPECT_EQ(runLoopbackTest(), KDL_NO_LINK);
 
+    // With the plug, the test succeeds.
     loopbackPort.changeSetting("loopback-plug", "1");
     ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_EXTERNAL, TIMEOUT), KDL_OK);
     EXPECT_EQ(runLoopbackTest(), KDL_OK);

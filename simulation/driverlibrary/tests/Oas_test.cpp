@@ -36,15 +36,17 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
         return list;
     };
 
-    // The current list gets the LUNs 0 and 1, the configured list only LUN 1.
+    // The test adds the LUNs 0 and 1 to the current list, and only LUN 1 to the configured list.
+    constexpr uint64_t LUN_0 = 0, LUN_1 = 1;
     constexpr uint8_t PRIORITY = 5;
-    const OASSetRecord enableLun1{.version = 1, .state = ENABLED, .priority = PRIORITY, .reserved = {}, .lun = 1};
-    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 0, KDL_OAS_CURRENT, ENABLED), KDL_OK);
+    const OASSetRecord enableLun1{.version = 1, .state = ENABLED, .priority = PRIORITY, .reserved = {}, .lun = LUN_1};
+    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, LUN_0, KDL_OAS_CURRENT, ENABLED), KDL_OK);
     EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CURRENT, &enableLun1), KDL_OK);
     EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CONFIGURED, &enableLun1), KDL_OK);
 
-    // LUN 1 is disabled in the current list. It remains there, and the configured list does not change.
-    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 1, KDL_OAS_CURRENT, DISABLED), KDL_OK);
+    // The test disables LUN 1 in the current list. LUN 1 remains in this list, but has the state DISABLED. The
+    // configured list does not change.
+    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, LUN_1, KDL_OAS_CURRENT, DISABLED), KDL_OK);
     constexpr uint64_t FCP_FORMAT_OF_LUN_1 = 0x0001'0000'0000'0000;
     EXPECT_EQ(readList(KDL_OAS_CURRENT, 1).count, 2u);
     const List current = readList(KDL_OAS_CURRENT, 4);
@@ -58,29 +60,30 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
     sim::reloadDriver();
     const List reloaded = readList(KDL_OAS_CURRENT, 4);
     ASSERT_EQ(reloaded.count, 1u);
-    EXPECT_EQ(reloaded.entries[0].lun, 1u);
+    EXPECT_EQ(reloaded.entries[0].lun, LUN_1);
     EXPECT_EQ(reloaded.entries[0].state, ENABLED);
 }
 
 TEST_F(Oas, ReportsWhyLunCannotBeEnabled)
 {
-    constexpr uint64_t UNKNOWN_LUN = 77;
+    constexpr uint64_t LUN_0 = 0, UNKNOWN_LUN = 77;
     sim::Port& port = this->port(DIREZOV_G6);
     const HBA_NAME self = wwpnOf(port), target = loadLe<HBA_NAME>(sim::targets(port)[0].wwpn);
     const auto enableLun = [&](const HBA_NAME& from, const HBA_NAME& to, uint64_t lun) {
         return KDL_SetOASLun(port->board, &from, &to, lun, KDL_OAS_CURRENT, ENABLED);
     };
 
-    // A wrong name or number: the target is no initiator, and the port itself is no target.
-    EXPECT_EQ(enableLun(target, target, 0), KDL_OAS_INITIATOR_UNKNOWN);
-    EXPECT_EQ(enableLun(self, self, 0), KDL_OAS_TARGET_UNKNOWN);
+    // In each of these calls, one argument is wrong. The initiator must be the port itself, and the target must be a
+    // remote port.
+    EXPECT_EQ(enableLun(target, target, LUN_0), KDL_OAS_INITIATOR_UNKNOWN);
+    EXPECT_EQ(enableLun(self, self, LUN_0), KDL_OAS_TARGET_UNKNOWN);
     EXPECT_EQ(enableLun(self, target, UNKNOWN_LUN), KDL_FAILED);
 
     // A parameter of the driver disables the lists.
     port.changeSetting("oas", "0");
-    EXPECT_EQ(enableLun(self, target, 0), KDL_OAS_DISABLED);
+    EXPECT_EQ(enableLun(self, target, LUN_0), KDL_OAS_DISABLED);
 
     // The adapter does not support the lists.
     port->features &= ~KDL_FEATURE_OAS;
-    EXPECT_EQ(enableLun(self, target, 0), KDL_NOT_SUPPORTED);
+    EXPECT_EQ(enableLun(self, target, LUN_0), KDL_NOT_SUPPORTED);
 }

@@ -1,8 +1,8 @@
 // CTest runs this file with: simhost
 #include <algorithm>
 #include <fstream>
-#include <map>
 #include <string>
+#include <vector>
 
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/testing/AdapterTest.h"
@@ -12,20 +12,31 @@ using Parameters = AdapterTest;
 
 namespace {
 
-// Returns an empty record if the port has no such parameter. The index is the argument for SetCfgParam().
-KdlParameter readParameter(const sim::Port& port, const std::string& name, uint32_t* index = nullptr)
+std::vector<KdlParameter> readParameters(const sim::Port& port)
 {
-    static KdlParameter all[KDL_MAX_PARAMETERS];
-    const int count = GetCfgParam(port->board, all);
-    const auto* found = std::find_if(all, all + count, [&](const KdlParameter& each) { return each.name == name; });
-    if (index)
-        *index = static_cast<uint32_t>(found - all);
-    return found == all + count ? KdlParameter{} : *found;
+    std::vector<KdlParameter> parameters(KDL_MAX_PARAMETERS);
+    const int count = GetCfgParam(port->board, parameters.data());
+    parameters.resize(static_cast<size_t>(count));
+    return parameters;
+}
+
+// Returns the index of the parameter in the list of the port. SetCfgParam() identifies a parameter by this index.
+// Returns the length of the list if the port has no such parameter.
+uint32_t findIndex(const sim::Port& port, const std::string& name)
+{
+    const std::vector<KdlParameter> parameters = readParameters(port);
+    const auto found = std::ranges::find_if(parameters, [&](const auto& parameter) { return parameter.name == name; });
+    return static_cast<uint32_t>(found - parameters.begin());
+}
+
+bool hasParameter(const sim::Port& port, const std::string& name)
+{
+    return findIndex(port, name) < readParameters(port).size();
 }
 
 uint32_t readValue(const sim::Port& port, const std::string& name)
 {
-    return readParameter(port, name).current;
+    return readParameters(port).at(findIndex(port, name)).current;
 }
 
 void writeFile(const char* path, const std::string& content)
@@ -37,43 +48,41 @@ void writeFile(const char* path, const std::string& content)
 
 TEST_F(Parameters, ValueIsSetForOnePortAndAllProcesses)
 {
+    // This process changes the parameter "nodev-tmo" of one port. Another process reads the new value. Another port
+    // keeps the default value.
     constexpr uint32_t DEFAULT = 30, CHANGED = 17, TOO_LARGE = 256;  // values of nodev-tmo
     const sim::Port& port = this->port(DIREZOV_G5);
-    uint32_t index;
-    ASSERT_EQ(readParameter(port, "nodev-tmo", &index).current, DEFAULT);
-    ASSERT_EQ(SetCfgParam(port->board, index, CHANGED), KDL_OK);
+    const uint32_t nodevTmo = findIndex(port, "nodev-tmo");
+    ASSERT_EQ(readValue(port, "nodev-tmo"), DEFAULT);
+    ASSERT_EQ(SetCfgParam(port->board, nodevTmo, CHANGED), KDL_OK);
     EXPECT_TRUE(runInOtherProcess([&] { return readValue(port, "nodev-tmo") == CHANGED; }));
     EXPECT_EQ(readValue(this->port(DIREZOV_G6), "nodev-tmo"), DEFAULT);
 
-    // The driver rejects these changes, and the value stays the same.
-    EXPECT_NE(SetCfgParam(port->board, index, TOO_LARGE), KDL_OK);
-    readParameter(port, "automap", &index);
-    EXPECT_NE(SetCfgParam(port->board, index, 0), KDL_OK) << "this parameter changes only when the driver is loaded";
-    EXPECT_NE(SetCfgParam(port->board, KDL_MAX_PARAMETERS, 0), KDL_OK) << "there is no such parameter";
+    // The driver rejects these three changes, and "nodev-tmo" keeps its value.
+    const uint32_t automap = findIndex(port, "automap");
+    EXPECT_NE(SetCfgParam(port->board, nodevTmo, TOO_LARGE), KDL_OK);
+    EXPECT_NE(SetCfgParam(port->board, automap, 0), KDL_OK) << "automap changes only when the driver is loaded";
+    EXPECT_NE(SetCfgParam(port->board, KDL_MAX_PARAMETERS, 0), KDL_OK) << "there is no parameter with this index";
     EXPECT_EQ(readValue(port, "nodev-tmo"), CHANGED);
 }
 
 TEST_F(Parameters, ListDependsOnGenerationOfAdapter)
 {
-    // Only SLI-3 adapters have the parameter for the speed.
-    const auto hasParameter = [](const sim::Port& port, const char* name) {
-        return readParameter(port, name).name == std::string(name);
-    };
-    EXPECT_TRUE(hasParameter(port(PELLIX), "link-speed"));
-    EXPECT_FALSE(hasParameter(port(DIREZOV_G5), "link-speed"));
-    EXPECT_TRUE(hasParameter(port(DIREZOV_G5), "ras-fwlog-buffsize"));
+    // Only SLI-3 adapters have the parameter for the speed. SLI-4 adapters have a parameter for the firmware log.
+    const sim::Port &sli3 = port(PELLIX), &sli4 = port(DIREZOV_G5);
+    EXPECT_TRUE(hasParameter(sli3, "link-speed"));
+    EXPECT_FALSE(hasParameter(sli4, "link-speed"));
+    EXPECT_TRUE(hasParameter(sli4, "ras-fwlog-buffsize"));
 }
 
 TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
 {
-    // A program changes a value of the running driver.
+    // A program sets nodev-tmo to 17 in the running driver.
     const sim::Port& port = this->port(DIREZOV_G5);
-    uint32_t index;
-    readParameter(port, "nodev-tmo", &index);
-    ASSERT_EQ(SetCfgParam(port->board, index, 17), KDL_OK);
+    ASSERT_EQ(SetCfgParam(port->board, findIndex(port, "nodev-tmo"), 17), KDL_OK);
 
-    // Then the file is written. It replaces the value 17 only when the driver is loaded. The text after "#" is a
-    // comment, so automap stays 1.
+    // Then the configuration file is written, with the value 45. The driver uses this value only after it has been
+    // loaded again. The text after "#" is a comment, so automap keeps its default value 1.
     writeFile("/etc/modprobe.d/riz-frfc.conf",
               "# Dovove frfc options\n"
               "options frfc frfc_nodev_tmo=45 frfc_log_verbose=0x40 frfc_log_verbose_console=1 # frfc_automap=0\n");
@@ -84,8 +93,9 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
     EXPECT_EQ(readValue(port, "log-verbose-console"), 1u);
     EXPECT_EQ(readValue(port, "automap"), 1u);
 
-    // An old driver reads another file, which can have values for a single instance: a board with this number. The
-    // value -1 means that the instance uses the common value.
+    // A driver of version 7 reads a different file. A line with the name "frfc77_..." applies only to the port with the
+    // instance number 77, and has priority over a line with the name "frfc_...". The value -1 means that the port uses
+    // the value of all ports.
     for (const uint16_t family : {DIREZOV_G5, PELLIX})
         strcpy(this->port(family)->driverVersion, "7.4.14");
     port.changeSetting("driver-instance", "77");
@@ -98,5 +108,5 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
     EXPECT_EQ(readValue(port, "nodev-tmo"), 25u);
     EXPECT_EQ(readValue(port, "automap"), 1u);
     EXPECT_EQ(readValue(port, "log-verbose"), 8u);
-    EXPECT_EQ(readValue(this->port(PELLIX), "nodev-tmo"), 20u) << "this board has another instance number";
+    EXPECT_EQ(readValue(this->port(PELLIX), "nodev-tmo"), 20u) << "this port has another instance number";
 }

@@ -26,7 +26,8 @@ KdlVport makeRecord(uint8_t last)
 
 uint32_t countVirtualPorts(const sim::Port& port)
 {
-    // The driver may overwrite the memory after the list, even if the capacity is 0. So the list is larger than needed.
+    // If the capacity in list->count is 0, the driver only writes the number of virtual ports into this member. But it
+    // may also overwrite the memory after the list. So the memory is larger than needed.
     const auto list = makeEntryList(&KdlVportList::count, 64);
     list->count = 0;
     const int result = KDL_VPGetList(port->board, list.get());
@@ -42,7 +43,8 @@ TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
 {
     const sim::Port& port = this->port(ZEVUDE);
 
-    // The first virtual port remains when the process that has created it ends. Another adapter has no virtual ports.
+    // Another process creates the first virtual port, and ends. This virtual port remains. Another adapter has no
+    // virtual ports.
     KdlVport first = makeRecord(1), second = makeRecord(2);
     ASSERT_TRUE(runInOtherProcess([&] { return KDL_VPCreate(port->board, "first", &first) == KDL_OK; }));
     ASSERT_EQ(KDL_VPCreate(port->board, "second", &second), KDL_OK);
@@ -63,7 +65,7 @@ TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
     EXPECT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), UNKNOWN_PORT);
     EXPECT_EQ(KDL_VPGetAttrib(port->board, &second.wwpn, &attributes), KDL_OK);
 
-    // The second one disappears when the driver is loaded again.
+    // When the driver is loaded again, the second virtual port disappears.
     sim::reloadDriver();
     EXPECT_EQ(countVirtualPorts(port), 0u);
 }
@@ -76,12 +78,14 @@ TEST_F(VirtualPorts, CreateReportsWhyItFails)
         return KDL_VPCreate(port->board, NO_TEXT, &record);
     };
 
-    // A virtual port or a target already has the name, or the name is empty.
+    // The name of a new virtual port must not be the name of another virtual port or of a target.
     EXPECT_EQ(create(makeRecord(1)), KDL_OK);
     EXPECT_EQ(create(makeRecord(1)), NAME_EXISTS);
-    KdlVport nameOfTarget = makeRecord(2);
-    memcpy(&nameOfTarget.wwpn, sim::targets(port)[0].wwpn, sizeof nameOfTarget.wwpn);
-    EXPECT_EQ(create(nameOfTarget), NAME_EXISTS);
+    KdlVport withNameOfTarget = makeRecord(2);
+    memcpy(&withNameOfTarget.wwpn, sim::targets(port)[0].wwpn, sizeof withNameOfTarget.wwpn);
+    EXPECT_EQ(create(withNameOfTarget), NAME_EXISTS);
+
+    // The names in the record must not be empty.
     EXPECT_EQ(create({.version = RECORD_VERSION}), BAD_NAME);
 
     const auto readReadiness = [&] {
@@ -90,12 +94,13 @@ TEST_F(VirtualPorts, CreateReportsWhyItFails)
         return readiness;
     };
 
-    // The driver does not allow virtual ports (NPIV). The readiness mask shows the reason.
+    // A parameter of the driver disables virtual ports (NPIV). The readiness mask has a bit for each condition that is
+    // fulfilled, so the bit KDL_NPIV_ENABLED is missing.
     port.changeSetting("npiv", "0");
     EXPECT_EQ(create(makeRecord(3)), NOT_READY);
     EXPECT_EQ(readReadiness(), ALL_READY & ~KDL_NPIV_ENABLED);
 
-    // If the cable is unplugged too, the mask shows both reasons.
+    // The cable is also unplugged. So the bits for the link and the fabric are missing too.
     sim::setLink(port, sim::LinkState::Unplugged);
     EXPECT_EQ(readReadiness(), ALL_READY & ~KDL_NPIV_ENABLED & ~LINK_BITS);
 }

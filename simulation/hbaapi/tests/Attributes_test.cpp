@@ -10,6 +10,7 @@ static constexpr HBA_UINT32 ONLY_PORT = 0, MISSING_PORT = 1;
 
 TEST_F(HbaAttributes, EachPortIsListedAsAdapter)
 {
+    // The HBA API lists as many adapters as the host has ports. The attributes of each adapter are those of its port.
     const HBA_UINT32 count = HBA_GetNumberOfAdapters();
     ASSERT_EQ(count, static_cast<HBA_UINT32>(store().portCount()));
     for (HBA_UINT32 i = 0; i < count; ++i) {
@@ -36,7 +37,7 @@ TEST_F(HbaAttributes, PortWithoutLinkHasNoAddressAndNoDiscoveredPorts)
     sim::Port& port = this->port(DIREZOV_G6);
     const HBA_HANDLE handle = openAdapter(port);
 
-    // At first, the port is in a fabric with two targets.
+    // While the link is up, the port is in a fabric, and finds two targets.
     HBA_PORTATTRIBUTES attributes{};
     ASSERT_EQ(HBA_GetAdapterPortAttributes(handle, ONLY_PORT, &attributes), HBA_STATUS_OK);
     EXPECT_EQ(attributes.PortState, HBA_PORTSTATE_ONLINE);
@@ -46,6 +47,7 @@ TEST_F(HbaAttributes, PortWithoutLinkHasNoAddressAndNoDiscoveredPorts)
     EXPECT_EQ(attributes.PortSupportedSpeed, SPEED_8G | SPEED_16G | SPEED_32G);
     EXPECT_EQ(attributes.NumberofDiscoveredPorts, 2u);
 
+    // When the link is down, the port has no address, and finds no targets.
     sim::setLink(port, sim::LinkState::Down);
     ASSERT_EQ(HBA_GetAdapterPortAttributes(handle, ONLY_PORT, &attributes), HBA_STATUS_OK);
     EXPECT_EQ(attributes.PortState, HBA_PORTSTATE_LINKDOWN);
@@ -60,7 +62,8 @@ TEST_F(HbaAttributes, InformationStaysStaleUntilRefresh)
     HBA_PORTATTRIBUTES attributes{};
     const auto readAttributes = [&] { return HBA_GetAdapterPortAttributes(handle, ONLY_PORT, &attributes); };
 
-    // The fault makes only the first call fail. But after a call has reported stale data, the later calls do so too.
+    // The fault makes only the first call fail. But when a call has reported stale data, all later calls also do so,
+    // until the program calls HBA_RefreshInformation().
     sim::injectFault(
         {.board = port->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(readAttributes(), HBA_STATUS_ERROR_STALE_DATA);
@@ -72,7 +75,7 @@ TEST_F(HbaAttributes, InformationStaysStaleUntilRefresh)
     EXPECT_EQ(readAttributes(), HBA_STATUS_OK);
     EXPECT_TRUE(isSameName(attributes.PortWWN, port->wwpn));
 
-    // With takesEffect, the call reports stale data, but fills in the attributes.
+    // If a fault has the member takesEffect, the call fills in the attributes before it reports stale data.
     sim::injectFault(
         {.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
     attributes = {};
@@ -85,7 +88,7 @@ TEST_F(HbaAttributes, DiscoveredPortsAreFoundByIndexAndByName)
     sim::Port& port = this->port(DIREZOV_G6);
     const HBA_HANDLE handle = openAdapter(port);
 
-    // The port has discovered two targets. This test reads the attributes of the second one by its index.
+    // The port has discovered two targets, which have the indexes 0 and 1.
     constexpr HBA_UINT32 SECOND_TARGET = 1, MISSING_TARGET = 2;
     const sim::Target& second = sim::targets(port)[SECOND_TARGET];
     HBA_PORTATTRIBUTES attributes{};
@@ -97,7 +100,7 @@ TEST_F(HbaAttributes, DiscoveredPortsAreFoundByIndexAndByName)
     EXPECT_EQ(HBA_GetDiscoveredPortAttributes(handle, ONLY_PORT, MISSING_TARGET, &attributes),
               HBA_STATUS_ERROR_ILLEGAL_INDEX);
 
-    // The name can be that of a discovered port, or that of the adapter's own port.
+    // HBA_GetPortAttributesByWWN() accepts the name of a discovered port, and the name of the adapter's own port.
     const auto nameOfSecond = loadLe<HBA_WWN>(second.wwpn), ownName = loadLe<HBA_WWN>(port->wwpn);
     constexpr HBA_WWN NO_NAME{};
     attributes = {};
@@ -110,7 +113,8 @@ TEST_F(HbaAttributes, DiscoveredPortsAreFoundByIndexAndByName)
 
 TEST_F(HbaAttributes, StatisticsComeFromScenarioOrTest)
 {
-    // A setting of the scenario defines one counter. The other counters have values of their own.
+    // A setting can define the first value of a counter, here -1 for the sent words. All other counters have default
+    // values, which are not 0.
     sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("statistics.TxWords", "-1");
     const HBA_HANDLE handle = openAdapter(port);

@@ -48,7 +48,8 @@ TEST_F(HbaEvents, CallbackReceivesEventsOfItsPortUntilRemoved)
     HBA_CALLBACKHANDLE callback;
     ASSERT_EQ(HBA_RegisterForAdapterPortEvents(Listener::onEvent, &listener, handle, name, &callback), HBA_STATUS_OK);
 
-    // The link goes down and up again, and a target changes. The callback must not receive the event of another port.
+    // The link of the port goes down and up again, and then a target changes. The callback receives these three events.
+    // In the meantime, the link of another port goes down. The callback must not receive this event.
     constexpr uint32_t TARGET_ADDRESS = 0x010203, NO_ADDRESS = 0;
     const std::string board = std::to_string(port->board);
     ASSERT_EQ(adapterctl("link " + board + " down"), 0);
@@ -67,7 +68,8 @@ TEST_F(HbaEvents, CallbackReceivesEventsOfItsPortUntilRemoved)
     listener.waitForEvents(10);
     EXPECT_EQ(HBA_RemoveCallback(callback), HBA_STATUS_OK);
 
-    // After that, the callback receives no more events: neither the remaining ones of the thread, nor a new one.
+    // The thread continues to cause events, and later the test causes one more. The removed callback must not receive
+    // any of them.
     const auto countReceivedEvents = [&] { return listener.waitForEvents(0).size(); };
     const size_t countAtRemoval = countReceivedEvents();
     notifier.join();

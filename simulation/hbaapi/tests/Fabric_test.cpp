@@ -24,17 +24,19 @@ TEST_F(HbaFabric, NameServerRepliesWhileLinkIsUp)
         return HBA_SendCTPassThru(handle, request, sizeof request, reply, sizeof reply);
     };
 
-    // The reply begins with a preamble too, which contains the result.
+    // The reply also begins with a preamble, which contains the result. The length of the name and the name follow. In
+    // the simulated fabric, the first target has this address and this name.
     constexpr size_t RESULT = 8, NAME_LENGTH = 16, NAME = 17;  // byte offsets
     constexpr uint16_t REJECT = 0x8001, ACCEPT = 0x8002;
     ASSERT_EQ(sendRequest(ADDRESS_OF_TARGET), HBA_STATUS_OK);
     EXPECT_EQ(loadBe<uint16_t>(reply + RESULT), ACCEPT);
     EXPECT_EQ(std::string(reply + NAME, reply + NAME + reply[NAME_LENGTH]), "Storage port 0");
 
+    // No port has this address. The call succeeds, but the name server rejects the request.
     ASSERT_EQ(sendRequest(UNUSED_ADDRESS), HBA_STATUS_OK);
     EXPECT_EQ(loadBe<uint16_t>(reply + RESULT), REJECT);
 
-    // Without a link, the call itself fails.
+    // Without a link, the request does not reach the name server, and the call fails.
     sim::setLink(port, sim::LinkState::Unplugged);
     EXPECT_EQ(sendRequest(UNUSED_ADDRESS), HBA_STATUS_ERROR);
 }

@@ -40,8 +40,8 @@ TEST_F(HbaMapping, MappingListsEachLunWithItsDevice)
     ASSERT_EQ(mapping->NumberOfEntries, LUNS);
 
     // The last entry is the second LUN of the second target. Each LUN has a device of its own.
-    const HBA_FCPSCSIENTRYV2& last = *(mapping->entry + LUNS - 1);
-    const HBA_FCPSCSIENTRYV2& secondLast = *(mapping->entry + LUNS - 2);
+    const HBA_FCPSCSIENTRYV2* const entries = mapping->entry;
+    const HBA_FCPSCSIENTRYV2 &last = entries[LUNS - 1], &secondLast = entries[LUNS - 2];
     const sim::Target& target = sim::targets(m_port)[1];
     EXPECT_EQ(last.ScsiId.ScsiTargetNumber, 1u);
     EXPECT_EQ(last.ScsiId.ScsiOSLun, 1u);
@@ -61,23 +61,25 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     ASSERT_EQ(HBA_GetBindingCapability(m_handle, m_name, &capability), HBA_STATUS_OK);
     EXPECT_EQ(capability, EXPECTED_CAPABILITY);
 
-    // One call tries to store all these bindings. Each entry of the list receives its own status. The entries differ in
-    // how they identify the remote port, and in the SCSI number.
+    // One call tries to store all these bindings. Each binding identifies the same remote port, but in a different way
+    // (type), and assigns a bus and a target number to it. The call writes a status into each entry of the list.
     const struct {
+        const char* title;
         HBA_BIND_TYPE type;
         HBA_UINT32 bus, target;
         HBA_STATUS status;
     } rows[] = {
-        {.type = HBA_BIND_TO_WWPN, .bus = 0, .target = 9, .status = HBA_STATUS_OK},
-        {.type = HBA_BIND_TO_D_ID, .bus = 0, .target = 9, .status = HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
-        {.type = HBA_BIND_TO_D_ID, .bus = 0, .target = 10, .status = HBA_STATUS_OK},
-        {.type = HBA_BIND_TO_D_ID, .bus = 1, .target = 11, .status = HBA_STATUS_ERROR_LOCAL_BUS},
-        {.type = HBA_BIND_TO_WWNN, .bus = 0, .target = 255, .status = HBA_STATUS_ERROR_LOCAL_TARGET},
-        {.type = HBA_BIND_TO_LUID, .bus = 0, .target = 12, .status = HBA_STATUS_ERROR_NOT_SUPPORTED},
+        {"free target number", HBA_BIND_TO_WWPN, 0, 9, HBA_STATUS_OK},
+        {"number of the first binding", HBA_BIND_TO_D_ID, 0, 9, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
+        {"another free target number", HBA_BIND_TO_D_ID, 0, 10, HBA_STATUS_OK},
+        {"bus 1, which does not exist", HBA_BIND_TO_D_ID, 1, 11, HBA_STATUS_ERROR_LOCAL_BUS},
+        {"target number too large", HBA_BIND_TO_WWNN, 0, 255, HBA_STATUS_ERROR_LOCAL_TARGET},
+        {"unsupported type", HBA_BIND_TO_LUID, 0, 12, HBA_STATUS_ERROR_NOT_SUPPORTED},
     };
     auto list = makeList<HBA_FCPBINDING2>(std::size(rows));
+    HBA_FCPBINDINGENTRY2* const entries = list->entry;
     for (size_t i = 0; i < std::size(rows); ++i) {
-        HBA_FCPBINDINGENTRY2& entry = *(list->entry + i);
+        HBA_FCPBINDINGENTRY2& entry = entries[i];
         entry.type = rows[i].type;
         entry.ScsiId.ScsiBusNumber = rows[i].bus;
         entry.ScsiId.ScsiTargetNumber = rows[i].target;
@@ -85,9 +87,9 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     }
     ASSERT_EQ(HBA_SetPersistentBindingV2(m_handle, m_name, list.get()), HBA_STATUS_OK);
     for (size_t i = 0; i < std::size(rows); ++i)
-        EXPECT_EQ((list->entry + i)->status, rows[i].status) << "entry " << i;
+        EXPECT_EQ(entries[i].status, rows[i].status) << rows[i].title;
 
-    // Two of the bindings were stored. This list has space only for the first one.
+    // The two bindings with the status HBA_STATUS_OK were stored. This list has space only for the first one.
     auto stored = makeList<HBA_FCPBINDING2>(1);
     EXPECT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(stored->NumberOfEntries, 2u);
@@ -102,13 +104,14 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_ERROR_NO_SUCH_BINDING});
 
-    // Now the list contains only the other binding, until all are removed.
+    // Only the binding with the target number 10 remains. HBA_RemoveAllPersistentBindings() removes it.
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 10u);
     EXPECT_EQ(HBA_RemoveAllPersistentBindings(m_handle, m_name), HBA_STATUS_OK);
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->NumberOfEntries, 0u);
 
+    // The functions reject the name of a port that does not belong to the adapter.
     constexpr HBA_WWN UNKNOWN_PORT{};
     EXPECT_EQ(HBA_GetBindingCapability(m_handle, UNKNOWN_PORT, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
 }

@@ -56,7 +56,7 @@ TEST_F(HbaScsi, CommandsReportProductCapacityAndLuns)
     EXPECT_EQ(loadBe<uint32_t>(m_data), BLOCKS - 1);
     EXPECT_EQ(loadBe<uint32_t>(m_data + 4), BLOCK_SIZE);
 
-    // REPORT LUNS returns the length of the list, and then, after a header of 8 bytes, the LUNs 0 and 1.
+    // REPORT LUNS returns a header, which begins with the length of the list, and then the LUNs 0 and 1.
     constexpr size_t HEADER_SIZE = 8, LUN_SIZE = 8;
     ASSERT_EQ(HBA_SendReportLUNs(m_handle, m_target, m_data, sizeof m_data, m_sense, sizeof m_sense), HBA_STATUS_OK);
     EXPECT_EQ(loadBe<uint32_t>(m_data), 2 * LUN_SIZE);
@@ -65,12 +65,13 @@ TEST_F(HbaScsi, CommandsReportProductCapacityAndLuns)
 
 TEST_F(HbaScsi, CheckConditionReturnsSenseData)
 {
+    // With a check condition, a target says that a command has failed. The sense data contain the reason.
     constexpr uint32_t MISSING_LUN = 7;
     EXPECT_EQ(readCapacity(m_target, fcpLun(MISSING_LUN)), HBA_STATUS_SCSI_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_KEY], ILLEGAL_REQUEST);
     EXPECT_EQ(m_sense[SENSE_CODE], LUN_NOT_SUPPORTED);
 
-    // A fault makes one call report a check condition.
+    // A fault makes one call report a check condition. The sense data are those of a target after a reset.
     sim::injectFault(
         {.board = m_port->board, .call = "HBA_SendScsiInquiry", .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_EQ(sendInquiry(m_target, fcpLun(0)), HBA_STATUS_SCSI_CHECK_CONDITION);

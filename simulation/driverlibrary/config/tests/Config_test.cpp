@@ -192,8 +192,8 @@ TEST_F(Config, MailboxCommandsReportChangedFeatures)
     constexpr uint8_t HAS_FEC = 0x20, HAS_FABRIC_WWPN = 0x40, HAS_FABRIC_BOOT = 0x20;
     constexpr uint8_t IS_VALID = 0x80, HAS_FAILOVER = 0x40, POINT_TO_POINT_FIRST = 1 << 4, LOOP_FIRST = 2 << 4;
 
-    // Each row sets a feature, and then reads some bytes that a mailbox command reports. The rows run in this order, so
-    // a feature keeps the value of an earlier row.
+    // Each row sets a feature. Then it sends a mailbox command, and compares the bytes at an offset of the reply. Later
+    // rows do not reset the features of earlier rows.
     const struct {
         const char* title;
         Feature feature;
@@ -226,7 +226,7 @@ TEST_F(Config, MailboxCommandsReportChangedFeatures)
         EXPECT_EQ(Bytes(reported, reported + std::ssize(row.expected)), row.expected);
     }
 
-    // An adapter rejects unknown values and features.
+    // An adapter rejects an unknown value, an unknown feature, and a feature that it does not support.
     EXPECT_EQ(setFeature(port(DIREZOV_G6), SPEED, UNKNOWN_SPEED), BAD_FIELD);
     EXPECT_EQ(setFeature(port(DIREZOV_G6), UNKNOWN, OFF), UNSUPPORTED);
     EXPECT_EQ(setFeature(port(DIREZOV_FCOE), FEC, FEC_OFF), UNSUPPORTED) << "only Fibre Channel ports have FEC";
@@ -242,8 +242,10 @@ TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
     const Request request{SET_FEATURE, RECORD_SIZE, makeWords({NVME_BOOT_DEVICE, RECORD_SIZE})};
     constexpr uint32_t ENOUGH_WORDS = (EMBEDDED_HEADER + HEADER_SIZE + 8 + RECORD_SIZE) / 4;
 
+    // The command succeeds if the mailbox has space for the whole record. If the mailbox is one word shorter, the
+    // record is not complete.
     EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS)), DONE);
-    EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS - 1)), BAD_FIELD) << "the record is too short";
+    EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS - 1)), BAD_FIELD);
     EXPECT_EQ(outcome(send(port(DIREZOV_G5), request, ENOUGH_WORDS)), UNSUPPORTED)
         << "this adapter cannot boot from NVMe devices";
 }
@@ -280,7 +282,8 @@ TEST_F(Config, CallerReceivesStatusesOfFault)
         EXPECT_EQ(outcome(send(port(ZEVUDE), setTrunkMode)), outcome(fault));
     }
 
-    // None of the failed commands has set the mode. Otherwise the outcome would be ALREADY_SET.
+    // The failed commands must not have set the mode. So the same command now succeeds. If the mode were already set,
+    // the outcome would be ALREADY_SET.
     EXPECT_EQ(outcome(send(port(ZEVUDE), setTrunkMode)), DONE);
 }
 
@@ -290,7 +293,7 @@ TEST_F(Config, EachPortKeepsItsBootState)
     const auto isBootEnabled = [](const sim::Port& port) { return send(port, {READ_BOOT_STATE, 0}).payload[0] == 1; };
     EXPECT_TRUE(isBootEnabled(first));
 
-    // Another process disables booting from the first port.
+    // At first, booting is enabled for both ports. Another process disables it for the first port.
     constexpr uint8_t DISABLED = 0, CHANGE = 1;
     ASSERT_TRUE(runInOtherProcess([&] {
         return outcome(send(first, {SET_BOOT_STATE, 4, {DISABLED, CHANGE}})) == DONE;
@@ -310,18 +313,19 @@ TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
         return send(port, {READ_BEACON, REQUEST_LENGTH, {portField}}).payload[0] == 1;
     };
 
-    // While the beacon of the first port is on, the second port can only switch its own beacon off.
+    // The beacon of the first port is switched on. Until it is off again, the second port cannot switch its own beacon
+    // on. A command that switches the beacon of the second port off succeeds, although this beacon is already off.
     EXPECT_EQ(outcome(send(first, {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, ON}})), DONE);
     EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
     EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT, OFF}})), DONE);
     EXPECT_TRUE(isBeaconOn(first));
     EXPECT_FALSE(isBeaconOn(second));
 
-    // The beacon of another adapter is independent.
+    // The beacon of another adapter can be on at the same time.
     EXPECT_EQ(outcome(send(port(DIREZOV_G6), {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, ON}})), DONE);
 
-    // In version 1 of the command, the request contains a duration, here 60 seconds. This version names a port only by
-    // its number.
+    // In version 1 of the command, the request also contains a duration, here 60 seconds. In this version, a port is
+    // identified by its number alone, without the bit for Fibre Channel.
     constexpr uint8_t SECOND_PORT_NUMBER = 1, SECONDS = 60, VERSION = 1;
     EXPECT_EQ(outcome(send(first, {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, OFF}})), DONE);
     EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT_NUMBER, ON, SECONDS}, VERSION})), DONE);
@@ -336,7 +340,8 @@ TEST_F(Config, AttributesDescribeAdapter)
 {
     const sim::Port& port = this->port(ZEVUDE, 1);
 
-    // The version that the adapter runs, and the version in its flash
+    // The adapter reports two versions: of the firmware that it runs, and of the firmware in its flash. Both are the
+    // version in the scenario.
     constexpr size_t VERSION_WIDTH = 32;
     const Bytes versions = send(port, {READ_FIRMWARE_VERSIONS, 2 * VERSION_WIDTH}).payload;
     EXPECT_EQ(textAt(versions, 0), port->firmwareVersion);
@@ -357,12 +362,13 @@ TEST_F(Config, AttributesDescribeAdapter)
     const Bytes attributes = sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, 0}, ATTRIBUTES_SIZE).payload;
     EXPECT_EQ(attributes[FLASH_CHIP_TYPE], 3);
 
-    // The command SET FEATURE does not set this feature, but reads whether the adapter was made for another company.
+    // For this feature, the command SET FEATURE changes nothing. It only reports whether the adapter was made for
+    // another company. The value 0 means no.
     constexpr uint8_t MADE_FOR_OTHER_COMPANY = 20;
     constexpr size_t FEATURE_VALUE = 8;  // byte offset
     EXPECT_EQ(send(port, {SET_FEATURE, 8, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE], 0);
 
-    // The versions of the four boot images, and the name of their file
+    // The adapter reports the versions of its four boot images, and the name of the file that contained them.
     constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
     constexpr uint32_t BOOT_ATTRIBUTES_SIZE = HEADER_SIZE + 604;
     const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, 0}, BOOT_ATTRIBUTES_SIZE).payload;
@@ -418,14 +424,16 @@ TEST_F(Config, VpdHasFormatOfPci)
     ASSERT_EQ(description.tag, IDENTIFIER);
     EXPECT_EQ(description.content, port->modelDescription);
 
-    // The second resource has the keywords, also the one that this test has changed.
+    // The second resource contains the keywords. VG has the value that this test has set, and the other values are from
+    // the scenario.
     const VpdResource keywords = readVpdResource(vpd, description.end);
     ASSERT_EQ(keywords.tag, READ_ONLY);
     EXPECT_EQ(formatVpdKeywords(keywords.content),
               std::string("PN=") + port->model + ";EC=A0;SN=" + port->serialNumber +
                   ";VG=RZ-FD3F;V1=" + port->modelDescription + ";V2=" + port->model + ";V4=0;RV=;");
 
-    // The second resource ends with a checksum: the sum of all bytes up to this one is 0.
+    // The second resource ends with a checksum. The checksum makes the sum of all bytes up to the end of this resource
+    // 0.
     uint8_t sum = 0;
     for (size_t i = 0; i < keywords.end; ++i)
         sum = static_cast<uint8_t>(sum + vpd[i]);
@@ -444,6 +452,7 @@ TEST_F(Config, VpdHasFormatOfPci)
 
 TEST_F(Config, EepromIsReadInPieces)
 {
+    // One command can read only a part of the EEPROM. So the test reads the whole EEPROM in 12 pieces.
     constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const auto readPiece = [&](uint32_t offset) {
@@ -493,7 +502,8 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
     EXPECT_EQ(firstTwo.payload[0], DESCRIPTOR_COUNT);
     EXPECT_LT(firstTwo.length, firstTwo.wholeLength);
 
-    // At first, the ROM is on. This port is function 1 of its adapter.
+    // At first, the ROM is visible to the host (ROM_ON). The function number is 1, because this is the second port of
+    // its adapter.
     constexpr size_t KIND = 0, FUNCTION_NUMBER = 6, ROM = 23;  // byte offsets in the descriptor
     constexpr uint8_t PCI_FUNCTION = 0x40, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
     const Bytes before = readPciFunction();
@@ -501,8 +511,8 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
     EXPECT_EQ(before[FUNCTION_NUMBER], 1);
     EXPECT_EQ(before[ROM], ROM_ON | ROM_CHANGEABLE);
 
-    // A program writes this descriptor to switch the ROM off. Some fields keep their old values if the program writes
-    // 0xFF.
+    // A program changes the descriptor to ROM_OFF, and writes it back. If the program writes 0xFF to an optional field,
+    // this field keeps its old value.
     Bytes changed = before;
     changed[ROM] = ROM_OFF;
     for (const size_t optionalField : {12, 13, 14, 16, 17})
@@ -518,7 +528,7 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
     expected[ROM] = ROM_OFF | ROM_CHANGEABLE;
     EXPECT_EQ(readPciFunction(), expected);
 
-    // A port rejects the descriptor of another PCI function.
+    // The port has the function number 1, and so it rejects the descriptor of function 0.
     changed[FUNCTION_NUMBER] = 0;
     EXPECT_EQ(writePciFunction(changed), BAD_FIELD);
 }
@@ -528,7 +538,8 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
 {
     sim::Port& port = this->port(DIREZOV_G6);
 
-    // The test needs the diagnostic state of the link. A request for another port cannot switch this state on.
+    // A D_Port test can run only while the link is in the diagnostic state. The request for this state must identify
+    // the port right: this is the first port of its adapter.
     constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, PORT_WITHOUT_KIND = 0;
     const auto switchDiagnosticsOn = [&](uint8_t portField) {
         return outcome(send(port, {SET_DIAGNOSTICS, 4, {SWITCH_ON, UNUSED, portField}}));
@@ -545,7 +556,8 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     };
     EXPECT_EQ(outcome(send(port, makeControlRequest(START_TEST))), DONE);
 
-    // The results are ready at the third request.
+    // The simulated port replies to the first two requests for the results that the test is still running. The third
+    // reply contains the results.
     const Request readResults{READ_DPORT_RESULTS, 4, {FIRST_PORT}};
     EXPECT_EQ(outcome(send(port, readResults)), BUSY);
     EXPECT_EQ(outcome(send(port, readResults)), BUSY);
@@ -561,6 +573,7 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     EXPECT_EQ(response.length, RESULTS_HEADER_SIZE + PHASE_SIZE * response.payload[PHASE_COUNT]);
     EXPECT_EQ(loadLe<uint32_t>(&response.payload[CABLE_LENGTH]), CABLE_METERS);
 
+    // Without a cable, the port is not connected to a switch.
     sim::setLink(port, sim::LinkState::Unplugged);
     EXPECT_EQ(outcome(send(port, readResults)), NO_SWITCH);
 
@@ -570,7 +583,7 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     EXPECT_EQ(send(port, query).payload[0], IS_SUPPORTED);
     EXPECT_EQ(outcome(send(port, makeControlRequest(SET_DYNAMIC_MODE | NO_START | DYNAMIC))), DONE);
     EXPECT_EQ(send(port, query).payload[0], IS_SUPPORTED | IS_DYNAMIC);
-    EXPECT_EQ(outcome(send(this->port(DIREZOV_FCOE), query)), UNSUPPORTED);
+    EXPECT_EQ(outcome(send(this->port(DIREZOV_FCOE), query)), UNSUPPORTED) << "an FCoE port has no D_Port tests";
 }
 
 // A trunk consists of several links of an adapter that work as one port.
@@ -583,7 +596,8 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
         return outcome(send(port, {SET_TRUNK_MODE, 12, {mode}}));
     };
 
-    // The mode belongs to the whole adapter. Both ports report the new mode at once.
+    // The mode belongs to the whole adapter. So when the first port has set the mode, the second port cannot set the
+    // same mode again. Both ports report the new mode at once, before the reset.
     EXPECT_EQ(setTrunkMode(first, NO_TRUNKS), ALREADY_SET);
     EXPECT_EQ(setTrunkMode(first, TRUNKS_OF_TWO_LINKS), DONE);
     EXPECT_EQ(setTrunkMode(second, TRUNKS_OF_TWO_LINKS), ALREADY_SET);
@@ -604,7 +618,7 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
     EXPECT_EQ(readTrunkLinks(first), LINKS_0_AND_1);
     EXPECT_EQ(readTrunkLinks(second), LINKS_2_AND_3);
 
-    EXPECT_EQ(setTrunkMode(port(DIREZOV_G6), TRUNKS_OF_TWO_LINKS), UNSUPPORTED);
+    EXPECT_EQ(setTrunkMode(port(DIREZOV_G6), TRUNKS_OF_TWO_LINKS), UNSUPPORTED) << "this adapter has no trunks";
 }
 
 TEST_F(Config, FecRegistersAreClearedAfterRead)
@@ -629,5 +643,5 @@ TEST_F(Config, FecRegistersAreClearedAfterRead)
     EXPECT_EQ(readRegisters(CLEAR), before);
     EXPECT_EQ(readRegisters(KEEP), Bytes(REGISTERS_SIZE)) << "all registers must be 0";
 
-    EXPECT_EQ(outcome(send(this->port(DIREZOV_G6), makeRequest(KEEP))), UNSUPPORTED);
+    EXPECT_EQ(outcome(send(this->port(DIREZOV_G6), makeRequest(KEEP))), UNSUPPORTED) << "it has no such registers";
 }

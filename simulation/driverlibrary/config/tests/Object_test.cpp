@@ -45,7 +45,7 @@ struct ObjectRequest {
     const uint8_t* data = nullptr;
 };
 
-// Sends a command for an object, and contains the response.
+// The constructor sends a command for an object. The members then contain the response.
 struct ObjectCommand {
     Bytes mailbox;
     int result = 0;
@@ -92,10 +92,10 @@ struct ObjectCommand {
     }
 };
 
-// Writes an object in pieces. Returns false if a command fails. The parameter change receives what is needed until the
+// Writes an object in pieces. Returns false if a command fails. `neededReset` receives which reset is needed before the
 // object takes effect.
 bool writeObject(const sim::Port& port, const std::string& name, const Bytes& content, uint32_t lastFlags = LAST,
-                 uint8_t* change = nullptr)
+                 uint8_t* neededReset = nullptr)
 {
     for (uint32_t offset = 0; offset < content.size();) {
         const uint32_t length = std::min<uint32_t>(PIECE_SIZE, static_cast<uint32_t>(content.size()) - offset);
@@ -108,14 +108,14 @@ bool writeObject(const sim::Port& port, const std::string& name, const Bytes& co
                                          .data = &content[offset]});
         if (piece.result != KDL_OK || piece.word(FIRST_WORD) != length)
             return false;
-        if (change)
-            *change = piece.mailbox[SECOND_WORD];
+        if (neededReset)
+            *neededReset = piece.mailbox[SECOND_WORD];
         offset += length;
     }
     return true;
 }
 
-// Returns nothing if a command fails.
+// Reads a whole object in pieces. Returns an empty vector if a command fails.
 Bytes readObject(const sim::Port& port, const std::string& name)
 {
     Bytes content;
@@ -172,7 +172,8 @@ TEST_F(Object, WrittenObjectIsVisibleToAllProcessesAndPortsOfAdapter)
     constexpr char NAME[] = "/dbg/trace.bin";
     const sim::Port &firstPort = port(ZEVUDE), &secondPort = port(ZEVUDE, 1), &otherAdapter = port(ZEVUDE_PLUS);
 
-    // The object has many pieces, and the last one is shorter than the others.
+    // The test writes the object through the first port of an adapter. The size is not a multiple of the piece size, so
+    // the last piece is shorter than the others. Another process and the second port read the same content.
     const Bytes content = makePattern(1'000'003);
     ASSERT_TRUE(writeObject(firstPort, NAME, content));
     EXPECT_EQ(readObjectSize(firstPort, NAME), content.size());
@@ -193,8 +194,8 @@ TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
     ASSERT_EQ(before.size(), 32u);
     const Bytes newContent = makePattern(2 * PIECE_SIZE);
 
-    // The adapter accepts the first piece. It rejects a piece that would leave a gap after the first one. The object
-    // does not change.
+    // The adapter accepts the first piece. But it rejects the next piece, because there is a gap between the two. The
+    // object keeps its old contents.
     ObjectRequest piece{.opcode = WRITE_OBJECT,
                         .name = NAME,
                         .length = PIECE_SIZE,
@@ -206,11 +207,12 @@ TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
     EXPECT_EQ(ObjectCommand(port, piece).result, KDL_MAILBOX_FAILED);
     EXPECT_EQ(readObject(port, NAME), before);
 
-    // All pieces are written, but the last one says that the object must not change.
+    // All pieces are written, but the last one has the flag NO_COMMIT. So the object keeps its old contents.
     ASSERT_TRUE(writeObject(port, NAME, newContent, LAST | NO_COMMIT));
     EXPECT_EQ(readObject(port, NAME), before);
 
-    // All pieces are written. The object changes, but only for this port, because each port has its own configuration.
+    // All pieces are written, without this flag. The object has its new contents, but only on this port. This object
+    // contains the configuration of a port, so each port of the adapter has its own.
     ASSERT_TRUE(writeObject(port, NAME, newContent));
     EXPECT_EQ(readObject(port, NAME), newContent);
     EXPECT_EQ(readObject(this->port(DIREZOV_G5, 1), NAME), before);
@@ -249,7 +251,8 @@ TEST_F(Object, DirectoriesListTheirEntries)
     }
     EXPECT_EQ(entries, "fc.xrom object 2192;nvme.cfg object 5120;");
 
-    // The first entry of the root is the directory "cfg". The size of a directory is the number of its entries.
+    // The first entry of the root directory is the directory "cfg". The size of a directory is the number of its
+    // entries.
     const ObjectCommand firstOfRoot = readEntry("/", 0);
     EXPECT_EQ(firstOfRoot.text(ENTRY_NAME), "cfg");
     EXPECT_TRUE(isDirectory(firstOfRoot));
@@ -260,14 +263,15 @@ TEST_F(Object, DirectoriesListTheirEntries)
 
 TEST_F(Object, RemovedObjectIsMissingUntilWrittenAgain)
 {
+    // The test removes two objects: one that it has written itself, with the longest possible name, and one that the
+    // factory has written.
     const sim::Port& port = this->port(DIREZOV_G6);
     constexpr size_t MAX_NAME_LENGTH = 103;
     std::string longestName = "/vpd/";
     longestName.resize(MAX_NAME_LENGTH, 'x');
     ASSERT_TRUE(writeObject(port, longestName, Bytes(8)));
-
-    // The second object is from the factory.
-    for (const std::string& name : {longestName, std::string("/xrom/fc.xrom")}) {
+    const std::string nameOfFactoryObject = "/xrom/fc.xrom";
+    for (const std::string& name : {longestName, nameOfFactoryObject}) {
         SCOPED_TRACE(name);
         ASSERT_NE(readObjectSize(port, name), NO_OBJECT);
         EXPECT_EQ(removeObject(port, name).result, KDL_OK);
@@ -357,21 +361,22 @@ TEST_F(Object, NewFirmwareRunsAfterNeededReset)
     EXPECT_EQ(readFirmwareState(port), (FirmwareState{old, old, NO_RESET}));
 
     // The port runs the new firmware after a reset.
-    uint8_t change = 0;
-    ASSERT_TRUE(writeObject(port, "/prg", image, LAST, &change));
-    EXPECT_EQ(change, NEEDS_RESET);
+    uint8_t neededReset = NO_RESET;
+    ASSERT_TRUE(writeObject(port, "/prg", image, LAST, &neededReset));
+    EXPECT_EQ(neededReset, NEEDS_RESET);
     EXPECT_EQ(readFirmwareState(port), (FirmwareState{old, "13.0.1.2", NEEDS_RESET}));
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readFirmwareState(port), (FirmwareState{"13.0.1.2", "13.0.1.2", NO_RESET}));
     EXPECT_EQ(readObject(port, "/prg"), image);
 
-    // The other port of the adapter still runs the old firmware, until all firmware of the adapter is reset.
+    // This reset has restarted only one port. The other port of the adapter runs the old firmware until a reset
+    // restarts all ports.
     const sim::Port& other = this->port(DIREZOV_G5, 1);
     EXPECT_EQ(other->firmwareVersion, old);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_ALL_FIRMWARE), KDL_OK);
     EXPECT_STREQ(other->firmwareVersion, "13.0.1.2");
 
-    // If the firmware needs a reboot, a reset is not enough.
+    // The next firmware needs a reboot of the host. A reset is not enough: the port still runs the old firmware.
     port.changeSetting("activation", std::to_string(NEEDS_REBOOT));
     ASSERT_TRUE(writeObject(port, "/prg", makeFirmware(DIREZOV_G5, "13.0.1.3")));
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PCI), KDL_OK);
@@ -387,6 +392,8 @@ TEST_F(Object, FirmwareDumpExistsUntilRemoved)
     constexpr uint32_t DUMP_SIZE = 5000;      // unless the scenario contains another size
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     EXPECT_EQ(readObjectSize(port, DUMP), 0u);
+
+    // The firmware writes a dump because this program requests it. Then the program removes the dump.
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     EXPECT_EQ(readObjectSize(port, DUMP), DUMP_SIZE);
     EXPECT_EQ(removeObject(port, DUMP).result, KDL_OK);

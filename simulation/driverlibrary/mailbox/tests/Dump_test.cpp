@@ -48,6 +48,7 @@ constexpr size_t reversed(size_t offset)
 }
 
 // Reads a region or a transceiver page, as programs do it for adapters below SLI-4. Returns the result of the call.
+// `mailbox` receives the reply of the adapter.
 int readContent(const sim::Port& port, uint8_t type, uint16_t number, Bytes& content, TestMailbox& mailbox)
 {
     content.resize(BUFFER_SIZE);
@@ -61,6 +62,7 @@ int readContent(const sim::Port& port, uint8_t type, uint16_t number, Bytes& con
     return result;
 }
 
+// Writes a region. `mailbox` receives the reply of the adapter.
 int writeRegion(const sim::Port& port, uint16_t region, Bytes content, TestMailbox& mailbox)
 {
     const auto size = static_cast<uint16_t>(content.size());
@@ -72,6 +74,29 @@ int writeRegion(const sim::Port& port, uint16_t region, Bytes content, TestMailb
                   .setWord(LENGTH, size);
     return KDL_IssueMboxWithRetryEx(port->board, mailbox.bytes, content.data(), DATA_BUFFER_MODE, size / 4, size / 4,
                                     RETRIES, DELAY_MS);
+}
+
+// Creates a region of this size, which must not exist yet. Returns the result of the command.
+int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
+{
+    return TestMailbox(UPDATE)
+        .setByte(TYPE, KDL_REGION_CREATE | WITHOUT_DATA_BUFFER)
+        .setHalfWord(NUMBER, region)
+        .setHalfWord(SIZE, size)
+        .setWord(LENGTH, size)
+        .issue(port);
+}
+
+// Prepares the flash for the creation of a region. Returns the result of the command.
+int cleanUpRegions(const sim::Port& port)
+{
+    return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port);
+}
+
+// Erases the sector of the flash at this address. Returns the result of the command.
+int eraseSector(const sim::Port& port, uint32_t eraseCommand, uint32_t address)
+{
+    return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, eraseCommand).setWord(SECTOR, address).issue(port);
 }
 
 // Reads words from the memory of the adapter.
@@ -115,12 +140,14 @@ TEST_F(Dump, OtherProcessesReadWrittenRegion)
     TestMailbox mailbox(0);
     Bytes content;
 
-    // At first, the boot region is empty. A region with the number UNKNOWN_REGION does not exist on any adapter.
+    // Both reads fail, with different statuses. The boot region exists, but was never written. An adapter has no region
+    // with the number 200.
     EXPECT_EQ(readContent(port, REGION, BOOT_REGION, content, mailbox), KDL_MAILBOX_FAILED);
     EXPECT_EQ(mailbox.status(), NEVER_WRITTEN);
     EXPECT_EQ(readContent(port, REGION, UNKNOWN_REGION, content, mailbox), KDL_MAILBOX_FAILED);
     EXPECT_EQ(mailbox.status(), MAILBOX_NOT_SUPPORTED);
 
+    // This process writes the boot region, and another process reads it.
     const Bytes boot = {'B', 'I', 'O', 'S', 1, 2, 3, 4, 5, 6, 7, 8};
     ASSERT_EQ(writeRegion(port, BOOT_REGION, boot, mailbox), KDL_OK);
     EXPECT_TRUE(runInOtherProcess(
@@ -131,7 +158,7 @@ TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
 {
     constexpr uint16_t NAMES_REGION = 0, FACTORY_REGION_OF_SLI3 = 16, FACTORY_REGION_OF_SLI4 = 32;
 
-    // Below SLI-4, the regions have reversed words.
+    // An SLI-3 adapter has the port name in two regions, and reverses the bytes of each word.
     const sim::Port& sli3 = this->port(PELLIX);
     TestMailbox mailbox(0);
     Bytes content;
@@ -142,7 +169,8 @@ TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
             EXPECT_EQ(content[reversed(i)], sli3->factoryWwpn[i]) << "byte " << i;
     }
 
-    // SLI-4 adapters do not reverse words. In the factory's region, the first byte of the port name is 0.
+    // An SLI-4 adapter does not reverse the bytes. It also has the port name in two regions. In the factory's region,
+    // the first byte of the name is 0.
     const sim::Port& sli4 = this->port(DIREZOV_G5);
     const struct {
         const char* title;
@@ -174,12 +202,12 @@ TEST_F(Dump, ErasedSli4RegionMustBeCreatedBeforeWriting)
         return KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_WRITE, EFI_REGION, bytes, sizeof bytes, &result);
     };
 
-    // A region from the factory can be empty. A program can write it at once.
+    // At first, the region is empty. But it exists, because the factory has created it. So a program can write it.
     EXPECT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_REGION, FIRST_LANE, EFI_REGION, FROM_BEGIN, bytes, &length),
               DUMP_EMPTY);
     ASSERT_EQ(writeEfiRegion(), KDL_OK);
 
-    // A program can read a part of the region.
+    // A program can read a part of the region, here from its third byte on.
     constexpr uint32_t FROM_THIRD_BYTE = 2;
     char part[16] = {};
     length = sizeof part;
@@ -198,14 +226,15 @@ TEST_F(Dump, ErasedSli4RegionMustBeCreatedBeforeWriting)
 
 TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
 {
+    // A region that does not exist can be created only after its sector of the flash was erased. The address of this
+    // sector depends on the family of the adapter.
     constexpr uint16_t REGION_NUMBER = 9, SIZE_OF_REGION = 60;
     constexpr uint32_t SECTOR_SIZE = 4096, ERASE_SECTOR = 0x2A;
-
-    // Each family has its own layout of the flash: the address of the first program, and the sector of region 0.
     const struct {
         const char* title;
         uint16_t family;
-        uint32_t firstProgram, firstSector;
+        uint32_t firstProgram;  // address of the first program
+        uint32_t firstSector;   // address of the sector of region 0
     } layouts[] = {
         {.title = "PELLIX", .family = PELLIX, .firstProgram = 0x20000, .firstSector = 0x70000},
         {.title = "CASKEL", .family = CASKEL, .firstProgram = 0x40004, .firstSector = 0x1E0000},
@@ -215,35 +244,27 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         const sim::Port& port = this->port(layout.family);
         port.changeSetting("missing-regions", "8 9");
 
-        // The region does not exist. It cannot be created either, because its sector is not erased yet.
+        // The region does not exist, so it cannot be written. Its sector is not erased, so it cannot be created.
         TestMailbox mailbox(0);
         const Bytes content(SIZE_OF_REGION, 0x42);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_MAILBOX_FAILED);
         EXPECT_EQ(mailbox.status(), MAILBOX_FAILED);
         EXPECT_EQ(mailbox.word(UPDATE_RESULT), REGION_MISSING);
-        TestMailbox create(UPDATE);
-        create.setByte(TYPE, KDL_REGION_CREATE | WITHOUT_DATA_BUFFER)
-            .setHalfWord(NUMBER, REGION_NUMBER)
-            .setHalfWord(SIZE, SIZE_OF_REGION)
-            .setWord(LENGTH, SIZE_OF_REGION);
-        EXPECT_NE(TestMailbox(create).issue(port), KDL_OK);
+        EXPECT_NE(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
 
-        // Programs recognise the layout by the address of the first program.
+        // Programs cannot read the address of a sector. They find it out from the address of the first program.
         constexpr uint32_t ADDRESS_BITS = 0xFFFFF;
         const Node firstNode = readNode(port, findFirstNode(port));
         ASSERT_EQ(firstNode.programAddress & ADDRESS_BITS, layout.firstProgram);
 
-        // The flash is locked: only a command with the right number erases a sector.
+        // The flash is locked. The command erases the sector only if it also contains the number FLASH_UNLOCK.
         const uint32_t sector = layout.firstSector + REGION_NUMBER * SECTOR_SIZE;
-        const auto eraseSector = [&](uint32_t command) {
-            return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, command).setWord(SECTOR, sector).issue(port);
-        };
-        EXPECT_NE(eraseSector(ERASE_SECTOR), KDL_OK);
-        ASSERT_EQ(eraseSector(FLASH_UNLOCK << 8 | ERASE_SECTOR), KDL_OK);
+        EXPECT_NE(eraseSector(port, ERASE_SECTOR, sector), KDL_OK);
+        ASSERT_EQ(eraseSector(port, FLASH_UNLOCK << 8 | ERASE_SECTOR, sector), KDL_OK);
 
         // Now the region can be created and written.
-        ASSERT_EQ(TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port), KDL_OK);
-        ASSERT_EQ(create.issue(port), KDL_OK);
+        ASSERT_EQ(cleanUpRegions(port), KDL_OK);
+        ASSERT_EQ(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);
     }
 }
@@ -251,8 +272,9 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
 // Reads the description of a program from the flash.
 static std::string readDescription(const sim::Port& port, const Node& node)
 {
-    // A program consists of a header and a body. The body contains a pointer to the description. This pointer is an
-    // address in RAM, and the header contains the address in RAM to which the body is copied.
+    // A program consists of a header and a body. The body contains a pointer to the description. When a program starts,
+    // its body is copied into the RAM, and the pointer is the address of the description in the RAM. The header
+    // contains the address of the body in the RAM.
     constexpr uint32_t TEST_PROGRAM = 0, HEADER_WORDS = 12, RAM_ADDRESS = 7, DESCRIPTION_WORDS = 6;
     const std::vector<uint32_t> header = readMemory(port, node.programAddress, HEADER_WORDS);
     EXPECT_EQ(header[1], node.firstIdWord);
@@ -275,10 +297,11 @@ TEST_F(Dump, LoadListContainsAllPrograms)
     constexpr size_t MORE_THAN_ALL = 20;  // ends the loop if the list is damaged
     const sim::Port& port = this->port(PELLIX);
 
-    // The last node points back at the head of the list.
+    // The test follows the list to its end. The last node contains the address of the head of the list.
     std::vector<std::string> descriptions;
     std::vector<uint32_t> types;
-    for (uint32_t address = findFirstNode(port); address != LOAD_LIST && types.size() < MORE_THAN_ALL;) {
+    uint32_t address = findFirstNode(port);
+    while (address != LOAD_LIST && types.size() < MORE_THAN_ALL) {
         const Node node = readNode(port, address);
         types.push_back(node.programType());
         descriptions.push_back(readDescription(port, node));
@@ -287,7 +310,8 @@ TEST_F(Dump, LoadListContainsAllPrograms)
     EXPECT_EQ(types, (std::vector<uint32_t>{FIRMWARE, SLI1, SLI2, SLI3, BOOT_BIOS, TEST_PROGRAM}));
     EXPECT_EQ(descriptions[1], "SLI-1 Overlay");
 
-    // A deleted program disappears from the list: after the firmware is deleted, the list begins with its successor.
+    // The test deletes the first program of the list, which is the firmware. After that, the list begins with the
+    // program SLI1.
     constexpr size_t FLAGS = 4, FIRST_ID_WORD = 8, SECOND_ID_WORD = 12;  // byte offsets in the mailbox
     const Node first = readNode(port, findFirstNode(port));
     ASSERT_EQ(TestMailbox(DELETE_LOAD_ENTRY)
@@ -301,13 +325,15 @@ TEST_F(Dump, LoadListContainsAllPrograms)
 
 TEST_F(Dump, BlobOfTestReplacesMemory)
 {
-    // The test replaces the words at the addresses 0x79C and 0x7A0.
+    // A test can replace a part of the memory by writing a blob, whose name contains the address. This blob replaces
+    // the words at the addresses 0x79C and 0x7A0.
     const sim::Port& port = this->port(PELLIX);
     const uint32_t words[] = {0x79C, 0x12345678};
     port.writeBlob("memory/0000079c", words, sizeof words);
     EXPECT_EQ(readMemory(port, 0x79C, 2), (std::vector<uint32_t>{0x79C, 0x12345678}));
 
-    // ReadMem() can read from any address: here the second and the third byte of the second word.
+    // ReadMem() can read from any address, here the second and the third byte of the word at 0x7A0. The lowest byte of
+    // a word comes first.
     uint8_t bytes[2];
     ASSERT_EQ(ReadMem(port->board, bytes, 0x7A1, sizeof bytes), KDL_OK);
     EXPECT_EQ(bytes[0], 0x56);
@@ -322,7 +348,8 @@ TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
     constexpr uint8_t SFP = 0x03;                                  // the kind of the simulated transceivers
     constexpr int WAVELENGTH_NM = 850;
 
-    // Below SLI-4, the bytes of each word are reversed. Numbers begin with their highest byte.
+    // The firmware of an SLI-3 adapter reverses the bytes of each word in the page. In the page itself, numbers begin
+    // with their highest byte.
     Bytes page;
     TestMailbox mailbox(0);
     ASSERT_EQ(readContent(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);
@@ -342,7 +369,7 @@ TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
     ASSERT_EQ(readDiagnostics(), KDL_OK);
     EXPECT_EQ(loadLe<uint16_t>(sli4Page + TEMPERATURE), port->temperature * UNITS_PER_DEGREE);
 
-    // The transceiver is removed.
+    // Without a transceiver, the page cannot be read.
     port.changeSetting("transceiver", "none");
     EXPECT_EQ(readDiagnostics(), DUMP_UNREADABLE);
 }

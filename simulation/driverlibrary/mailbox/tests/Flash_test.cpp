@@ -33,7 +33,8 @@ protected:
         return piece.issue(port);
     }
 
-    // Writes the program, and makes it the firmware in the wake-up record. Returns KDL_OK if all pieces were accepted.
+    // Writes the program to the flash, and its id to the wake-up record. So the adapter loads this program at its next
+    // start. Returns KDL_OK if the adapter has accepted all pieces of the program.
     static int writeProgram(const sim::Port& port, const sim::image::Program& program, const std::string& bytes,
                             bool isErasedFirst = true)
     {
@@ -52,7 +53,8 @@ protected:
         return result;
     }
 
-    // Writes a record that begins with the id of the firmware. The adapter loads this firmware when it starts.
+    // Writes the wake-up record, which begins with the id of the firmware. The adapter loads this firmware when it
+    // starts.
     static void writeWakeUpRecord(const sim::Port& port, sim::ProgramId firmware)
     {
         constexpr uint32_t WAKE_UP_REGION = 4, WAKE_UP_SIZE = 60;
@@ -77,6 +79,8 @@ protected:
 
 TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 {
+    // Each row writes a new firmware program to the flash, and then restarts the adapter. The damaged program differs
+    // from the intact one in one byte.
     const sim::Port& port = this->port(PELLIX);
     const std::string intact = sim::image::createPrgImage(program);
     std::string damaged = intact;
@@ -95,7 +99,8 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
         SCOPED_TRACE(row.title);
         store().reset();
 
-        // The adapter accepts all pieces. It finds a fault only when it starts.
+        // The adapter accepts all pieces of the program, even if it is damaged. It checks the program only when it
+        // starts.
         EXPECT_EQ(writeProgram(port, program, row.bytes, row.isErasedFirst), KDL_OK);
         EXPECT_STREQ(port->firmwareVersion, OLD_VERSION);
         EXPECT_EQ(canStart(port), row.starts);
@@ -105,6 +110,8 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 
 TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 {
+    // This adapter runs only signed firmware. If the signature is missing or wrong, the adapter rejects the program,
+    // and then it cannot start.
     const sim::Port& port = this->port(PELLIX_S);
     const struct {
         const char* title;
@@ -126,6 +133,8 @@ TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 
 TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
 {
+    // Each row erases the area of the kernel, and then writes it in pieces. The adapter starts only if it has received
+    // the whole area, with the right address in each piece.
     constexpr uint8_t KERNEL_AREA = 1, KERNEL_FAMILY = 0x78;
     constexpr uint8_t START_ERASE = 1, WRITE_PIECE = 3, WRITE_LAST_PIECE = 4;  // steps
     constexpr uint32_t ERASED_SIZE = 0x4000, AREA_SIZE = 2048;

@@ -25,7 +25,8 @@ constexpr uint8_t NEW_NAMES[2 * NAME_SIZE] = {
     0x20, 0, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x02,  // WWNN
 };
 
-// Returns where the mailbox holds a byte of the names. Adapters below SLI-4 reverse the bytes of each word.
+// Returns the offset in the mailbox at which a byte of the names is stored. Adapters below SLI-4 reverse the bytes of
+// each word.
 size_t nameOffset(const sim::Port& port, size_t index)
 {
     return NAMES + (port->sliMode < 4 ? index ^ 3 : index);
@@ -57,9 +58,9 @@ bool usesNames(const sim::Port& port, const uint8_t* names)
 
 TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
 {
+    // The test runs for an SLI-3 adapter and for an SLI-4 adapter, because their mailboxes contain the names in
+    // different byte orders.
     constexpr uint8_t NEW_LOOP_ADDRESS = 0xEF;
-
-    // An SLI-3 adapter and an SLI-4 adapter have the names in different byte orders.
     for (const uint16_t family : {PELLIX, DIREZOV_G5}) {
         SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
         const sim::Port& port = this->port(family);
@@ -67,7 +68,7 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
         ASSERT_EQ(names.issue(port), KDL_OK);
         ASSERT_TRUE(holdsNames(port, names, port->wwpn)) << "the flash must contain the current names";
 
-        // Other processes read the new names and parameters at once.
+        // This process writes new names and a new loop address to the flash. Another process reads them at once.
         names.setByte(COMMAND, WRITE_NV).setByte(LOOP_ADDRESS, NEW_LOOP_ADDRESS);
         putNames(port, names, NEW_NAMES);
         ASSERT_EQ(names.issue(port), KDL_OK);
@@ -86,7 +87,7 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
 
 TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
 {
-    // The port gets volatile names in place of the names in its flash.
+    // The port receives volatile names, which replace the names in its flash.
     const sim::Port& port = this->port(DIREZOV_G5);
     uint8_t namesBefore[2 * NAME_SIZE];
     memcpy(namesBefore, port->wwpn, NAME_SIZE);
@@ -95,7 +96,8 @@ TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
     putNames(port, names, NEW_NAMES);
     ASSERT_EQ(names.issue(port), KDL_OK);
 
-    // The port uses the volatile names after a reboot, and its former names after the host was switched off.
+    // A reboot keeps the volatile names. When the host is switched off, they are lost, and the port uses the names in
+    // its flash again.
     constexpr bool KEEP_POWER = false, LOSE_POWER = true;
     sim::reboot(KEEP_POWER);
     EXPECT_TRUE(usesNames(port, NEW_NAMES));
@@ -105,11 +107,13 @@ TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
 
 TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
 {
+    // While the adapter is online, it rejects volatile names.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox names(WRITE_VOLATILE);
     putNames(port, names, NEW_NAMES);
-    EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED) << "the adapter is online";
+    EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED);
 
+    // After a warm start, the adapter accepts them until it is online again.
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_WARM_START), KDL_ENV_WARM_START);
     EXPECT_EQ(names.issue(port), KDL_OK);
@@ -118,6 +122,8 @@ TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
 
 TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
 {
+    // The caller of IssueMbox() requests a length in bytes, and the caller of KDL_IssueMboxWithRetry() a length in
+    // words. Neither function may change the bytes of the mailbox behind this length.
     const sim::Port& port = this->port(PELLIX);
     constexpr uint32_t REQUESTED_BYTES = 30, REQUESTED_WORDS = 7;
     const struct {
@@ -151,18 +157,21 @@ TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
 
 TEST_F(Mailbox, ResultAndMailboxStatusReportFailures)
 {
+    // An unknown command, and a board that does not exist
     constexpr uint8_t UNKNOWN_COMMAND = 0xEE;
     constexpr int MISSING_BOARD = KDL_MAX_BOARDS - 1;
     sim::Port& sli3 = this->port(PELLIX);
     EXPECT_EQ(TestMailbox(UNKNOWN_COMMAND).issue(sli3), KDL_MAILBOX_FAILED);
     EXPECT_EQ(IssueMbox(MISSING_BOARD, TestMailbox(READ_NV).bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
 
-    // Only SLI-4 adapters support the calls whose name ends with V2. issue() uses such a call for them.
+    // Only SLI-4 adapters support the functions whose name ends with V2. issue() calls such a function for an SLI-4
+    // adapter.
     EXPECT_EQ(TestMailbox(READ_NV).issue(this->port(DIREZOV_G5)), KDL_OK);
     EXPECT_EQ(KDL_IssueMboxWithRetryV2(sli3->board, TestMailbox(READ_NV).bytes, MAILBOX_WORDS, 0, 0),
               KDL_NOT_SUPPORTED);
 
-    // An overheated adapter. IssueMbox() reports the reason only in the mailbox.
+    // An overheated adapter fails each command, and writes the reason into the mailbox. Newer functions also return the
+    // reason, but IssueMbox() does not.
     constexpr int CELSIUS = 110;
     constexpr bool IS_OVERHEATED = true;
     sim::setTemperature(sli3, CELSIUS, IS_OVERHEATED);
@@ -178,7 +187,7 @@ TEST_F(Mailbox, FaultReplacesReplyOfOneCommand)
     sim::injectFault(
         {.board = port->board, .call = "IssueMbox", .command = READ_NV, .result = KDL_FAILED, .status = MAILBOX_BUSY});
 
-    // The first command fails, and the second one succeeds.
+    // The fault applies to one command. So the first command fails, and the second one succeeds.
     TestMailbox names(READ_NV);
     EXPECT_EQ(IssueMbox(port->board, names.bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
     EXPECT_EQ(names.status(), MAILBOX_BUSY);

@@ -52,7 +52,8 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
     const auto chipIn = [](const TestMailbox& revision) { return revision.word(CHIP) >> 12; };
     const auto typeAt = [](const TestMailbox& revision, size_t offset) { return revision.word(offset) >> 24; };
 
-    // An adapter below SLI-4 with the firmware 2.02a2. In the short form of versions, this is 0x2092.
+    // An adapter below SLI-4 reports the version of its firmware as a number of 16 bits. The version is 2.02a2, and the
+    // number is 0x2092.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(chipIn(revision), 0x1004u);
@@ -61,18 +62,18 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
     EXPECT_EQ(revision.word(FIRMWARE) & 0xFFFF, 0x2092u);
     EXPECT_EQ(typeAt(revision, OVERLAY), SLI2_OVERLAY);
 
-    // The same request, but for the program that supports SLI-3
+    // With the flag WITH_SLI3, the adapter reports its SLI-3 overlay instead of its SLI-2 overlay.
     TestMailbox revisionWithSli3 = sendCommand(port, READ_REVISION, DETAILED_REQUEST | WITH_SLI3);
     EXPECT_EQ(revisionWithSli3.bytes[REPLY_FLAGS] & HAS_SLI3, HAS_SLI3);
     EXPECT_EQ(typeAt(revisionWithSli3, OVERLAY), SLI3_OVERLAY);
 
-    // Old firmware does not support the detailed form. Its version 2.02a2 consists of bytes.
+    // Old firmware does not support the detailed reply. It reports the version 2.02a2 in four bytes: 2, 2, 'a' and 2.
     port.changeSetting("old-revision", "1");
     revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(revision.bytes[REPLY_FLAGS] & DETAILED, 0);
     EXPECT_EQ(revision.word(VERSION), 2u << 24 | 2u << 16 | 'a' << 8 | 2u);
 
-    // An SLI-4 adapter reports the version of its firmware as text, after the short form.
+    // An SLI-4 adapter reports the version of its firmware as a number, and then as a text.
     const sim::Port& sli4 = this->port(DIREZOV_G5);
     const TestMailbox sli4Revision = sendCommand(sli4, READ_REVISION);
     EXPECT_EQ(chipIn(sli4Revision) & 0xFFFF, sli4->chipId);
@@ -87,13 +88,14 @@ TEST_F(Responses, CountersAreClearedOnRequest)
         SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
         const sim::Port& port = this->port(family);
 
-        // These requests clear the counters, but still return their old values.
+        // These requests clear the counters. Their replies contain the values before that, which are not 0.
         const TestMailbox status = sendCommand(port, READ_STATUS, CLEAR_STATUS);
         const TestMailbox link = sendCommand(port, READ_LINK_STATUS, CLEAR_LINK_STATUS);
         EXPECT_NE(status.word(FIRST_COUNTER), 0u);
         EXPECT_NE(status.word(FIRST_COUNTER), status.word(LAST_COUNTER));
         EXPECT_NE(link.word(LAST_LINK_COUNTER), 0u);
 
+        // The next replies contain the cleared counters.
         EXPECT_EQ(sendCommand(port, READ_STATUS).word(FIRST_COUNTER), 0u);
         EXPECT_EQ(sendCommand(port, READ_LINK_STATUS).word(LAST_LINK_COUNTER), 0u);
     }
@@ -112,7 +114,8 @@ TEST_F(Responses, ConfigurationAndTopologyReportChangedFeatures)
         EXPECT_EQ(mailbox.issue(port), KDL_OK) << feature;
     };
 
-    // The configuration contains the name from the fabric, the speed and the topology.
+    // The test changes three features: whether the fabric assigns the port name, the speed, and the topology. The reply
+    // to READ_CONFIG reports them.
     constexpr uint32_t ON = 1, SPEED_CODE = 20, LOOP = 2;
     setFeature(FABRIC_WWPN, ON);
     setFeature(FORCED_SPEED, SPEED_CODE);
@@ -126,7 +129,7 @@ TEST_F(Responses, ConfigurationAndTopologyReportChangedFeatures)
     EXPECT_EQ(loadLe<uint16_t>(config.bytes + CONFIGURED_SPEED), SPEED_CODE);
     EXPECT_EQ(loadLe<uint16_t>(config.bytes + ABILITIES), CAN_FORCE_SPEED);
 
-    // The reply with the topology says whether the error correction is on.
+    // The test switches the error correction on, and then off. The reply to READ_TOPOLOGY says whether it is on.
     constexpr uint32_t FIRST_PORT = 0x40, ENABLE = 0x10000;  // parts of the feature's value
     constexpr size_t LINK_FLAGS = 9;
     constexpr uint8_t HAS_ERROR_CORRECTION = 0x20;
@@ -146,7 +149,7 @@ TEST_F(Responses, NewTrunkModeTakesEffectAtNextReset)
     ASSERT_EQ(KDL_GetTrunkInfo(port->board, &info), KDL_OK);
     EXPECT_EQ(info.linkMasks >> 4, 0);
 
-    // The port reports a new mode at once.
+    // The test sets a new mode. The reply to READ_TOPOLOGY contains the new mode at once, before the reset.
     constexpr uint8_t FCOE = 12, SET_TRUNK_MODE = 0x42;
     constexpr size_t LINK_MASKS = 52, TRUNK_MODE = 55;  // byte offsets in the reply with the topology
     TestMailbox mailbox = makeConfigCommand(FCOE, SET_TRUNK_MODE, 12);
@@ -209,7 +212,7 @@ TEST_F(Responses, PciConfigurationSpaceDependsOnBusAndFunctions)
     constexpr uint8_t SINGLE_FUNCTION = 0, MULTI_FUNCTION = 0x80;
     constexpr uint32_t ONLY_SIGNED_FIRMWARE = 1, SUPPORTS_TRUNKS = 8;
 
-    // An adapter with PCI Express, 8 lanes and a single function
+    // This adapter has a PCI Express bus with 8 lanes, and a single function.
     uint8_t space[256];
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     ASSERT_EQ(KDL_ReadPciCfg(port->board, space, 0, sizeof space), KDL_OK);
@@ -230,7 +233,8 @@ TEST_F(Responses, PciConfigurationSpaceDependsOnBusAndFunctions)
     EXPECT_EQ(KDL_ReadPciCfg(port->board, extendedSpace, 0, sizeof extendedSpace), KDL_OK);
     EXPECT_EQ(extendedSpace[EXTENDED_CAPABILITY], ERROR_REPORTING);
 
-    // An old adapter has a bus without PCI Express.
+    // This old adapter has a conventional PCI bus. So the library cannot read more than 256 bytes, and there is no PCI
+    // Express capability.
     const sim::Port& conventional = this->port(DRAXIL);
     EXPECT_NE(KDL_ReadPciCfg(conventional->board, extendedSpace, 0, sizeof extendedSpace), KDL_OK);
     ASSERT_EQ(ReadPciCfg(conventional->board, space, 0, sizeof space), KDL_OK);
@@ -259,7 +263,8 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     ASSERT_EQ(copy.issue(port), KDL_OK);
     EXPECT_EQ(copy.bytes[PROGRESS], ERASE_STARTED);
 
-    // Both phases, the erase and the copy, need several commands.
+    // Both phases, the erase and the copy, need several commands. The test repeats the command of a phase until the
+    // adapter reports the end of this phase.
     constexpr int MAX_COMMANDS = 10;
     for (const auto& [step, lastProgress] :
          {std::pair{CONTINUE_ERASE, ERASE_COMPLETE}, std::pair{CONTINUE_COPY, COPY_COMPLETE}}) {
