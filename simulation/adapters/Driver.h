@@ -6,7 +6,7 @@
 namespace sim {
 
 struct DriverRecord {
-    uint32_t reloadCount;      // how often the driver was loaded again
+    uint32_t reloadCount;
     uint32_t linkTransitions;  // how often the link has gone up or down since the driver was loaded
 };
 DriverRecord& driverRecordOf(const Port& port);

@@ -2,8 +2,8 @@
 // through a port. Each command has a handler, which registers itself in the file of its subject:
 //
 //     // GSNN_NN returns the symbolic name of a node.
-//     static CtReject replyNodeName(Port& port, ByteReader& request, ByteWriter& reply) { ... return {}; }
-//     static const CtHandler nodeNameHandler(CT_NAME_SERVER, 0x0139, replyNodeName);
+//     static CtReject replySymbolicNodeName(Port& port, ByteReader& request, ByteWriter& reply) { ... return {}; }
+//     static const CtHandler nodeNameHandler(CT_NAME_SERVER, 0x0139, replySymbolicNodeName);
 //
 // The port is locked while a handler runs. The request and the reply begin after the preamble of 16 bytes. All numbers
 // are big-endian.

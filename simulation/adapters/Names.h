@@ -1,5 +1,7 @@
-// The world-wide names that a port will use when the driver is loaded again. PortState contains the names that it uses
-// now. The flash of the port contains its names. A program can also give the port volatile names, which are used
+// The world-wide names that a port will use when the driver is loaded again. PortState contains the names that the port
+// uses now.
+//
+// Usually, the port uses the names in its flash. A program can also set volatile names. The port then uses these names
 // instead, until the power is switched off.
 #pragma once
 

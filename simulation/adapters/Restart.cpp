@@ -19,8 +19,8 @@ AdapterState& stateAfterRestart(const Port& port)
 }
 
 // Sets the new state of the adapter and of the link, and then notifies the listeners. Both states must change before
-// the first listener runs. Otherwise the adapter would be online with its link down if the process is killed at that
-// moment.
+// the first listener runs. A test can kill the process while a listener runs, and then the adapter must not be online
+// with its link down.
 //
 // `state` is port->adapter or stateAfterRestart(port).
 void changeState(Port& port, AdapterState& state, AdapterState newState, LinkState link, Change change)

@@ -217,7 +217,9 @@ public:
 
     // Reads a file, and the files that it includes. `from` is the place of the include line, for error messages.
     void read(const std::string& file, const Place& from);
-    // Creates the ports of the last adapter, and numbers all ports. Call this function after read().
+    // Call this function after read(). It creates the ports of the last adapter, because read() creates the ports of an
+    // adapter only when the next [adapter] section begins. Then it assigns the numbers that the scenario does not
+    // define.
     void finish();
 
 private:
@@ -233,7 +235,7 @@ private:
 
     Scenario& m_scenario;
     std::map<std::string, std::vector<Entry>> m_kinds;
-    Section m_adapter;  // the last [adapter] section; its ports are created after its [port] sections were read
+    Section m_adapter;  // the last [adapter] section; its ports are created when all its [port] sections were read
     std::vector<Section> m_portSections;  // the [port] sections of this adapter
     int m_includeDepth = 0;
     int m_adapterCount = 0;
@@ -382,42 +384,50 @@ void Reader::assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, 
     }
 }
 
+// Parses a number between 1 and `max`.
+uint64_t parseCount(const Entry& entry, uint64_t max)
+{
+    uint64_t count;
+    if (!parseNumber(entry.value, count) || count < 1 || count > max)
+        failForValue(entry);
+    return count;
+}
+
 // Creates the ports of the last [adapter] section. If this section has a "count", creates as many equal adapters.
 void Reader::createPorts()
 {
     if (m_adapter.type.empty())
         return;
     const Place place = m_adapter.place;
-    uint64_t ports = 1, count = 1;
+    uint64_t portCount = 1, adapterCount = 1;
     std::vector<Entry> entries = m_kinds[m_adapter.name];
     entries.insert(entries.end(), m_adapter.entries.begin(), m_adapter.entries.end());
     for (const Entry& entry : entries) {
-        const auto isValid = [&entry](uint64_t& value, uint64_t max) {
-            return parseNumber(entry.value, value) && value >= 1 && value <= max;
-        };
-        if ((entry.key == "ports" && !isValid(ports, MAX_PORTS_PER_ADAPTER)) ||
-            (entry.key == "count" && !isValid(count, MAX_PORTS)))
-            failForValue(entry);
+        if (entry.key == "ports")
+            portCount = parseCount(entry, MAX_PORTS_PER_ADAPTER);
+        else if (entry.key == "count")
+            adapterCount = parseCount(entry, MAX_PORTS);
     }
     for (const Section& portSection : m_portSections) {
         uint64_t port;
-        if (!parseNumber(portSection.name, port) || port >= ports)
+        if (!parseNumber(portSection.name, port) || port >= portCount)
             fail(portSection.place, "The adapter has no port \"" + portSection.name +
                                         "\". The first port is 0, and \"ports\" defines how many there are.");
     }
 
     // Create the ports of the first adapter. The other adapters are copies of it, with their own numbers and names.
     std::vector<ScenarioPort> adapterPorts;
-    for (uint64_t i = 0; i < ports; ++i)
+    for (uint64_t i = 0; i < portCount; ++i)
         adapterPorts.push_back(createPort(i, entries));
-    if (m_scenario.ports.size() + count * ports > MAX_PORTS)
+    if (m_scenario.ports.size() + adapterCount * portCount > MAX_PORTS)
         fail(place, "The scenario has more than " + std::to_string(MAX_PORTS) + " ports. Remove some adapters.");
-    for (uint64_t adapter = 0; adapter < count; ++adapter, ++m_adapterCount) {
-        for (uint64_t i = 0; i < ports; ++i) {
+    for (uint64_t adapter = 0; adapter < adapterCount; ++adapter) {
+        for (uint64_t i = 0; i < portCount; ++i) {
             m_scenario.ports.push_back(adapterPorts[i]);
             setDefaultValues(m_scenario.ports.back().state, static_cast<int>(i));
             checkForDuplicates(place);
         }
+        ++m_adapterCount;
     }
     m_adapter = {};
     m_portSections.clear();
@@ -498,23 +508,34 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
     completeName(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
+// Returns the description of a value that must be different for each port, but is the same for these two ports. Returns
+// null if there is no such value. Negative numbers mean that a port has no number.
+const char* findSharedValue(const PortState& a, const PortState& b)
+{
+    const auto pciAddressOf = [](const PortState& state) {
+        return std::tuple(state.pciDomain, state.pciBus, state.pciDevice, state.pciFunction);
+    };
+    if (memcmp(a.wwpn, b.wwpn, sizeof a.wwpn) == 0)
+        return "port name";
+    if (pciAddressOf(a) == pciAddressOf(b))
+        return "PCI address";
+    if (a.board >= 0 && a.board == b.board)
+        return "board number";
+    if (a.scsiHost >= 0 && a.scsiHost == b.scsiHost)
+        return "SCSI host";
+    if (a.hbaIndex >= 0 && a.hbaIndex == b.hbaIndex)
+        return "index in the HBA API";
+    return nullptr;
+}
+
 // Throws an error if the last port has a name, an address or a number that another port already has.
 void Reader::checkForDuplicates(const Place& place) const
 {
     const PortState& last = m_scenario.ports.back().state;
-    const auto address = [](const PortState& state) {
-        return std::tuple(state.pciDomain, state.pciBus, state.pciDevice, state.pciFunction);
-    };
     for (size_t i = 0; i + 1 < m_scenario.ports.size(); ++i) {
-        const PortState& other = m_scenario.ports[i].state;
-        const char* shared = memcmp(last.wwpn, other.wwpn, sizeof last.wwpn) == 0    ? "port name"
-                             : address(last) == address(other)                       ? "PCI address"
-                             : last.board >= 0 && last.board == other.board          ? "board number"
-                             : last.scsiHost >= 0 && last.scsiHost == other.scsiHost ? "SCSI host"
-                             : last.hbaIndex >= 0 && last.hbaIndex == other.hbaIndex ? "index in the HBA API"
-                                                                                     : nullptr;
-        if (shared)
-            fail(place, std::string("Two ports have the same ") + shared + ". Change it for one of them.");
+        const char* const sharedValue = findSharedValue(last, m_scenario.ports[i].state);
+        if (sharedValue)
+            fail(place, std::string("Two ports have the same ") + sharedValue + ". Change it for one of them.");
     }
 }
 
@@ -566,13 +587,16 @@ bool parseWwn(const std::string& text, uint8_t (&name)[8])
 const char* findSetting(const char* lines, size_t size, const char* key, size_t& length)
 {
     const size_t keyLength = strlen(key);
-    for (const char *line = lines, *end = lines + size; line < end;) {
+    const char* const end = lines + size;
+    const char* line = lines;
+    while (line < end) {
         const char* lineEnd = static_cast<const char*>(memchr(line, '\n', static_cast<size_t>(end - line)));
         if (!lineEnd)
             return nullptr;
-        if (static_cast<size_t>(lineEnd - line) > keyLength && line[keyLength] == '=' &&
-            memcmp(line, key, keyLength) == 0) {
-            length = static_cast<size_t>(lineEnd - line) - keyLength - 1;
+        const size_t lineLength = static_cast<size_t>(lineEnd - line);
+        const bool hasKey = lineLength > keyLength && line[keyLength] == '=' && memcmp(line, key, keyLength) == 0;
+        if (hasKey) {
+            length = lineLength - keyLength - 1;
             return line + keyLength + 1;
         }
         line = lineEnd + 1;

@@ -54,9 +54,12 @@ private:
 
     void callFunctions(const Event& event)
     {
+        // The mutex is unlocked while a function runs, so that the function can add and remove subscriptions. After
+        // that, the iterator may no longer be valid. So the next subscription is found by its id.
         std::unique_lock lock(m_mutex);
         const uint32_t newest = m_lastId;  // functions that are added from now on do not get this event
-        for (auto next = m_subscriptions.begin(); next != m_subscriptions.end() && next->first <= newest;) {
+        auto next = m_subscriptions.begin();
+        while (next != m_subscriptions.end() && next->first <= newest) {
             const auto [id, subscription] = *next;
             if (subscription.port == event.portIndex) {
                 m_runningId = id;

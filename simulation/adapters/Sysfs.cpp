@@ -56,7 +56,7 @@ struct SysfsState {
 };
 
 // Adds a controller, and returns its number. This is the lowest number that no controller and no subsystem has.
-uint32_t reserveController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
+uint32_t addController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
 {
     const auto find = [&](auto matches) {
         return std::find_if(std::begin(controllers), std::end(controllers),
@@ -71,7 +71,7 @@ uint32_t reserveController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t 
         if (number == MAX_CONTROLLERS)
             throw std::length_error("the scenario has more NVMe controllers than a host can have");
     }
-    // If the subsystem has no other controller yet, it gets the number of this controller.
+    // The first controller of a subsystem determines the number of the subsystem. Later controllers use this number.
     const Controller* sibling = find([&](const Controller& other) { return other.nqn == nqn; });
     controllers[number] = {port, sibling == std::end(controllers) ? number : sibling->subsystem, nqn};
     return number;
@@ -288,7 +288,7 @@ void PortFiles::writeControllers() const
         if (!target.nqn[0])
             continue;
         std::unique_lock lock(store);
-        const uint32_t number = reserveController(controllers, owner, std::hash<std::string_view>()(target.nqn));
+        const uint32_t number = addController(controllers, owner, std::hash<std::string_view>()(target.nqn));
         const uint32_t subsystem = controllers[number].subsystem;
         lock.unlock();
         writeController(target, number, subsystem);

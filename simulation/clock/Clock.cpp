@@ -183,8 +183,9 @@ static clockid_t findClockOfDeadline(const timespec& deadline)
 
 extern "C" {
 
-// The address sanitizer calls this function for its options. It normally refuses to run if it is not the first library
-// of the process. Here, this library always comes first, which does no harm.
+// The address sanitizer calls this function to read its options. By default, it refuses to run if it is not the first
+// library of the process. On a simulated host, the first library is always simclock, which does not disturb the
+// sanitizer. So this option switches the check off.
 const char* __asan_default_options()
 {
     return "verify_asan_link_order=0";

@@ -35,6 +35,12 @@ enum Result : int {
 using Entry = _RM_DHCHAP_CONFIG_V2;
 using Secrets = _RM_DHCHAP_SECRETS_V2;
 
+// Identifies a connection. Many records begin with the same two members.
+struct EntityPair {
+    HBA_NAME localEntity;  // the name of a local port
+    HBA_NAME remoteEntity;
+};
+
 // A list of records, at most one for each pair of a local port and a remote entity.
 template <typename Record>
 struct PairTable {
@@ -79,10 +85,10 @@ struct Configuration {
 };
 
 struct Authentication {
-    uint32_t reloadCount;  // DriverRecord::reloadCount at the time when the saved configuration was restored
-    Configuration running;
-    Configuration saved;
-    PairTable<_RM_DHCHAP_STATE> states;
+    uint32_t reloadCount;         // DriverRecord::reloadCount at the time when the saved configuration was restored
+    Configuration configuration;  // the driver uses this one
+    Configuration savedConfiguration;
+    PairTable<_RM_DHCHAP_STATE> states;  // the results of the last authentications
 };
 
 // Locks the adapter, runs work(port, authentication), and returns its result. If the driver was reloaded since the last
@@ -97,7 +103,7 @@ int runOnAdapter(int board, const char* call, Work work)
         const uint32_t reloadCount = driverRecordOf(adapter).reloadCount;
         if (authentication.reloadCount != reloadCount) {
             authentication.reloadCount = reloadCount;
-            authentication.running = authentication.saved;
+            authentication.configuration = authentication.savedConfiguration;
             authentication.states = {};
         }
         return work(port, authentication);
@@ -207,12 +213,12 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
             return KDL_FAILED;
         std::vector<Entry> found;
         if (selectsPair) {
-            const Entry* entry = authentication.running.entries.find(*entriesOf(config));
+            const Entry* entry = authentication.configuration.entries.find(*entriesOf(config));
             if (!entry)
                 return NOT_CONFIGURED;
             found.push_back(*entry);
         } else {
-            std::ranges::copy_if(authentication.running.entries.all(), std::back_inserter(found),
+            std::ranges::copy_if(authentication.configuration.entries.all(), std::back_inserter(found),
                                  [&](const Entry& entry) { return selectsAll || entry.localEntity == key; });
         }
         const size_t capacity = config->count;
@@ -230,7 +236,7 @@ int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config)
         return changeEach(config, [&](const Entry& entry) -> int {
             if (const int error = checkEntry(port, entry))
                 return error;
-            return authentication.running.entries.addOrReplace(entry) ? int{KDL_OK} : LIST_FULL;
+            return authentication.configuration.entries.addOrReplace(entry) ? int{KDL_OK} : LIST_FULL;
         });
     });
 }
@@ -239,13 +245,13 @@ int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag)
 {
     return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (flag == DHCHAP_DELETE_ALL && !config) {
-            authentication.running = {};
+            authentication.configuration = {};
             return KDL_OK;
         }
         return changeEach(config, [&](const Entry& entry) -> int {
-            if (!authentication.running.entries.remove(entry))
+            if (!authentication.configuration.entries.remove(entry))
                 return NOT_CONFIGURED;
-            authentication.running.secrets.remove(entry);
+            authentication.configuration.secrets.remove(entry);
             return KDL_OK;
         });
     });
@@ -256,7 +262,7 @@ int KDL_PersistAuthConfig(int board)
     return runOnAdapter(board, __func__, [](Port& port, Authentication& authentication) -> int {
         if (port->sliMode < KDL_SLI_4)
             return NO_OBJECT_STORE;
-        authentication.saved = authentication.running;
+        authentication.savedConfiguration = authentication.configuration;
         return KDL_OK;
     });
 }
@@ -266,7 +272,7 @@ int KDL_DeleteAuthConfigObject(int board)
     return runOnAdapter(board, __func__, [](Port& port, Authentication& authentication) -> int {
         if (port->sliMode < KDL_SLI_4)
             return NO_OBJECT_STORE;
-        authentication.saved = authentication.running = {};
+        authentication.savedConfiguration = authentication.configuration = {};
         return KDL_OK;
     });
 }
@@ -276,7 +282,7 @@ int KDL_GetAuthPasswordV2(int board, Secrets* secrets, uint8_t)
     return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
-        *secrets = secretsOf(authentication.running, *secrets);
+        *secrets = secretsOf(authentication.configuration, *secrets);
         return KDL_OK;
     });
 }
@@ -288,27 +294,28 @@ int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
             return KDL_FAILED;
         if (!isPortOfAdapter(port, secrets->localEntity))
             return UNKNOWN_LOCAL_PORT;
-        Secrets changed = secretsOf(authentication.running, *secrets);
+        Secrets changed = secretsOf(authentication.configuration, *secrets);
         if (!replaceSecret(changed.localSecret, secrets->localSecret) ||
             !replaceSecret(changed.remoteSecret, secrets->remoteSecret))
             return BAD_SECRET;
-        return authentication.running.secrets.addOrReplace(changed) ? int{KDL_OK} : LIST_FULL;
+        return authentication.configuration.secrets.addOrReplace(changed) ? int{KDL_OK} : LIST_FULL;
     });
 }
 
 int KDL_InitiateAuthentication(int board, HBA_NAME name, HBA_NAME entity)
 {
     return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) -> int {
-        _RM_DHCHAP_STATE state{name, entity};
-        const Entry* entry = authentication.running.entries.find(state);
+        const EntityPair pair{name, entity};
+        const Entry* entry = authentication.configuration.entries.find(pair);
         if (!entry)
             return NOT_CONFIGURED;
         if (entry->mode == DHCHAP_DISABLED)
             return AUTHENTICATION_DISABLED;
         if (!isOnline(port))
             return NO_LINK;
-        authenticate(port, *entry, secretsOf(authentication.running, state), state);
-        return authentication.states.addOrReplace(state) ? int{KDL_OK} : LIST_FULL;
+        _RM_DHCHAP_STATE newState{pair.localEntity, pair.remoteEntity};
+        authenticate(port, *entry, secretsOf(authentication.configuration, pair), newState);
+        return authentication.states.addOrReplace(newState) ? int{KDL_OK} : LIST_FULL;
     });
 }
 
@@ -317,7 +324,7 @@ int KDL_GetAuthStatus(int board, _RM_DHCHAP_STATE* state)
     return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!state)
             return KDL_FAILED;
-        if (!authentication.running.entries.find(*state))
+        if (!authentication.configuration.entries.find(*state))
             return NOT_CONFIGURED;
         const _RM_DHCHAP_STATE* last = authentication.states.find(*state);
         *state = last ? *last : _RM_DHCHAP_STATE{state->localEntity, state->remoteEntity, DHCHAP_INACTIVE};

@@ -37,10 +37,11 @@ int runOnFcoePort(int board, const char* call, Record* record, Work work)
 // on.
 KdlFcf makeForwarder(uint8_t number)
 {
+    constexpr uint16_t STATE_OF_FIRST = 3, STATE_OF_OTHERS = 1;  // the meaning of these numbers is unknown
     KdlFcf fcf{.fabric = {{0x10, 0, 0x02, 0xFA, 0xB0, 0, 0, uint8_t(0x10 + number / 2)}},
                .switchName = {{0x20, 0, 0x02, 0xFA, 0xB0, 0, 1, number}},
                .mac = {0x02, 0xFA, 0xB0, 0, 2, number},
-               .state = uint16_t(number == 0 ? 3 : 1),
+               .state = number == 0 ? STATE_OF_FIRST : STATE_OF_OTHERS,
                .fcMap = {0x0E, 0xFC, number},
                .keepAlive = 8000u + number,
                .priority = 128u + number};

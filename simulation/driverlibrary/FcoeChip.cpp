@@ -71,7 +71,8 @@ ChipStatus changeSetting(uint32_t& setting, uint32_t value)
 
 // ---- Images and modes
 
-uint32_t versionOf(const Exchange& exchange)
+// Returns the version of the image that the chip runs.
+uint32_t runningVersionOf(const Exchange& exchange)
 {
     if (exchange.chip.runsGoldenImage)
         return GOLDEN_VERSION;
@@ -128,7 +129,7 @@ ChipStatus readInitData(Exchange& exchange)
 {
     constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, RESET_STATUS = 0x50, FRU_VALID = 0x11;
     constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
-    return exchange.add({CREDIT, FRAME_SIZE, versionOf(exchange), RESET_STATUS + exchange.chip.resets,
+    return exchange.add({CREDIT, FRAME_SIZE, runningVersionOf(exchange), RESET_STATUS + exchange.chip.resets,
                          exchange.chip.isInMaintenance,
                          exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_VALID});
 }
@@ -381,12 +382,14 @@ ChipStatus readDcbxMode(Exchange& exchange)
 
 ChipStatus readMemoryWords(Exchange& exchange)
 {
-    return accessMemory(exchange, false);
+    constexpr bool WRITES = false;
+    return accessMemory(exchange, WRITES);
 }
 
 ChipStatus writeMemoryWords(Exchange& exchange)
 {
-    return accessMemory(exchange, true);
+    constexpr bool WRITES = true;
+    return accessMemory(exchange, WRITES);
 }
 
 ChipStatus readPortCounters(Exchange& exchange)
@@ -442,7 +445,8 @@ ChipStatus setFrameFormat(Exchange& exchange)
 
 ChipStatus countPanic(Exchange& exchange)
 {
-    return changeSetting(exchange.chip.panics, exchange.chip.panics + 1);
+    ++exchange.chip.panics;
+    return CHIP_OK;
 }
 
 ChipStatus setPfcFlag(Exchange& exchange)
@@ -512,7 +516,7 @@ const std::map<uint32_t, Command> COMMANDS = {
 ChipStatus runCommand(Exchange& exchange)
 {
     const auto command = COMMANDS.find(exchange.word(0));
-    const bool isFirstGeneration = versionOf(exchange) >> 24 == 0;
+    const bool isFirstGeneration = runningVersionOf(exchange) >> 24 == 0;
     if (command == COMMANDS.end() || (command->second.traits & NEEDS_SECOND_GENERATION && isFirstGeneration))
         return UNKNOWN_COMMAND;
     const auto& [words, traits, function] = command->second;

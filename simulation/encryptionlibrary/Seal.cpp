@@ -190,7 +190,7 @@ ENTRY int32_t RizSec_ShredELun(const uint8_t* record)
     });
 }
 
-// Without a record, the function creates a new LUN, whose name is that of the association.
+// If `record` is null, the function creates a new LUN. The name of this LUN is the name of the association.
 ENTRY int32_t RizSec_AssociateELun(const char* association, const uint8_t* record)
 {
     if (!record)

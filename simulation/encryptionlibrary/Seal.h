@@ -40,11 +40,10 @@ struct State {
     // Functions that must fail, and the results that they return. The key is the name of the function without
     // "RizSec_".
     std::map<std::string, int32_t> failures;
-    // These two simulate a faulty library: lists report this number of additional entries that do not exist; texts have
-    // no terminating zero, and the reported length of names is much too large.
-    int32_t extraCount = 0;
-    bool fillsFields = false;
-    int calls = 0;  // number of all calls to functions of the library
+    // A test can change these two members to simulate a faulty library.
+    int32_t extraCount = 0;    // number of entries that a list reports, but does not contain
+    bool fillsFields = false;  // if true, texts have no terminating zero, and the length of each name is much too large
+    int calls = 0;             // number of all calls to functions of the library
 };
 
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.

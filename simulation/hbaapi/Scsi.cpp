@@ -23,8 +23,8 @@ void copyToBuffer(void* to, size_t bufferSize, const Bytes& from)
 HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UINT64 fcpLun,
                        const sim::ScsiCommand& command, const Buffers& buffers)
 {
-    // Remains unchanged if an injected fault makes the call return HBA_STATUS_SCSI_CHECK_CONDITION. Then no target has
-    // sent sense data, but the caller expects some.
+    // The reply of the target replaces these sense data. If an injected fault makes the call return
+    // HBA_STATUS_SCSI_CHECK_CONDITION, there is no reply, but the caller still expects sense data.
     sim::ScsiSense sense = sim::senseAfterReset();
     const HBA_STATUS status = runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
         const sim::Target* target = sim::findTarget(port, name.wwn);

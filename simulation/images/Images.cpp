@@ -77,8 +77,8 @@ ProgramId programIdOf(const Program& program)
     return {first, second};
 }
 
-// The header of a signed program contains the offset at which the signed data end. This offset is in the key block.
-// `signedEnd` is its distance from the beginning of the key block.
+// Creates a program. If the program is signed, its header contains the offset of the end of the signed data. The signed
+// data end inside the key block, `signedEnd` bytes after the beginning of this block.
 static std::string createProgram(const Program& program, size_t signedEnd)
 {
     const ProgramId id = programIdOf(program);
@@ -287,7 +287,8 @@ std::string createAllFile(uint16_t family, const Release& release)
 
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size)
 {
-    return frameObject(device, version, makeBytes(size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE, digestOf(version)));
+    return createFlashObject(device, version,
+                             makeBytes(size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE, digestOf(version)));
 }
 
 std::string createUfiImage(const UfiContent& content)

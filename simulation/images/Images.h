@@ -39,8 +39,9 @@ std::string createBwcImage(uint8_t id, const std::string& version, uint16_t devi
 std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key = {});
 std::string joinImages(const std::vector<std::string>& images);  // creates a .all file
 
-// Some families have a flat flash: it has no areas, and all programs follow from the address `base` on. Here, a DWC
-// image contains only the programs, and an AWC image contains the kernel and the programs.
+// Some families have a flat flash. It has no areas: the kernel is at its beginning, and all programs follow from the
+// address `base` on. For these families, a DWC image contains only the programs, and an AWC image contains the kernel
+// and the programs.
 std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t base = 0x20000);
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                uint32_t base = 0x20000);

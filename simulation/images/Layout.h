@@ -158,8 +158,8 @@ inline uint32_t objectChecksumOf(std::string_view body)
     return sum;
 }
 
-// Creates a flash object: adds the header and the checksum to the body.
-inline std::string frameObject(uint16_t deviceId, std::string_view version, std::string_view body)
+// Creates a flash object. It consists of a header, the body, and the checksum of the body.
+inline std::string createFlashObject(uint16_t deviceId, std::string_view version, std::string_view body)
 {
     std::string object(OBJECT_HEADER_SIZE + body.size() + OBJECT_TRAILER_SIZE, '\0');
     const ObjectMark mark = objectMarkOf(deviceId);

@@ -39,8 +39,8 @@ TEST_F(Control, RebootBringsUpLinksThatMayComeUp)
 
 TEST_F(Control, AdapterctlChangesAdapters)
 {
-    // adapterctl is a program for the shell. Most of its commands begin with the board number of a port. This test
-    // changes the port with the board number 2.
+    // adapterctl is a program for the shell. In most of its commands, the first argument is the board number of a port,
+    // here 2.
     sim::Port& port = *store().findPortByBoard(2);
 
     // Two commands change the state of the port: its link and its temperature.

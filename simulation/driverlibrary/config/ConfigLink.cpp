@@ -84,15 +84,16 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
         return CONFIG_BAD_FIELD;
 
     PortSettings& settings = portSettingsOf(port);
+    const bool startsTest = !(flags & STOP);
     const int mode = flags >> 1 & 7;  // bits 1 to 3
     switch (mode) {
         case SET_DYNAMIC:
             settings.dynamicDPort = (flags & DYNAMIC) != 0;
             return CONFIG_DONE;
         case TEST:
-            if (!(flags & STOP) && !linkTestsOf(port).diagnostics)
+            if (startsTest && !linkTestsOf(port).diagnostics)
                 return CONFIG_FAILED;
-            linkTestsOf(port).dport = {!(flags & STOP), 0, 0};
+            linkTestsOf(port).dport = {.running = startsTest, .finished = 0, .resultRequests = 0};
             return CONFIG_DONE;
         case QUERY: {
             const uint8_t state = settings.dynamicDPort ? RESPONSE_SUPPORTED | RESPONSE_DYNAMIC : RESPONSE_SUPPORTED;
@@ -121,12 +122,13 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
         return CONFIG_BUSY;
     }
     if (test.running)
-        test = {0, 1, 0};
+        test = {.running = 0, .finished = 1, .resultRequests = 0};
 
     constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
     constexpr struct {
         uint8_t result, phase, flags;
-        // The latency and 0. With the flag ERROR_COUNTERS, the errors that the local and the remote port have found.
+        // With the flag ERROR_COUNTERS, these are the numbers of errors that the local and the remote port have found.
+        // Without this flag, the first value is the latency, and the second value is 0.
         uint32_t first, second;
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};

@@ -10,6 +10,8 @@ constexpr uint8_t PCI_FUNCTION = 0x40;
 constexpr uint8_t KINDS[] = {0x41, 0x42, 0x43, PCI_FUNCTION, 0x44};
 constexpr size_t PCI_FUNCTION_INDEX = 3;
 
+// Byte offsets in each descriptor.
+constexpr size_t KIND = 0, LENGTH = 1;
 // Byte offsets in the descriptor of the PCI function.
 constexpr size_t FUNCTION_NUMBER = 6;
 constexpr uint16_t FUNCTION_NUMBER_MASK = 0x3FF;
@@ -45,8 +47,8 @@ Profile& profileOf(const Port& port)
     if (profile.filled)
         return profile;
     for (size_t i = 0; i < std::size(KINDS); ++i) {
-        profile.descriptors[i][0] = KINDS[i];
-        profile.descriptors[i][1] = DESCRIPTOR_SIZE;
+        profile.descriptors[i][KIND] = KINDS[i];
+        profile.descriptors[i][LENGTH] = DESCRIPTOR_SIZE;
     }
     uint8_t* function = pciFunctionOf(profile);
     storeLe(function + FUNCTION_NUMBER, functionNumberOf(port));
@@ -73,8 +75,8 @@ bool changePciFunction(const Port& port, const uint8_t* descriptor)
 {
     uint8_t* function = pciFunctionOf(profileOf(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
-    const bool isOfThisPort = descriptor[0] == PCI_FUNCTION && (loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) &
-                                                                FUNCTION_NUMBER_MASK) == functionNumberOf(port);
+    const uint16_t functionNumber = loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) & FUNCTION_NUMBER_MASK;
+    const bool isOfThisPort = descriptor[KIND] == PCI_FUNCTION && functionNumber == functionNumberOf(port);
     const bool isStateValid = state == ROM_ON || state == ROM_OFF;
     if (!isOfThisPort || !isStateValid || !(function[ROM] & ROM_CHANGEABLE))
         return false;

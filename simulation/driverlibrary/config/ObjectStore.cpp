@@ -23,11 +23,11 @@ constexpr char NEXT_DUMP[] = "next-dump/";   // a dump that waits until the dump
 
 // ---- Objects from the factory
 
-// Returns the body with a header before it, and a checksum after it. Firmware objects have this format.
-Bytes frameBody(const Port& port, const Bytes& body)
+// Creates a flash object with this body, and with the firmware version of the port in its header.
+Bytes createObjectWithBody(const Port& port, const Bytes& body)
 {
     const std::string object =
-        frameObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
+        createFlashObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
     return {object.begin(), object.end()};
 }
 
@@ -37,12 +37,12 @@ Bytes makeProgram(const Port& port, const char* name)
     Bytes body(2048);
     const auto firstByte = static_cast<uint8_t>(name[strlen(name) / 2]);
     std::iota(body.begin(), body.end(), firstByte);
-    return frameBody(port, body);
+    return createObjectWithBody(port, body);
 }
 
 Bytes makeVitalData(const Port& port, const char*)
 {
-    return frameBody(port, vpdOf(port));
+    return createObjectWithBody(port, vpdOf(port));
 }
 
 // Makes an object with the settings of congestion management. They have the default values of the driver, and

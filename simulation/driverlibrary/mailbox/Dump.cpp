@@ -81,12 +81,12 @@ uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
 }
 
 // Returns the length that the adapter reports for its reply. With the setting "claimed-length", this length is wrong.
-uint32_t claimedLength(const Port& port, uint32_t length)
+uint32_t getReportedLength(const Port& port, uint32_t length)
 {
     return static_cast<uint32_t>(port.settingNumber("claimed-length", length));
 }
 
-uint16_t dump(Port& port, Mailbox& mailbox)
+uint16_t handleDump(Port& port, Mailbox& mailbox)
 {
     std::vector<uint8_t> content;
     switch (mailbox.u8(TYPE) & TYPE_MASK) {
@@ -103,7 +103,7 @@ uint16_t dump(Port& port, Mailbox& mailbox)
             if (result != RegionResult::Ok)
                 return statusOf(result);
             replyWithContent(mailbox, content, mailbox.u16(OFFSET));
-            mailbox.put32(LENGTH, claimedLength(port, mailbox.u32(LENGTH)));
+            mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
             return MAILBOX_OK;
         }
         case DUMP_TRANSCEIVER:
@@ -152,7 +152,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
     return MAILBOX_FAILED;
 }
 
-const MailboxHandler handlers[] = {{DUMP, dump}, {UPDATE_CONFIG, updateConfig}};
+const MailboxHandler handlers[] = {{DUMP, handleDump}, {UPDATE_CONFIG, updateConfig}};
 
 // ---- Driver calls that read and write regions and transceivers without a mailbox
 
@@ -197,7 +197,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
         fillUnusedBytes(buffer, size, *length);
         // If the adapter reports a wrong length, the library limits it to the size of the caller's buffer.
-        *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));
+        *length = std::min(*length, getReportedLength(port, static_cast<uint32_t>(size)));
         return KDL_OK;
     });
 }

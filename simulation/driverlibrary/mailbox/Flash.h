@@ -16,7 +16,9 @@ struct FlashArea {
 };
 
 struct Flash {
-    bool changed;  // true after the first change of the flash. Before, the next members have no values.
+    // True after the first change of the flash. Until then, `factoryWakeUp`, `running`, `next` and `expansionRom` have
+    // no values.
+    bool changed;
     WakeUpRecord factoryWakeUp;
     LoadedPrograms running, next;  // the programs that are running, and those that will run after the next start
     FlashArea areas[4];

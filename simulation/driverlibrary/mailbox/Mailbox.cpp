@@ -49,7 +49,7 @@ uint16_t runHandler(Port& port, Mailbox& mailbox)
 // retry, it waits for the end of the restart, but not longer than `delayMs` milliseconds.
 uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
 {
-    for (;; --retries) {
+    for (;;) {
         {
             std::lock_guard lock(port);
             const uint16_t status = runHandler(port, mailbox);
@@ -57,6 +57,7 @@ uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t d
                 return status;
         }
         waitForRestart(port, delayMs);
+        --retries;
     }
 }
 

@@ -9,8 +9,8 @@
 
 namespace sim {
 
-// Converts a name to the byte order of the adapter, or from this order. Both are the same operation.
-inline void convertNameOrder(const Port& port, const uint8_t (&from)[8], uint8_t* to)
+// Copies a name, and converts it to the byte order of the adapter. A second call converts the name back.
+inline void convertNameByteOrder(const Port& port, const uint8_t (&from)[8], uint8_t* to)
 {
     const uint32_t halves[] = {loadLe<uint32_t>(from), loadLe<uint32_t>(from + 4)};
     const bool isReversed = port->sliMode < 4;
@@ -21,8 +21,8 @@ inline void convertNameOrder(const Port& port, const uint8_t (&from)[8], uint8_t
 inline void storeNvParameters(const Port& port, const NvParameters& parameters, uint8_t* to)
 {
     memcpy(to, &parameters, sizeof parameters);
-    convertNameOrder(port, parameters.wwpn, to);
-    convertNameOrder(port, parameters.wwnn, to + sizeof parameters.wwpn);
+    convertNameByteOrder(port, parameters.wwpn, to);
+    convertNameByteOrder(port, parameters.wwnn, to + sizeof parameters.wwpn);
 }
 
 inline NvParameters loadNvParameters(const Port& port, const uint8_t* from)
@@ -30,8 +30,8 @@ inline NvParameters loadNvParameters(const Port& port, const uint8_t* from)
     NvParameters stored;
     memcpy(&stored, from, sizeof stored);
     NvParameters parameters = stored;
-    convertNameOrder(port, stored.wwpn, parameters.wwpn);
-    convertNameOrder(port, stored.wwnn, parameters.wwnn);
+    convertNameByteOrder(port, stored.wwpn, parameters.wwpn);
+    convertNameByteOrder(port, stored.wwnn, parameters.wwnn);
     return parameters;
 }
 

@@ -17,7 +17,7 @@ constexpr uint8_t DELETE_LOAD_ENTRY = 0x1D;
 struct Family {
     uint16_t deviceId;
     uint8_t kernel, firmware, bootBios;  // the second byte of the id for each type of program
-    bool expansionRom;                   // true if the adapter has an expansion ROM
+    bool hasExpansionRom;
 };
 constexpr Family FAMILIES[] = {{0xF900, 0x40, 0x41, 0x43, false}, {0xF980, 0x60, 0x63, 0x61, true},
                                {0xF100, 0x78, 0x73, 0x79, true},  {0xF180, 0x72, 0x72, 0x79, true},
@@ -35,7 +35,7 @@ const Family& familyOf(const Port& port)
     return OTHER_FAMILY;
 }
 
-const char* textOf(ProgramType type)
+const char* descriptionOf(ProgramType type)
 {
     switch (type) {
         case ProgramType::Test:
@@ -62,7 +62,7 @@ void appendProgram(Programs& programs, ProgramId id, size_t size, bool isDamaged
 {
     Program& program = programs.list[programs.count++];
     program = {.id = id, .size = static_cast<uint32_t>(size), .isDamaged = isDamaged};
-    copyText(program.text, textOf(id.type()));
+    copyText(program.text, descriptionOf(id.type()));
 }
 
 void addFactoryProgram(Programs& programs, ProgramType type, uint8_t family, uint16_t version, uint32_t size)
@@ -161,7 +161,7 @@ WakeUpRecord factoryWakeUpOf(const Port& port)
     record.sli[0] = findFirstProgram(port, ProgramType::Sli1);
     record.sli[1] = findFirstProgram(port, ProgramType::Sli2);
     record.sli[2] = findFirstProgram(port, ProgramType::Sli3);
-    if (familyOf(port).expansionRom)
+    if (familyOf(port).hasExpansionRom)
         record.expansionRom = record.bootBios;
     return record;
 }

@@ -86,7 +86,7 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
         memcpy(name, port->factoryWwpn, sizeof name);
         name[0] = isBelowSli4 ? 0x10 : 0;
         std::vector<uint8_t> content(sizeof name);
-        convertNameOrder(port, name, content.data());
+        convertNameByteOrder(port, name, content.data());
         return content;
     }
     return {};

@@ -87,7 +87,8 @@ int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
         .issue(port);
 }
 
-// Prepares the flash for the creation of a region. Returns the result of the command.
+// Sends the command that programs send after they have erased the sector of a region, and before they create the
+// region. Returns the result of the command.
 int cleanUpRegions(const sim::Port& port)
 {
     return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port);
