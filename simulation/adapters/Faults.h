@@ -59,8 +59,8 @@ bool isHoldingCall(int number);
 // The simulated libraries call this function at the start of each of their functions. It counts the call, and waits for
 // the delay of a matching fault. It returns true if the call must fail; `fault` then contains the results of the call.
 bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault);
-// The simulated libraries call this function with the same fault after they have done the work of a function. It may
-// kill the process. Release all locks before.
+// The simulated libraries call this function after they have done the work of a function. `fault` is the fault that
+// applyFaultBeforeCall() has returned. This function may kill the process, so release all locks before you call it.
 void applyFaultAfterCall(const Fault& fault);
 
 // Returns the number of calls since resetCallCounts(). A board or command of -1 includes all boards or commands, and ""

@@ -56,7 +56,7 @@ size_t maxTransferSize(const Port& port)
     return port.settingNumber("object-round", LENGTH_MASK);
 }
 
-// Runs a handler if the adapter supports objects. Otherwise the adapter does not support the command.
+// Runs a handler if the adapter supports objects. If not, rejects the command as unsupported.
 template <ConfigFunction Command>
 uint8_t runWithObjects(Port& port, ConfigCommand& command)
 {

@@ -30,8 +30,9 @@ ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& recor
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
-        // A program in the boot area need not be copied into the expansion ROM. Otherwise the adapter loads the program
-        // that was copied last, even if the wake-up record contains a different one.
+        // If the wake-up record contains the program in the boot area, the adapter loads this program. If it contains
+        // any other program, the adapter loads the program that was copied into the expansion ROM last, even if this is
+        // a different one.
         const bool isInBootArea = record.expansionRom.first == flash.area(Area::Boot).id;
         return isInBootArea ? record.expansionRom : flash.expansionRom;
     }

@@ -432,8 +432,8 @@ TEST_F(Config, VpdHasFormatOfPci)
               std::string("PN=") + port->model + ";EC=A0;SN=" + port->serialNumber +
                   ";VG=RZ-FD3F;V1=" + port->modelDescription + ";V2=" + port->model + ";V4=0;RV=;");
 
-    // The second resource ends with a checksum. The checksum makes the sum of all bytes up to the end of this resource
-    // 0.
+    // The second resource ends with a checksum. With this checksum, the sum of all bytes up to the end of the resource
+    // is 0.
     uint8_t sum = 0;
     for (size_t i = 0; i < keywords.end; ++i)
         sum = static_cast<uint8_t>(sum + vpd[i]);

@@ -76,7 +76,7 @@ int writeRegion(const sim::Port& port, uint16_t region, Bytes content, TestMailb
                                     RETRIES, DELAY_MS);
 }
 
-// Creates a region of this size, which must not exist yet. Returns the result of the command.
+// Creates a region of this size. Returns the result of the command.
 int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
 {
     return TestMailbox(UPDATE)

@@ -157,7 +157,7 @@ TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
 
 TEST_F(Mailbox, ResultAndMailboxStatusReportFailures)
 {
-    // An unknown command, and a board that does not exist
+    // An adapter rejects an unknown command. A call for a board that does not exist fails.
     constexpr uint8_t UNKNOWN_COMMAND = 0xEE;
     constexpr int MISSING_BOARD = KDL_MAX_BOARDS - 1;
     sim::Port& sli3 = this->port(PELLIX);
