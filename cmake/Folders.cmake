@@ -8,9 +8,10 @@
 #   tests/*/CMakeLists.txt  test programs that are linked in another way
 #
 # Lines in a test file say how CTest runs the file. One file can contain both lines:
-#   // CTest runs this file with: simhost --speed 20 --scenario many_ports.scn
+#   // CMake runs this file on a simulated host: --speed 20 --scenario many_ports.scn
 #   // ./test.sh tsan runs this file, too.
-# The first line gives the file a simulated host of its own, the second one also runs it under the thread sanitizer.
+# The first line gives the file a simulated host of its own, with these options of simhost. The second line also runs
+# the file under the thread sanitizer.
 # Tests on a simulated host change this host, so they refuse to run anywhere else.
 #
 # Benchmarks refuse too, if the comment at the top of their file contains such a command:
@@ -131,7 +132,7 @@ function(test_program tests name)
     set(rows "")
     foreach(source ${sources})
         # All test files of a folder are linked into one program. CTest selects the tests of one file by their suites.
-        file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// (CTest|./test.sh tsan) runs this file")
+        file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// (CMake runs this file|./test.sh tsan runs this file)")
         set(suites "")
         set(host nullptr)
         set(command $<TARGET_FILE:${name}>)
@@ -140,7 +141,7 @@ function(test_program tests name)
         foreach(line ${lines})
             if(line MATCHES "^(TYPED_)?TEST(_F|_P)?\\( *([A-Za-z0-9_]+)")
                 list(APPEND suites ${CMAKE_MATCH_3})
-            elseif(line MATCHES "^// CTest runs this file with: simhost *(.*)$")
+            elseif(line MATCHES "^// CMake runs this file on a simulated host[.:] *(.*)$")
                 set(host "\"${CMAKE_MATCH_1}\"")
                 separate_arguments(options UNIX_COMMAND "${CMAKE_MATCH_1}")
                 set(command $<TARGET_FILE:simhost> ${options} -- $<TARGET_FILE:${name}>)
@@ -151,7 +152,7 @@ function(test_program tests name)
             elseif(line MATCHES "^// ./test.sh tsan runs this file")
                 list(APPEND labels threads)
             else()
-                message(FATAL_ERROR "${source}: the line '${line}' must be '// CTest runs this file with: simhost' or "
+                message(FATAL_ERROR "${source}: the line '${line}' must be '// CMake runs this file on a simulated host.' or "
                                     "'// ./test.sh tsan runs this file, too.'")
             endif()
         endforeach()

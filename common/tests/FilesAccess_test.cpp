@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // Tests for files in places that other users can write.
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // ./test.sh tsan runs this file, too.
 //
 // These tests run without --speed, because the daemon limits the time of a push. With --speed, a push could reach this

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario many_ports.scn
+// CMake runs this file on a simulated host: --scenario many_ports.scn
 //
 // This test uses the real daemon program. The scenario has so many ports that a push does not fit into the buffer of a
 // socket. So a push to a client that does not read cannot be finished, and the daemon closes the connection after a

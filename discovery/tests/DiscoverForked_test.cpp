@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn
+// CMake runs this file on a simulated host: --scenario small_host.scn
 #include "discovery/Discover.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/ForkedChild.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
+// CMake runs this file on a simulated host: --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
 // ./test.sh tsan runs this file, too.
 #include <fstream>
 #include <future>

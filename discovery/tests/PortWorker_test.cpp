@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net port-worker=10.51.0.1
+// CMake runs this file on a simulated host: --net port-worker=10.51.0.1
 // ./test.sh tsan runs this file, too.
 #include "discovery/PortWorker.h"
 

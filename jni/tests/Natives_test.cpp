@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 20
+// CMake runs this file on a simulated host: --speed 20
 // Tests that all natives have in common. They call each native that the library exports. Natives receive a port of
 // this host, and empty objects, zeros and empty texts as other arguments.
 #include <gmock/gmock.h>

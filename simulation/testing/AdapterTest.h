@@ -1,5 +1,6 @@
-// The fixture of all tests that use simulated adapters. The test file begins with "// CTest runs this file with:
-// simhost".
+// The fixture of all tests that use simulated adapters. The test file begins with this line:
+//
+//     // CMake runs this file on a simulated host.
 //
 //     TEST_F(AdapterTest, EnablesBeacon)
 //     {
@@ -36,8 +37,8 @@ protected:
     {
         if (!sim::Store::get())
             throw std::runtime_error(
-                "this test needs a simulated host: write \"// CTest runs this file with: simhost\" in the first line "
-                "of its file");
+                "this test needs a simulated host: begin its file with \"// CMake runs this file on a simulated "
+                "host.\"");
         sim::removeAllFaults();
         sim::Store::get()->reset();
         sim::resetCallCounts();

@@ -1,5 +1,6 @@
-// The fixture of tests that write firmware. The test file begins with "// CTest runs this file with: simhost --scenario
-// firmware.scn --speed 50".
+// The fixture of tests that write firmware. The test file begins with this line:
+//
+//     // CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
 #pragma once
 
 #include "RmAttributes.h"

@@ -1,5 +1,5 @@
-// The fixtures of tests that call natives. The test file begins with "// CTest runs this file with: simhost". Java.h
-// describes the functions that tests can use.
+// The fixtures of tests that call natives. The test file begins with "// CMake runs this file on a simulated host."
+// Java.h describes the functions that tests can use.
 //
 //     TEST_F(LoadedJavaTest, BeaconIsOffAtTheStart)
 //     {

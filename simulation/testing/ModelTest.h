@@ -5,7 +5,7 @@
 // Such tests are in a subfolder of tests/. Its CMakeLists.txt contains model_test_program(NAME). The test calls
 // functions of the API with a name from ConvergedNames.h, and checks the tree of the management service:
 //
-//     // CTest runs this file with: simhost --scenario converged.scn
+//     // CMake runs this file on a simulated host: --scenario converged.scn
 //     TEST_F(ModelTest, EnablesBeacon)
 //     {
 //         EXPECT_EQ(LRM_DiagBeacon(FIRST_NIC, RM_BEACON_ON), RM_STATUS_OK);

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --speed 20
+// CMake runs this file on a simulated host: --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --speed 20
 //
 // No function of the public headers crashes if one of its pointers is null. The build writes the list of functions.
 #include <dlfcn.h>

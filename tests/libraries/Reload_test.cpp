@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn
+// CMake runs this file on a simulated host: --scenario small_host.scn
 //
 // A program can load, use and unload a library several times.
 #include <atomic>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net batch-read-only-root=10.184.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-read-only-root=10.184.0.1 --speed 10
 //
 // The library checks only once whether the root file system is read-only. So this test has its own process.
 #include <sys/mount.h>

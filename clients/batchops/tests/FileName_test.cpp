@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
 // ./test.sh tsan runs this file, too.
 //
 // Several jobs use files of the same name at the same time. The repository of a host can contain only one of these

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net batch-read-only=10.74.0.1 --speed 2
+// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-read-only=10.74.0.1 --speed 2
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 10
+// CMake runs this file on a simulated host: --speed 10
 //
 // The library or the process ends while a job writes firmware to the first of three adapters. This download must be
 // finished, and no other download must start.

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn
+// CMake runs this file on a simulated host: --scenario small_host.scn
 // ./test.sh tsan runs this file, too.
 //
 // These tests use parameter jobs without parameters. So the hosts and ports of the jobs need not exist.

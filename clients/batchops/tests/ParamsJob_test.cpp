@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net batch-params=10.65.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-params=10.65.0.1
 // ./test.sh tsan runs this file, too.
 #include <random>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --speed 2
+// CMake runs this file on a simulated host: --scenario none --speed 2
 // ./test.sh tsan runs this file, too.
 //
 // The list must notice changes of single fields of a port, such as the address of its host. Simulated adapters cannot

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 5
+// CMake runs this file on a simulated host: --speed 5
 // ./test.sh tsan runs this file, too.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --speed 2
+// CMake runs this file on a simulated host: --scenario small_host.scn --speed 2
 // ./test.sh tsan runs this file, too.
 #include <filesystem>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net list-requests=10.65.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario small_host.scn --net list-requests=10.65.0.1 --speed 10
 #include <random>
 
 #include "clients/cachedlist/tests/ListTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 10
+// CMake runs this file on a simulated host: --speed 10
 //
 // These tests use files in /dev/shm that another user has created before root first starts the library.
 #include "common/locks/OwnSharedMemory.h"

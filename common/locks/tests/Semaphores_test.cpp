@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 10
+// CMake runs this file on a simulated host: --speed 10
 // ./test.sh tsan runs this file, too.
 #include "common/locks/Semaphores.h"
 

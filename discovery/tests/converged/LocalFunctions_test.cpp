@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 // Tests discovery of local converged adapters, from the management service to the functions of hbadisc.h.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
+// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
 // ./test.sh tsan runs this file, too.
 #include <set>
 

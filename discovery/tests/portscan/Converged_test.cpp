@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net portscan-converged=10.66.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-converged=10.66.0.1
 #include <gmock/gmock.h>
 
 #include "common/HexText.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net portscan-forked=10.79.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-forked=10.79.0.1
 #include <latch>
 #include <semaphore>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net portscan-ports=10.56.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-ports=10.56.0.1
 // ./test.sh tsan runs this file, too.
 #include "HbaApi.h"
 #include "discovery/tests/portscan/PortscanTest.h"

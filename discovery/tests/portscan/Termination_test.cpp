@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
 // ./test.sh tsan runs this file, too.
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "simulation/testing/LivingThreads.h"

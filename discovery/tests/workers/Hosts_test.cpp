@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --speed 50
+// CMake runs this file on a simulated host: --scenario none --speed 50
 // ./test.sh tsan runs this file, too.
 #include <filesystem>
 #include <future>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --speed 50
+// CMake runs this file on a simulated host: --scenario none --speed 50
 #include "discovery/tests/workers/WorkerTest.h"
 
 namespace {

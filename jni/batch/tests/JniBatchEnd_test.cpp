@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-batch-end=10.183.0.1 --speed 10
+// CMake runs this file on a simulated host: --net jni-batch-end=10.183.0.1 --speed 10
 //
 // Unloads the library, or ends the process with a signal, while a batch job is running.
 #include <csignal>

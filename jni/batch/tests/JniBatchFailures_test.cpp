@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --speed 20
+// CMake runs this file on a simulated host: --scenario small_host.scn --speed 20
 // Lets each call to the adapter fail in turn. The events of the batch job must always report whether the port was
 // really updated.
 #include "RmParams.h"

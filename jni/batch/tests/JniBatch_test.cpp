@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-batch=10.92.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-batch=10.92.0.1 --speed 10
 #include <csignal>
 
 #include "jni/batch/tests/BatchJobsTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-config=10.88.0.1
+// CMake runs this file on a simulated host: --net jni-config=10.88.0.1
 #include "RmProfiles.h"
 #include "jni/cna/tests/CnaTest.h"
 

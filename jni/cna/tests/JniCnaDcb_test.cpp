@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-dcb=10.86.0.1
+// CMake runs this file on a simulated host: --net jni-dcb=10.86.0.1
 #include "RmDcb.h"
 #include "jni/cna/tests/CnaTest.h"
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-demo=10.89.0.1
+// CMake runs this file on a simulated host: --net jni-demo=10.89.0.1
 // In demo mode, natives show invented adapters. The front end selects one of them by its index. Demo mode cannot be
 // disabled, and its table of adapters is filled only once. So each test that changes an adapter uses an adapter of its
 // own. The first two tests must run before all others, because one needs an empty table, and the other needs unchanged

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario storage.scn --net javaauth=10.72.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario storage.scn --net javaauth=10.72.0.1 --speed 10
 #include <gmock/gmock.h>
 
 #include <chrono>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-diag-converged=10.123.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-diag-converged=10.123.0.1
 // Tests the natives for the event log and the cable test of converged adapters. Only the remote host has such adapters.
 #include "RmDiag.h"
 #include "simulation/testing/ConvergedTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-dumps=10.119.0.1
+// CMake runs this file on a simulated host: --net jni-diag-dumps=10.119.0.1
 #include <filesystem>
 #include <fstream>
 

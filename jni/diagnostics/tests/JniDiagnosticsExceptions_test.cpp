@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-exceptions=10.121.0.1 --speed 20
+// CMake runs this file on a simulated host: --net jni-diag-exceptions=10.121.0.1 --speed 20
 #include "jni/diagnostics/tests/ChangesTest.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-failures=10.120.0.1 --speed 20
+// CMake runs this file on a simulated host: --net jni-diag-failures=10.120.0.1 --speed 20
 #include "jni/diagnostics/tests/ChangesTest.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/AgentSweep.h"

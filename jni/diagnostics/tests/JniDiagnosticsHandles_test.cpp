@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-handles=10.126.0.1 --speed 20
+// CMake runs this file on a simulated host: --net jni-diag-handles=10.126.0.1 --speed 20
 //
 // Two kinds of tests keep their port busy until somebody ends them: endless loopbacks must be cancelled, and the
 // results of link tests must be read. Usually Java does this, with the handle of the test. The library of the natives

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-levels=10.122.0.1
+// CMake runs this file on a simulated host: --net jni-diag-levels=10.122.0.1
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 
 namespace {

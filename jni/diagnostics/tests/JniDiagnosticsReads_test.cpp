@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-reads=10.118.0.1
+// CMake runs this file on a simulated host: --net jni-diag-reads=10.118.0.1
 #include <numeric>
 
 #include "jni/diagnostics/tests/DiagnosticsTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-diag-starts=10.117.0.1 --speed 5
+// CMake runs this file on a simulated host: --net jni-diag-starts=10.117.0.1 --speed 5
 #include "HbaApi.h"
 #include "RmParams.h"
 #include "RmPortControl.h"

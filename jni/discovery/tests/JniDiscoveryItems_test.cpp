@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn
+// CMake runs this file on a simulated host: --scenario small_host.scn
 // Tests the Java objects that natives create from events. A scripted daemon sends the ports. Each field of their
 // records has a different value, so a test fails if a native confuses two fields.
 #include "RmIscsi.h"

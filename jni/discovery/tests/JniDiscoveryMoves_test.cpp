@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-moved=10.124.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-moved=10.124.0.1
 #include "jni/discovery/tests/DiscoveryTest.h"
 #include "simulation/testing/TestAgent.h"
 

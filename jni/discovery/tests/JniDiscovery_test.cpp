@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-discovery=10.91.0.1,fd91::1 --speed 2
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-discovery=10.91.0.1,fd91::1 --speed 2
 #include <map>
 
 #include "jni/discovery/tests/DiscoveryTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-host-failures=10.125.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-host-failures=10.125.0.1
 #include <sys/mount.h>
 
 #include "jni/hosts/tests/HostsTest.h"

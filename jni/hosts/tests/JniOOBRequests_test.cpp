@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --speed 4
+// CMake runs this file on a simulated host: --scenario small_host.scn --speed 4
 // Tests the requests that natives send to the discovery daemon. A scripted daemon records them.
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "jni/hosts/tests/HostsTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 2
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 2
 #include "jni/hosts/tests/HostsTest.h"
 #include "simulation/testing/TestAgent.h"
 

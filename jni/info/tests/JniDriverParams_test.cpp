@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-params=10.73.0.1
+// CMake runs this file on a simulated host: --net jni-params=10.73.0.1
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>

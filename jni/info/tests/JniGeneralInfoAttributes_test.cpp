@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-attributes=10.71.0.1
+// CMake runs this file on a simulated host: --net jni-attributes=10.71.0.1
 // An attribute consists of a tag, which is a number, and a value. These natives read all attributes of a host, an
 // adapter or a port, and pass their values to a Java setter with many arguments.
 #include <gmock/gmock.h>

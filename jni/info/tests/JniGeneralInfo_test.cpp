@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-general=10.74.0.1 --scenario trunks.scn
+// CMake runs this file on a simulated host: --net jni-general=10.74.0.1 --scenario trunks.scn
 #include <gmock/gmock.h>
 
 #include <future>

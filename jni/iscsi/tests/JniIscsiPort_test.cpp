@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-iscsi-port=10.171.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-port=10.171.0.1
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "jni/iscsi/tests/IscsiTest.h"

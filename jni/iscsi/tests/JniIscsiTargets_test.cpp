@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-iscsi-targets=10.172.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-targets=10.172.0.1
 #include "jni/iscsi/tests/IscsiTest.h"
 
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;

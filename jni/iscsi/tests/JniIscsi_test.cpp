@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
 // Tests the natives that change something, and lets each of their steps fail in turn.
 #include "jni/iscsi/tests/IscsiTest.h"
 #include "simulation/testing/AgentSweep.h"

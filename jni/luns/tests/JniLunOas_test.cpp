@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario luns.scn --net javaoas=10.71.0.1
+// CMake runs this file on a simulated host: --scenario luns.scn --net javaoas=10.71.0.1
 #include "RmLuns.h"
 #include "jni/luns/tests/LunTest.h"
 #include "rmapi/adapters/boards/EntryList.h"

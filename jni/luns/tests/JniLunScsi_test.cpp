@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario luns.scn --net javascsi=10.71.0.1
+// CMake runs this file on a simulated host: --scenario luns.scn --net javascsi=10.71.0.1
 // Tests how natives handle invalid replies and failures of LUNs and remote hosts.
 #include "RmParams.h"
 #include "jni/luns/tests/LunTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario luns.scn --net javaluns=10.71.0.1
+// CMake runs this file on a simulated host: --scenario luns.scn --net javaluns=10.71.0.1
 #include "jni/luns/tests/LunTest.h"
 
 using testing::ElementsAre;

@@ -1,5 +1,5 @@
 // Fixture for tests of natives for LUNs. A test file begins with
-// "// CTest runs this file with: simhost --scenario luns.scn --net NETWORK=10.71.0.1".
+// "// CMake runs this file on a simulated host: --scenario luns.scn --net NETWORK=10.71.0.1".
 #pragma once
 
 #include <gmock/gmock.h>

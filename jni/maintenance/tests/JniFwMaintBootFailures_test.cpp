@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 #include "jni/maintenance/tests/BootTest.h"
 #include "simulation/testing/JavaWrites.h"
 

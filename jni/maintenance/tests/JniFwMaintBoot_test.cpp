@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-boot=10.94.0.1
+// CMake runs this file on a simulated host: --net jni-boot=10.94.0.1
 #include <gmock/gmock.h>
 
 #include "RmServices.h"

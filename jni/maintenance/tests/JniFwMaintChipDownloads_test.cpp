@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario fcoe_chip.scn --speed 20
+// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 20
 #include "RmFirmware.h"
 #include "simulation/adapters/FcoeChip.h"
 #include "simulation/images/Images.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario fcoe_chip.scn --speed 10
+// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 10
 #include "RmChip.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario old_and_new.scn
+// CMake runs this file on a simulated host: --scenario old_and_new.scn
 #include <gmock/gmock.h>
 
 #include <filesystem>

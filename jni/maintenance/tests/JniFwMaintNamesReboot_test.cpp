@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario old_and_new.scn
+// CMake runs this file on a simulated host: --scenario old_and_new.scn
 // A process reads the names of the ports when it loads the library for the first time, and never again. A real process
 // ends when the host restarts, but this process survives the simulated restart. So it loads the library only
 // afterwards.

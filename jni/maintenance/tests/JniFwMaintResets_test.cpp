@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario old_and_new.scn --speed 4
+// CMake runs this file on a simulated host: --scenario old_and_new.scn --speed 4
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"
 

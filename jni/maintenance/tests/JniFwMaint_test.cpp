@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario firmware.scn --net jni-firmware=10.95.0.1 --speed 20
+// CMake runs this file on a simulated host: --scenario firmware.scn --net jni-firmware=10.95.0.1 --speed 20
 #include <gmock/gmock.h>
 
 #include <chrono>

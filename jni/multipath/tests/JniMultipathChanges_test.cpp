@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-multipath-changes=10.163.0.1
+// CMake runs this file on a simulated host: --net jni-multipath-changes=10.163.0.1
 // Tests the natives that change routes, paths and their settings.
 #include "RmBindings.h"
 #include "jni/multipath/tests/MultipathTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 10 --net jni-multipath-end=10.165.0.1
+// CMake runs this file on a simulated host: --speed 10 --net jni-multipath-end=10.165.0.1
 #include <csignal>
 #include <thread>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 10 --net jni-multipath-lost=10.164.0.1
+// CMake runs this file on a simulated host: --speed 10 --net jni-multipath-lost=10.164.0.1
 // Tests that natives lose no path if a request fails or if its reply is lost. Natives move paths in two steps: a path
 // is free after the first step, and the host does not use free paths. So if the second step fails, the native must
 // export the path again.

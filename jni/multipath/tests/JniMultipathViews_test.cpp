@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-multipath-views=10.162.0.1
+// CMake runs this file on a simulated host: --net jni-multipath-views=10.162.0.1
 // Tests the natives that show the routes and paths of a host or of a disk.
 #include <thread>
 

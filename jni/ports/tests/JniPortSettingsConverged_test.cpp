@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net jni-converged-ports=10.93.0.1
+// CMake runs this file on a simulated host: --scenario none --net jni-converged-ports=10.93.0.1
 // Tests the natives for settings of converged adapters. Only the remote host has such adapters.
 #include <gmock/gmock.h>
 

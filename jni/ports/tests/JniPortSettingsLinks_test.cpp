@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario trunks.scn
+// CMake runs this file on a simulated host: --scenario trunks.scn
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

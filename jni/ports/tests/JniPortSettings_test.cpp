@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario storage.scn
+// CMake runs this file on a simulated host: --scenario storage.scn
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario storage.scn --net jni-bindings=10.92.0.1
+// CMake runs this file on a simulated host: --scenario storage.scn --net jni-bindings=10.92.0.1
 #include "RmBindings.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/CtTest.h"

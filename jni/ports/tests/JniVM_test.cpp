@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-machines=10.91.0.1
+// CMake runs this file on a simulated host: --net jni-machines=10.91.0.1
 #include "simulation/testing/CtTest.h"
 #include "simulation/testing/JavaTest.h"
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-cutoff=10.81.0.1
+// CMake runs this file on a simulated host: --net jni-cutoff=10.81.0.1
 #include <climits>
 #include <filesystem>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net jni-mode=10.81.0.1
+// CMake runs this file on a simulated host: --net jni-mode=10.81.0.1
 #include "jni/settings/tests/ManagementModeTest.h"
 
 #include <grp.h>

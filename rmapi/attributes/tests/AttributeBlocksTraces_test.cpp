@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 50
+// CMake runs this file on a simulated host: --speed 50
 // Checks the lines about the semaphore of a port in the library's log.
 #include <gmock/gmock.h>
 

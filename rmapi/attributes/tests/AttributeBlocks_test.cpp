@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // Tests for all kinds of attribute blocks, and for three special kinds: the block that discovery uses, the block of the
 // host, and version 2 of the blocks.
 //

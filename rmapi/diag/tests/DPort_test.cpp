@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario diagnostics.scn --speed 20
+// CMake runs this file on a simulated host: --scenario diagnostics.scn --speed 20
 // ./test.sh tsan runs this file, too.
 #include "rmapi/diag/DPort.h"
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario ten_ports.scn
+// CMake runs this file on a simulated host: --scenario ten_ports.scn
 // ./test.sh tsan runs this file, too.
 #include <random>
 

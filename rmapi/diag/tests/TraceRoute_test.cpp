@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario diagnostics.scn
+// CMake runs this file on a simulated host: --scenario diagnostics.scn
 #include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "simulation/testing/CtTest.h"

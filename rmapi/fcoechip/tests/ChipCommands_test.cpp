@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario fcoe_chip.scn
+// CMake runs this file on a simulated host: --scenario fcoe_chip.scn
 #include "rmapi/fcoechip/ChipCommands.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario fcoe_chip.scn --speed 50
+// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 50
 // Downloads firmware to the FCoE chip of this host.
 #include "rmapi/fcoechip/ChipFirmware.h"
 

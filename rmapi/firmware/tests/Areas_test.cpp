@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario firmware.scn --speed 50
+// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
 // Downloads files of all kinds to the older adapters. Checks what their flash contains afterwards, and what they run.
 //
 // Kinds of files: a .prg file contains one program. The other files contain images of whole areas of the flash: .awc

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario firmware.scn --speed 100
+// CMake runs this file on a simulated host: --scenario firmware.scn --speed 100
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "simulation/testing/FirmwareTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario firmware.scn --speed 50
+// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
 #include "rmapi/firmware/Download.h"
 
 #include <sys/stat.h>

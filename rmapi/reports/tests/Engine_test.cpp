@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario small_host.scn --net reports=10.71.0.1,fd71::1
+// CMake runs this file on a simulated host: --scenario small_host.scn --net reports=10.71.0.1,fd71::1
 // ./test.sh tsan runs this file, too.
 #include <future>
 #include <list>

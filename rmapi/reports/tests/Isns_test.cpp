@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net reportisns=10.80.0.1
+// CMake runs this file on a simulated host: --scenario none --net reportisns=10.80.0.1
 //
 // Reports do not contain the iSNS servers of a port. Therefore this test calls the function that reads them.
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario large_targets.scn
+// CMake runs this file on a simulated host: --scenario large_targets.scn
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfManyLuns : public PlainReportTest {};

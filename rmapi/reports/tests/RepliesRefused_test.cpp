@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net reportrefused=10.77.0.1
+// CMake runs this file on a simulated host: --scenario none --net reportrefused=10.77.0.1
 #include "rmapi/reports/tests/BadReplies.h"
 
 class ReportOfRefusals : public BadRepliesTest {};

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net reportvalues=10.78.0.1
+// CMake runs this file on a simulated host: --scenario none --net reportvalues=10.78.0.1
 //
 // Tests with replies that contain data of no simulated adapter. Each test sends the bytes of the reply to the test
 // agent, which then uses them for all requests with this opcode.

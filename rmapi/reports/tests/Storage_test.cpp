@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario odd_targets.scn
+// CMake runs this file on a simulated host: --scenario odd_targets.scn
 #include "RmNames.h"
 #include "rmapi/reports/tests/FirstDhchap.h"
 #include "rmapi/reports/tests/ReportTest.h"

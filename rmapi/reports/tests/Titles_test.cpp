@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario odd_targets.scn --net reporttitles=10.79.0.1
+// CMake runs this file on a simulated host: --scenario odd_targets.scn --net reporttitles=10.79.0.1
 //
 // Compares all titles of both documents with the list in titles.txt.
 #include <regex>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 #include "common/Bytes.h"
 #include "rmapi/storage/Luns.h"
 #include "simulation/testing/StorageTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 #include "simulation/adapters/Store.h"
 
 #include <csignal>

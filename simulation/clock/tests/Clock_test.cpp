@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 50
+// CMake runs this file on a simulated host: --speed 50
 #include <errno.h>
 #include <gtest/gtest.h>
 #include <poll.h>

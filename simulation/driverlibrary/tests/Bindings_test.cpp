@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario bindings.scn
+// CMake runs this file on a simulated host: --scenario bindings.scn
 //
 // A binding is a fixed SCSI target number for a remote port.
 #include "simulation/adapters/Bindings.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // Tests the Java classes that replace the front end in tests, and the functions of Java.h. The native methods of this
 // file replace those of the library, because the tests need natives that make mistakes.
 #include <gmock/gmock.h>

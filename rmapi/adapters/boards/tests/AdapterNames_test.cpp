@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 200
+// CMake runs this file on a simulated host: --speed 200
 #include "rmapi/adapters/boards/AdapterNames.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 100
+// CMake runs this file on a simulated host: --speed 100
 #include "rmapi/adapters/flash/Wakeup.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario 256_ports.scn
+// CMake runs this file on a simulated host: --scenario 256_ports.scn
 #include <chrono>
 
 #include "simulation/testing/InventoryTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net api-dispatch=10.44.0.1 --speed 20
+// CMake runs this file on a simulated host: --net api-dispatch=10.44.0.1 --speed 20
 #include "rmapi/api/dispatch/Dispatch.h"
 
 #include <chrono>

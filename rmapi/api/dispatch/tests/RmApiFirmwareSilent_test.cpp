@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --net rm-firmware-silent=10.62.0.1 --speed 200
+// CMake runs this file on a simulated host: --net rm-firmware-silent=10.62.0.1 --speed 200
 #include "RmFirmware.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testing/CtTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net rm-control-there=10.62.1.1 --speed 10
+// CMake runs this file on a simulated host: --scenario none --net rm-control-there=10.62.1.1 --speed 10
 #include "RmPortControl.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario out_of_service.scn --speed 10
+// CMake runs this file on a simulated host: --scenario out_of_service.scn --speed 10
 #include "simulation/testing/KillSweep.h"
 
 #include "RmDiag.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 50
+// CMake runs this file on a simulated host: --speed 50
 #include "rmapi/config/boot/BootSwitch.h"
 
 #include <gmock/gmock.h>

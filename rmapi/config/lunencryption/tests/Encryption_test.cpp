@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none
+// CMake runs this file on a simulated host: --scenario none
 #include <gtest/gtest.h>
 
 #include "RmEncryption.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 50 --scenario old_and_new.scn
+// CMake runs this file on a simulated host: --speed 50 --scenario old_and_new.scn
 #include <sys/mman.h>
 
 #include "common/locks/RootLock.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 5 --scenario old_and_new.scn
+// CMake runs this file on a simulated host: --speed 5 --scenario old_and_new.scn
 //
 // These tests kill a process at each step of a change of names, and then check what the next process reports.
 #include "rmapi/config/names/tests/WwnTest.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net vports-remote=10.81.0.1
+// CMake runs this file on a simulated host: --scenario none --net vports-remote=10.81.0.1
 //
 // Tests of virtual ports and virtual machines of a remote host
 #include <optional>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 300
+// CMake runs this file on a simulated host: --speed 300
 #include <fcntl.h>
 #include <sys/mount.h>
 #include <unistd.h>

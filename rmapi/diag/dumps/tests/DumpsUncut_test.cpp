@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // ./test.sh tsan runs this file, too.
 //
 // While the memory of an older adapter is saved, the port is out of service. If the process ends at this time, it must

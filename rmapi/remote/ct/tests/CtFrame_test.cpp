@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net ct-frame=10.31.0.1
+// CMake runs this file on a simulated host: --scenario none --net ct-frame=10.31.0.1
 // ./test.sh tsan runs this file, too.
 #include <gmock/gmock.h>
 

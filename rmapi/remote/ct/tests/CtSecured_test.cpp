@@ -1,7 +1,7 @@
 // Tests requests that contain the login of the user. Such a request also needs a key, which our library requests from
 // the agent first.
 //
-// CTest runs this file with: simhost --scenario none --net ct-secured=10.32.0.1
+// CMake runs this file on a simulated host: --scenario none --net ct-secured=10.32.0.1
 // ./test.sh tsan runs this file, too.
 #include <gmock/gmock.h>
 

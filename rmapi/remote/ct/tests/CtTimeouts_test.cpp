@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net ct-timeouts=10.33.0.1 --speed 10
+// CMake runs this file on a simulated host: --scenario none --net ct-timeouts=10.33.0.1 --speed 10
 #include <atomic>
 #include <optional>
 #include <thread>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net ct-request=10.39.0.1
+// CMake runs this file on a simulated host: --scenario none --net ct-request=10.39.0.1
 #include "rmapi/remote/ct/Request.h"
 
 #include "rmapi/remote/ct/tests/AgentMessages.h"

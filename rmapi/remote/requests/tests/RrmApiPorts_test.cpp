@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net rrm-ports=10.42.0.1
+// CMake runs this file on a simulated host: --scenario none --net rrm-ports=10.42.0.1
 // ./test.sh tsan runs this file, too.
 #include "rmapi/remote/requests/RrmApiPorts.h"
 

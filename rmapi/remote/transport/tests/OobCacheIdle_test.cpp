@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 50
+// CMake runs this file on a simulated host: --speed 50
 #include <cstdlib>
 
 #include "rmapi/remote/transport/tests/OobTest.h"

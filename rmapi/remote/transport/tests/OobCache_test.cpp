@@ -1,7 +1,7 @@
 // Tests how the client reuses and shares its connections. Each request opens a connection and releases it afterwards.
 // Usually, the connection then stays open in a cache, and a later request reuses it.
 //
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // ./test.sh tsan runs this file, too.
 #include <array>
 #include <atomic>

@@ -1,6 +1,6 @@
 // Tests that the server closes the connections of clients that are no longer there, or that no longer wait for a reply.
 //
-// CTest runs this file with: simhost --net oob-gone=10.88.0.1 --speed 50
+// CMake runs this file on a simulated host: --net oob-gone=10.88.0.1 --speed 50
 #include <map>
 #include <mutex>
 

@@ -1,7 +1,7 @@
 // Tests which connections the server closes if more clients connect than it can serve. A place is one of the
 // connections that the server can have at the same time.
 //
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // ./test.sh tsan runs this file, too.
 #include <map>
 #include <mutex>

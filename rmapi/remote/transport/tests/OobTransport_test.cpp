@@ -1,6 +1,6 @@
 // Tests the client and the server of the transport together. The server sends the reply "re: TEXT" to each request.
 //
-// CTest runs this file with: simhost
+// CMake runs this file on a simulated host.
 // ./test.sh tsan runs this file, too.
 #include <deque>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario storage.scn --net storage=10.60.0.1
+// CMake runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
 #include <gmock/gmock.h>
 
 #include "RmScsi.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/cna/model/CnaFields.h"
 #include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 #include "simulation/testing/CommaLocale.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 
 using converged::NEWEST_ADAPTER, converged::OLDER_ADAPTER, converged::PORT;

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 // Tests how the library creates the objects for converged adapters, and how it finds them by names and board numbers.
 #include "rmapi/cna/model/CnaMgmt.h"
 

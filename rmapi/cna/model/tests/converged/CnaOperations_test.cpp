@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn --speed 100
+// CMake runs this file on a simulated host: --scenario converged.scn --speed 100
 #include <gmock/gmock.h>
 
 #include "common/HexText.h"

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 // ./test.sh tsan runs this file, too.
 // Tests when the library reads the attributes of converged adapters again. An adapter and its functions are refreshed
 // separately.

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 //
 // The management service returns the pages of a transceiver unchanged: the most significant byte of each
 // number comes first.

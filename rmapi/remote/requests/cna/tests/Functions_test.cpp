@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net cna-functions=10.65.0.1
+// CMake runs this file on a simulated host: --scenario none --net cna-functions=10.65.0.1
 // The attributes and features that each function of a remote converged adapter has as a port.
 #include <gmock/gmock.h>
 

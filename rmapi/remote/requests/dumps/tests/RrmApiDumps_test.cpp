@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario none --net rrm-dumps=10.73.0.1
+// CMake runs this file on a simulated host: --scenario none --net rrm-dumps=10.73.0.1
 // ./test.sh tsan runs this file, too.
 #include <functional>
 #include <thread>

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 // Tests of functions that behave differently on a host with NIC functions.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn --net cnalocal=10.64.0.1
+// CMake runs this file on a simulated host: --scenario converged.scn --net cnalocal=10.64.0.1
 // Compares the functions for local ports with an agent that has the same adapters. Both must return the same data.
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/remote/requests/RrmApi.h"

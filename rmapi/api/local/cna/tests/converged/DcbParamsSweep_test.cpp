@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 
 using LocalDcbParamsSweep = LocalConverged;

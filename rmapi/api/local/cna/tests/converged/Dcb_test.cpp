@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --scenario converged.scn
+// CMake runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/cna/dcb/Dcb.h"
 
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"

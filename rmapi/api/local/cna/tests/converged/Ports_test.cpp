@@ -1,4 +1,4 @@
-// CTest runs this file with: simhost --speed 10 --scenario converged.scn
+// CMake runs this file on a simulated host: --speed 10 --scenario converged.scn
 #include "common/AttributeList.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
