@@ -44,9 +44,9 @@ void startAdapters(Node& root);
 // the host. But the adapters keep their functions, even if the new settings require other ones.
 void reboot(Node& root);
 
-// ---- iSCSI. `initiator` is a node "LogicalHBA". The root has a node ".Storage" for each simulated storage
-// system. It contains the name of the target, its LUNs, and whether it requires CHAP. Targets without such a
-// node accept every login.
+// ---- iSCSI. `initiator` is a node "LogicalHBA". The root has a node ".Storage" for each simulated storage system.
+// This node contains the name of the target, its LUNs, and whether it requires CHAP. Targets without such a node accept
+// every login.
 
 struct Portal {
     std::string address;
@@ -115,7 +115,7 @@ PriorityGroups readPriorityGroups(const Node& setting);
 // Sets all groups. No priority can belong to two groups, and the sum of the bandwidths can be at most 100 percent.
 StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups);
 StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities);
-// Removes an application. The indexes of the applications after the removed one decrease by 1.
+// Removes an application. The following applications move up: their indexes decrease by 1.
 StatusCode removeApplication(Node& port, uint32_t index);
 
 // ---- Ports and their channels

@@ -10,7 +10,7 @@ static constexpr char ACTIVE[] = "ProfileManagement/ActiveProfile";
 static constexpr char CONFIGURED[] = "ProfileManagement/ConfiguredProfile";
 static constexpr char NO_PROTOCOL[] = "None";
 
-// Searches for a word, ignoring case. Returns the word with the case that it has in the list, or an empty text if the
+// Searches for a word in a list, ignoring case. Returns the word as it is written in the list, or an empty text if the
 // list does not contain the word.
 static std::string findInList(const std::string& list, char separator, std::string_view word)
 {

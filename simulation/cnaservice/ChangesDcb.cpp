@@ -24,7 +24,8 @@ constexpr struct Feature {
 };
 }  // namespace
 
-// `partner` contains the settings of the link partner for this feature, or null if there is no link partner.
+// Updates the operational settings of one DCB feature. `partner` contains the settings of the link partner for this
+// feature. It is null if there is no link partner.
 static void negotiateFeature(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
 {
     const bool isEnabled = configured.flag("Enabled");

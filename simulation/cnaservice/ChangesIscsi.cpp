@@ -42,7 +42,7 @@ constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 
 // Returns the storage system to which the target belongs. If the tree does not describe this storage system, returns
 // the kind "storage" instead.
-static const Node& getStorage(const Node& target)
+static const Node& getStorageSystem(const Node& target)
 {
     const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
     return storage ? *storage : target.tree().kinds().at("storage");
@@ -120,7 +120,7 @@ StatusCode addTarget(Node& initiator, const std::string& name, const Portal& por
         return TARGET_EXISTS;
     Node& target = initiator.add("Target");
     target.set("TargetISCSIName", name);
-    target.set("TargetAlias", getStorage(target).text("TargetAlias"));
+    target.set("TargetAlias", getStorageSystem(target).text("TargetAlias"));
     target.set("ETO", initiator.parent()->text("DefaultETO"));
     target.findOrCreate("TargetLoginOptions").mergeFrom(initiator.at("InitiatorLoginOptions"));
     return addTargetPortal(target, portal);
@@ -133,7 +133,7 @@ StatusCode addTargetPortal(Node& target, const Portal& portal)
     if (TARGET_PORTAL.find(target, portal))
         return ENTRY_EXISTS;
     constexpr uint64_t DEFAULT_GROUP = 1;
-    const Node* storagePortal = TARGET_PORTAL.find(getStorage(target), portal);
+    const Node* storagePortal = TARGET_PORTAL.find(getStorageSystem(target), portal);
     const uint64_t group = storagePortal ? storagePortal->number("PortalGroupTag") : DEFAULT_GROUP;
     TARGET_PORTAL.add(target, portal).setNumber("PortalGroupTag", group);
     return DONE;
@@ -245,7 +245,7 @@ StatusCode login(Node& target, const std::optional<Portal>& portal)
         sessionPortal = portals.front();
     if (!sessionPortal)
         return INVALID_VALUE;
-    const Node& storage = getStorage(target);
+    const Node& storage = getStorageSystem(target);
     if (StatusCode status =
             authenticate(target.at("TargetLoginOptions/Authentication"), storage.at("Authentication"))) {
         addToCounter(target, "LoginFailures");

@@ -6,8 +6,8 @@ import java.util.function.Supplier;
 class BootParams extends StandIn {
     BootParams()
     {
-        put("bootDevices", createEight(BootDeviceParams::new));
-        put("nvmeBootDevices", createEight(NvmeBootDeviceParams::new));
+        put("bootDevices", createEightDevices(BootDeviceParams::new));
+        put("nvmeBootDevices", createEightDevices(NvmeBootDeviceParams::new));
     }
 
     public void setConfigured(boolean configured) { store("setConfigured", configured); }
@@ -136,10 +136,10 @@ class BootParams extends StandIn {
 
     private <T> T loadParameter(String getter, String holder, boolean changed)
     {
-        return loadFrom(getter, () -> this.<BootParam>value(holder).value("value"), changed);
+        return recordAndLoad(getter, () -> this.<BootParam>value(holder).value("value"), changed);
     }
 
-    private static ArrayList<StandIn> createEight(Supplier<StandIn> kind)
+    private static ArrayList<StandIn> createEightDevices(Supplier<StandIn> kind)
     {
         ArrayList<StandIn> devices = new StandInList<>();
         while (devices.size() < 8)
@@ -184,7 +184,7 @@ class BootDeviceParams extends StandIn {
 
     public byte getLunByte(int index, boolean changed)
     {
-        return loadFrom("getLunByte", () -> element("eightByteLun", index), index, changed);
+        return recordAndLoad("getLunByte", () -> element("eightByteLun", index), index, changed);
     }
 }
 

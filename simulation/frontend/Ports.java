@@ -102,18 +102,24 @@ class TargetMapping extends StandIn {
     public int getScsiTargetNumber() { return load("getScsiTargetNumber"); }
     public int getBindType() { return load("getBindType"); }
     public boolean isNodeExist() { return load("isNodeExist"); }
-    public String getNodeWwnString() { return loadOr("getNodeWwnString", () -> Address.textOf(value("nodeWwn"))); }
-    public String getPortWwnString() { return loadOr("getPortWwnString", () -> Address.textOf(value("portWwn"))); }
-    public int getConfigOpBindType() { return loadOr("getConfigOpBindType", () -> value("bindType")); }
+    public String getNodeWwnString()
+    {
+        return loadOrDefault("getNodeWwnString", () -> Address.textOf(value("nodeWwn")));
+    }
+    public String getPortWwnString()
+    {
+        return loadOrDefault("getPortWwnString", () -> Address.textOf(value("portWwn")));
+    }
+    public int getConfigOpBindType() { return loadOrDefault("getConfigOpBindType", () -> value("bindType")); }
 
     public int getBoundScsiBusNumber(int bindType)
     {
-        return loadOr("getBoundScsiBusNumber", () -> value("scsiBusNumber"), bindType);
+        return loadOrDefault("getBoundScsiBusNumber", () -> value("scsiBusNumber"), bindType);
     }
 
     public int getBoundScsiTargetNumber(int bindType)
     {
-        return loadOr("getBoundScsiTargetNumber", () -> value("scsiTargetNumber"), bindType);
+        return loadOrDefault("getBoundScsiTargetNumber", () -> value("scsiTargetNumber"), bindType);
     }
 }
 

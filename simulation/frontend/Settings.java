@@ -82,7 +82,7 @@ class DriverParam extends StandIn {
 
     public String getNameValuePair()
     {
-        return loadOr(
+        return loadOrDefault(
             "getNameValuePair", () -> String.format("%s=0x%x", value("driverParamName"), value("driverParamValue")));
     }
 }

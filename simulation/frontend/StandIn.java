@@ -44,21 +44,21 @@ abstract class StandIn {
         Method method = members().getter(getter);
         String name = Members.valueNameOf(method);
         if (Members.returnsElement(method))
-            return loadFrom(getter, () -> element(name, (Integer) arguments[0]), arguments);
+            return recordAndLoad(getter, () -> element(name, (Integer) arguments[0]), arguments);
         Supplier<Object> empty = () -> put(name, Conversions.createEmpty(method.getReturnType()));
-        return loadOr(getter, empty, arguments);
+        return loadOrDefault(getter, empty, arguments);
     }
 
     /** Like load(), but if no value was stored, returns the result of `getDefault`. */
-    final <T> T loadOr(String getter, Supplier<Object> getDefault, Object... arguments)
+    final <T> T loadOrDefault(String getter, Supplier<Object> getDefault, Object... arguments)
     {
         String name = Members.valueNameOf(members().getter(getter));
-        return loadFrom(getter, () -> values.containsKey(name) ? values.get(name) : getDefault.get(), arguments);
+        return recordAndLoad(getter, () -> values.containsKey(name) ? values.get(name) : getDefault.get(), arguments);
     }
 
     /** Records the call of the getter, and returns the result of `source`, converted to the type of the getter. */
     @SuppressWarnings("unchecked")
-    final synchronized<T> T loadFrom(String getter, Supplier<Object> source, Object... arguments)
+    final synchronized<T> T recordAndLoad(String getter, Supplier<Object> source, Object... arguments)
     {
         recordCall(getter, arguments);
         return (T) Calls.withoutRecording(

@@ -85,17 +85,35 @@ class AuthenticateEntry extends StandIn {
     public boolean getBidirectional() { return load("getBidirectional"); }
     public boolean getHashPriority() { return load("getHashPriority"); }
     public String getDhPriority() { return load("getDhPriority"); }
-    public boolean getReauthenticate() { return loadOr("getReauthenticate", () -> value("reauthInterval")); }
-    public byte[] getLocalEntityWwn() { return loadOr("getLocalEntityWwn", () -> orZeros("localEntity")); }
-    public byte[] getRemoteEntityWwn() { return loadOr("getRemoteEntityWwn", () -> orZeros("remoteEntity")); }
-    public int getNewLocalSecretType() { return loadOr("getNewLocalSecretType", () -> value("localSecretType")); }
-    public int getNewLocalSecretLen() { return loadOr("getNewLocalSecretLen", () -> value("localSecretLen")); }
-    public byte[] getNewLocalSecretBytes() { return loadOr("getNewLocalSecretBytes", () -> orZeros("localSecret")); }
-    public int getNewRemoteSecretType() { return loadOr("getNewRemoteSecretType", () -> value("remoteSecretType")); }
-    public int getNewRemoteSecretLen() { return loadOr("getNewRemoteSecretLen", () -> value("remoteSecretLen")); }
-    public byte[] getNewRemoteSecretBytes() { return loadOr("getNewRemoteSecretBytes", () -> orZeros("remoteSecret")); }
+    public boolean getReauthenticate() { return loadOrDefault("getReauthenticate", () -> value("reauthInterval")); }
+    public byte[] getLocalEntityWwn() { return loadOrDefault("getLocalEntityWwn", () -> valueOrZeros("localEntity")); }
+    public byte[] getRemoteEntityWwn()
+    {
+        return loadOrDefault("getRemoteEntityWwn", () -> valueOrZeros("remoteEntity"));
+    }
+    public int getNewLocalSecretType()
+    {
+        return loadOrDefault("getNewLocalSecretType", () -> value("localSecretType"));
+    }
+    public int getNewLocalSecretLen() { return loadOrDefault("getNewLocalSecretLen", () -> value("localSecretLen")); }
+    public byte[] getNewLocalSecretBytes()
+    {
+        return loadOrDefault("getNewLocalSecretBytes", () -> valueOrZeros("localSecret"));
+    }
+    public int getNewRemoteSecretType()
+    {
+        return loadOrDefault("getNewRemoteSecretType", () -> value("remoteSecretType"));
+    }
+    public int getNewRemoteSecretLen()
+    {
+        return loadOrDefault("getNewRemoteSecretLen", () -> value("remoteSecretLen"));
+    }
+    public byte[] getNewRemoteSecretBytes()
+    {
+        return loadOrDefault("getNewRemoteSecretBytes", () -> valueOrZeros("remoteSecret"));
+    }
 
-    private Object orZeros(String name) { return Objects.requireNonNullElseGet(value(name), Wwn::new); }
+    private Object valueOrZeros(String name) { return Objects.requireNonNullElseGet(value(name), Wwn::new); }
 }
 
 class HbaAuthenticateTemplate extends StandIn {

@@ -16,7 +16,7 @@ final class TestAccess {
 
     static Object callNative(Object[] nameAndArguments)
     {
-        Object[] given = rest(nameAndArguments, 1);
+        Object[] given = withoutFirst(nameAndArguments, 1);
         Executable method = Members.of(RmApiJni.class).findOverload((String) nameAndArguments[0], given);
         Object[] arguments = Members.convertArguments(method, given);
         return Calls.whileRecording(() -> {
@@ -55,7 +55,7 @@ final class TestAccess {
         else if (List.of("Object", "String", "StringBuffer").contains(name))
             fullName = "java.lang." + name;
         Class<?> type = Class.forName(fullName);
-        Object[] arguments = rest(nameAndArguments, 1);
+        Object[] arguments = withoutFirst(nameAndArguments, 1);
         if (arguments.length == 0)
             return Conversions.createEmpty(type);
         if (Address.class.isAssignableFrom(type))
@@ -66,17 +66,17 @@ final class TestAccess {
     static Object call(Object[] objectNameAndArguments)
     {
         Object object = objectNameAndArguments[0];
-        Object[] arguments = rest(objectNameAndArguments, 2);
+        Object[] arguments = withoutFirst(objectNameAndArguments, 2);
         Executable method = Members.of(object.getClass()).findOverload((String) objectNameAndArguments[1], arguments);
         return Members.invoke(method, object, arguments);
     }
 
-    static Object value(Object[] objectAndName) { return standIn(objectAndName).value((String) objectAndName[1]); }
-    static Object calls(Object[] objectAndName) { return standIn(objectAndName).calls((String) objectAndName[1]); }
+    static Object value(Object[] objectAndName) { return firstObject(objectAndName).value((String) objectAndName[1]); }
+    static Object calls(Object[] objectAndName) { return firstObject(objectAndName).calls((String) objectAndName[1]); }
 
     static Object set(Object[] objectNameAndValue)
     {
-        standIn(objectNameAndValue).set((String) objectNameAndValue[1], objectNameAndValue[2]);
+        firstObject(objectNameAndValue).set((String) objectNameAndValue[1], objectNameAndValue[2]);
         return null;
     }
 
@@ -116,8 +116,8 @@ final class TestAccess {
                 .toList());
     }
 
-    private static Object[] rest(Object[] all, int first) { return Arrays.copyOfRange(all, first, all.length); }
-    private static StandIn standIn(Object[] all) { return (StandIn) requireNotNull(all[0]); }
+    private static Object[] withoutFirst(Object[] all, int count) { return Arrays.copyOfRange(all, count, all.length); }
+    private static StandIn firstObject(Object[] all) { return (StandIn) requireNotNull(all[0]); }
 
     private static List<?> elements(Object value)
     {

@@ -58,6 +58,7 @@ static void mountEmptyFolder(const char* path, mode_t mode)
         exitWithError(std::string("cannot mount a file system in memory on ") + path);
 }
 
+// Makes an open folder also visible at the path `target`.
 static void bindFolder(int folderDescriptor, const fs::path& target, unsigned long flags = 0)
 {
     createFolder(target);

@@ -26,8 +26,8 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// In this folder, each host mounts the namespace of its network. The file has the name of the network. So
-// other hosts can find it.
+// In this folder, each host mounts the namespace of its network. The mounted file has the name of the network, so that
+// other hosts can find the network.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
 // If another host has the address of a new host, the new host first waits until the other host has ended. Then it waits
@@ -36,15 +36,16 @@ static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000
 
 NetworkPlace parseNetwork(const std::string& text)
 {
-    char network[64], address[64], address6[64] = "::";
+    char network[64], address[64], ipv6Address[64] = "::";
+    const int parts = sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, ipv6Address);
+    const bool hasRequiredParts = parts >= 2;  // the third part, the IPv6 address, is optional
     in6_addr parsedAddress;
-    if (sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, address6) < 2 ||
-        inet_pton(AF_INET, address, &parsedAddress) != 1 || inet_pton(AF_INET6, address6, &parsedAddress) != 1 ||
-        IN6_IS_ADDR_V4MAPPED(&parsedAddress))
+    if (!hasRequiredParts || inet_pton(AF_INET, address, &parsedAddress) != 1 ||
+        inet_pton(AF_INET6, ipv6Address, &parsedAddress) != 1 || IN6_IS_ADDR_V4MAPPED(&parsedAddress))
         exitWithMessage(
             "\"" + text +
             "\" is not a valid network. Use --net NAME=ADDRESS[,IPV6-ADDRESS], for example --net lab=10.1.0.1");
-    return {network, address, address6};
+    return {network, address, ipv6Address};
 }
 
 void sleepOrExit()
@@ -118,6 +119,7 @@ static int findNetwork(const std::string& name)
     return -1;
 }
 
+// Creates a network namespace with a bridge, and enters this namespace. Returns a descriptor of the namespace.
 static int createNetwork()
 {
     if (unshare(CLONE_NEWNET))
@@ -128,6 +130,7 @@ static int createNetwork()
     return openNamespace("/proc/self/ns/net");
 }
 
+// Mounts the current network namespace in the folder NETWORKS, so that other hosts can find the network.
 static void mountNetwork(const std::string& name)
 {
     fs::create_directories(NETWORKS);
@@ -140,8 +143,8 @@ static void mountNetwork(const std::string& name)
 // Enters the namespace of this network, and returns the namespace. Creates the network if it does not exist.
 static int enterNetwork(const std::string& name)
 {
-    // The lock prevents that two hosts create the same network. All hosts of a build have the same program file, so
-    // they lock this file.
+    // This lock prevents two hosts from creating the same network at the same time. All hosts of a build run the same
+    // program, so they lock the file of this program.
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
         exitWithError("cannot lock the list of networks");
@@ -164,7 +167,8 @@ static void reserveAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_un name{AF_UNIX};
-    place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);  // an abstract name, which needs no file
+    // The name begins with a zero byte. Linux creates no file for such a name.
+    place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
     const auto waitWhile = [&](const auto& isInUse, int64_t timeLimit) {
         const int64_t end = machineTimeNs() + timeLimit;
         while (isInUse()) {
@@ -215,8 +219,9 @@ static void waitForIpv6Address(const std::string& address)
     close(socket);
 }
 
-// Returns the hardware address for a host. It depends only on the IP address: when a host ends and another one with the
-// same IP address starts, the other hosts in the network still use the old hardware address for a while.
+// Returns the hardware address for a host. Hosts with the same IP address have the same hardware address. This is
+// necessary if a host ends and a new host with its IP address starts: the other hosts in the network still use the old
+// hardware address for a while.
 static std::string getHardwareAddress(const std::string& address)
 {
     uint8_t ipv4[4] = {};

@@ -47,7 +47,8 @@ static constexpr struct {
                      ":68d21f9be5704ac337ae5c0896f1b34d0d83e4592b7cf61a\n"},
     {SETTINGS_DIR "rm.conf", 0660, ""},
     {"/etc/os-release", 0644, "NAME=\"Simulated Linux\"\nVERSION_ID=\"12.0\"\n"},
-    // Users log in with the accounts of this host. Normally, PAM waits two seconds after a wrong password.
+    // With this file, users can log in with the accounts of this host. The option "nodelay" saves time: without it, PAM
+    // waits two seconds after a wrong password.
     {"/etc/pam.d/passwd", 0644,
      "auth required pam_unix.so nodelay\n"
      "account required pam_unix.so\n"
@@ -109,17 +110,17 @@ static void addGroups()
         exitWithError("cannot add the management groups");
 }
 
-// Starts the daemon, and waits until its process has the name of the daemon. Clients search for a process with this
-// name after the script has ended.
+// Starts the discovery daemon, and waits until its process has the name of the daemon. This is necessary because
+// clients search for a process with this name as soon as the script has ended.
 static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
 $daemon </dev/null >/dev/null 2>&1 &
 while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
 exit 0
 )sh";
 
-// Stops the daemon of this host if the first argument of the script is "-g". Hosts that have been started inside this
-// host can have their own daemons, which continue to run. These daemons are visible in /proc, too, but they belong to a
-// different process namespace.
+// Stops the discovery daemon of this host if the first argument of the script is "-g". Hosts that have been started
+// inside this host can have their own daemons, which continue to run. These daemons are visible in /proc, too, but they
+// belong to a different process namespace.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
     read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue

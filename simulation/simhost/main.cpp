@@ -82,6 +82,8 @@ fs::path sim::buildsFolder(const fs::path& project)
     return isOutside ? build : builds;
 }
 
+// Reads the options of the command line. `arguments` ends with a null pointer. Returns false if an option is unknown,
+// or if an option has no value, or if there is no command.
 static bool readOptions(char** arguments, Options& options)
 {
     for (; *arguments && strcmp(*arguments, "--"); arguments += 2) {
@@ -112,6 +114,7 @@ static int64_t parseSpeed(const std::string& text)
     return speed;
 }
 
+// Converts a status in the format of waitpid() to an exit status.
 static int getExitStatus(int waitStatus)
 {
     return WIFSIGNALED(waitStatus) ? sim::STATUS_SIGNAL_BASE + WTERMSIG(waitStatus) : WEXITSTATUS(waitStatus);
@@ -141,8 +144,8 @@ static int waitForChild(pid_t child, const sigset_t& signals)
     }
 }
 
-// Opens the folder of the scenario. This must happen before the host mounts its own folders, which can hide this
-// folder. If the option --scenario contains only a file name, the file is in simulation/scenarios.
+// Opens the folder of the scenario. This must happen before the host mounts its own folders, because they can hide the
+// folder of the scenario. If the option --scenario contains only a file name, the file is in simulation/scenarios.
 static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
 {
     const fs::path folder = scenario.has_parent_path() ? scenario.parent_path() : project / "simulation/scenarios";
@@ -152,12 +155,14 @@ static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
     return descriptor;
 }
 
-static void createAdapters(const fs::path& scenario, int folderDescriptor)
+// Creates the adapters that the scenario describes. The folder of the scenario can be hidden by the folders of the
+// host. So its path cannot be used any more, and the function reads the file through the descriptor of the folder.
+static void createAdapters(const fs::path& scenario, int scenarioFolder)
 {
     if (scenario == "none")
         return;
     std::string error;
-    if (fchdir(folderDescriptor))
+    if (fchdir(scenarioFolder))
         exitWithError("cannot open the folder of the scenario");
     if (!sim::Store::create(scenario.filename(), error))
         exitWithMessage(error);
@@ -193,7 +198,7 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
         networkPlace = sim::parseNetwork(options.network);
         sim::joinNetwork(networkPlace);
     }
-    // The new /proc contains only the processes of this host. The old one must not remain below it, because its links
+    // The new /proc contains only the processes of this host. The old /proc must be unmounted first, because its links
     // lead to the folders of the machine.
     if (umount2("/proc", MNT_DETACH) || mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
         exitWithError("cannot mount /proc");
@@ -220,7 +225,7 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
 }
 
 // Starts simhost again with sudo, because only root can create namespaces and mounts.
-[[noreturn]] static void becomeRoot(char** arguments)
+[[noreturn]] static void restartAsRoot(char** arguments)
 {
     const std::string self = fs::read_symlink("/proc/self/exe");
     std::vector<const char*> command{"sudo", self.c_str()};
@@ -231,8 +236,8 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
     exitWithError("simhost needs the rights of root. Start it as root, or install sudo");
 }
 
-// Makes sure that this process ends together with sudo, if sudo has started it. After becomeRoot(), a program that has
-// started simhost only knows the process of sudo, and can only kill this process.
+// Makes sure that this process ends together with sudo, if sudo has started it. After restartAsRoot(), a program that
+// has started simhost only knows the process of sudo, and can only kill this process.
 //
 // The name of the parent process shows whether it is sudo. The environment variables of sudo do not show it, because
 // all processes on a simulated host can inherit them.
@@ -256,7 +261,7 @@ int main(int, char** arguments)
         return sim::STATUS_FAILED;
     }
     if (geteuid() != 0)
-        becomeRoot(arguments);
+        restartAsRoot(arguments);
     endWithSudo();
 
     sigset_t signals, originalSignals;
@@ -264,7 +269,8 @@ int main(int, char** arguments)
     for (int signal : {SIGCHLD, SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2})
         sigaddset(&signals, signal);
     sigprocmask(SIG_BLOCK, &signals, &originalSignals);
-    // If the parent ignores SIGCHLD, this process inherits it. Then waitpid() would not return any exit status.
+    // If the parent process ignores SIGCHLD, this process inherits this setting. Then waitpid() would not return any
+    // exit status.
     signal(SIGCHLD, SIG_DFL);
 
     // This pipe shows the new process whether its parent is still running: the kernel closes the writing

@@ -129,7 +129,7 @@ static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
 
 // Returns the orders that apply to the current request. Some orders begin or end after a number of requests with the
 // same opcode, so the function also counts the request.
-static OpcodeOrders takeOpcodeOrders(uint16_t opcode)
+static OpcodeOrders countRequestAndGetOrders(uint16_t opcode)
 {
     OpcodeOrders& opcodeOrders = orders().opcodes[opcode];
     if (opcodeOrders.normalRepliesLeft > 0) {
@@ -159,7 +159,7 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
     constexpr uint8_t FILL_BYTE = 0xEE;
     std::unique_lock lock(agentLock());
     recordRequest(message);
-    OpcodeOrders opcodeOrders = takeOpcodeOrders(Request(message).opcode());
+    OpcodeOrders opcodeOrders = countRequestAndGetOrders(Request(message).opcode());
     if (opcodeOrders.silentPort) {
         const bool containsPort = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
         opcodeOrders.isSilent = containsPort;

@@ -13,8 +13,8 @@ constexpr uint16_t TRANSPORT_PORT = 23333;
 constexpr uint16_t PLAIN_PORT = 23334;
 constexpr uint16_t CONTROL_PORT = 23335;
 
-// Returns the lock that guards the handlers and the orders of the test. It is held while a handler runs or
-// an order is carried out.
+// Returns the lock that protects the orders of the test and the data of the handlers. The lock is held while a handler
+// runs, and while an order is carried out.
 std::mutex& agentLock();
 
 // Creates the reply to a message, and passes the reply to `send`. Depending on the orders of the test, this happens at

@@ -1,7 +1,8 @@
 // Requests and replies of the agent, as bytes on the network.
 //
-// This code deliberately uses nothing of the product's own code for messages. Otherwise a mistake in that code would
-// have the same effect on both sides, and no test would find it.
+// This code deliberately uses nothing of the product's own code for messages. If the agent and
+// the library used the same code, a mistake in this code would be in requests and in replies, and no test would find the
+// mistake.
 #pragma once
 
 #include <cstddef>
@@ -79,7 +80,7 @@ public:
     void writeNumber(size_t offset, uint32_t value) { storeNumber(m_message, m_headerSize + offset, value); }
     void writeNumberLe(size_t offset, uint32_t value) { writeNumber(offset, __builtin_bswap32(value)); }
     void writeNumberOfWidth(size_t offset, uint64_t value, size_t width);
-    void writeText(size_t offset, const std::string& value, size_t width);  // cuts the text so that it ends with a NUL
+    void writeText(size_t offset, const std::string& value, size_t width);  // always ends with a NUL
     void writeZeros(size_t offset, size_t count) { writeBytes(offset, Bytes(count).data(), count); }
     void writeCount(size_t offset, uint32_t value);  // number of entries; the order "surplus" adds to it
     void writeBytes(size_t offset, const void* from, size_t count)

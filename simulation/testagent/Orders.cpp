@@ -143,7 +143,7 @@ std::string executeLine(const std::string& line)
         return query->second(argument);
     }
     const bool isValid = executeGeneralOrder(word, in) || executeOpcodeOrder(word, in);
-    return isValid && !in.fail() ? "ok" : "?";
+    return isValid && !in.fail() ? DONE_REPLY : FAILED_REPLY;
 }
 
 // ---- Requests that the agent has received

@@ -117,14 +117,18 @@ struct Orders {
 // Returns the orders of the test. The caller must hold agentLock(). Handlers and queries are called with this lock.
 Orders& orders();
 
-// Registers the function for lines that begin with `word`. It returns the text of the reply. Orders that need their own
-// function are also registered in this way, and return "ok".
+inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
+inline constexpr char FAILED_REPLY[] = "?";  // the order or query is not valid, or has failed
+
+// Registers a function for lines that begin with `word`. The function returns the text of the reply. Some orders are
+// also registered in this way. Their functions return DONE_REPLY or FAILED_REPLY.
 using QueryFunction = std::string (*)(const std::string& argument);
 struct Query {
     Query(const char* word, QueryFunction function);
 };
 
-// Carries out one line. Returns the reply to a query, "ok" for an order, or "?" if the line is not valid.
+// Carries out one line. Returns the reply to a query, DONE_REPLY for an order, or FAILED_REPLY if the line is not
+// valid.
 std::string executeLine(const std::string& line);
 
 }  // namespace agent

@@ -17,7 +17,7 @@
 
 namespace agent {
 
-static Descriptor listenOn(uint16_t port)
+static Descriptor listenOnPort(uint16_t port)
 {
     Descriptor listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
@@ -37,7 +37,7 @@ using Connection = std::shared_ptr<Descriptor>;
 // Accepts connections to this port, and calls `service` in a new thread for each of them.
 static void serveConnections(uint16_t port, void (*service)(const Connection& connection))
 {
-    std::thread([service, listener = listenOn(port)] {
+    std::thread([service, listener = listenOnPort(port)] {
         for (;;) {
             const auto connection =
                 std::make_shared<Descriptor>(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -79,7 +79,7 @@ static void sendFrame(const Connection& connection, Bytes frame, const Bytes& re
         shutdown(connection->get(), SHUT_RDWR);
 }
 
-static void serveFrames(const Connection& connection)
+static void replyToFrames(const Connection& connection)
 {
     Bytes header(FRAME_HEADER_SIZE);
     while (receiveAll(connection, header)) {
@@ -92,12 +92,12 @@ static void serveFrames(const Connection& connection)
 
 void startPlainPort()
 {
-    serveConnections(PLAIN_PORT, serveFrames);
+    serveConnections(PLAIN_PORT, replyToFrames);
 }
 
 // ---- Control port
 
-static void receiveOrder(const Connection& connection)
+static void receiveAndExecuteOrder(const Connection& connection)
 {
     std::string line;
     char part[4096];
@@ -110,7 +110,7 @@ static void receiveOrder(const Connection& connection)
 
 void startControlPort()
 {
-    serveConnections(CONTROL_PORT, receiveOrder);
+    serveConnections(CONTROL_PORT, receiveAndExecuteOrder);
 }
 
 }  // namespace agent

@@ -25,7 +25,8 @@ inline void replugAdapter(sim::Port& port)
     std::filesystem::remove_all(std::filesystem::canonical(host + "/device/.."));
     runShell("find /sys/class -xtype l -delete");  // removes the links to the removed folders
 
-    // After a change of the link state, the simulation writes the files of the port again.
+    // After each change of the link state, the simulation writes the files of the port again. So this function unplugs
+    // the cable, and restores the former link state.
     const sim::LinkState currentLink = port->link;
     sim::setLink(port, sim::LinkState::Unplugged);
     sim::setLink(port, currentLink);

@@ -69,10 +69,13 @@ public:
 private:
     void setCable(const std::string& state) const
     {
-        const size_t address = m_network.find('=') + 1;
-        const std::string command = "nsenter --net=/run/simhost/networks/" + m_network.substr(0, address - 1) +
-                                    " ip link set dev " + m_network.substr(address, m_network.find(',') - address) +
-                                    ' ' + state;
+        // The value of the option --net has the form NAME=ADDRESS or NAME=ADDRESS,IPV6-ADDRESS.
+        const size_t nameEnd = m_network.find('='), addressEnd = m_network.find(',');
+        const std::string network = m_network.substr(0, nameEnd);
+        const std::string address = m_network.substr(nameEnd + 1, addressEnd - nameEnd - 1);
+        // In the network, the interface at the end of the cable has the address of the host as its name.
+        const std::string command =
+            "nsenter --net=/run/simhost/networks/" + network + " ip link set dev " + address + " " + state;
         if (system(command.c_str()) != 0)
             fprintf(stderr, "AdditionalHost: %s has failed\n", command.c_str());
     }

@@ -1,4 +1,4 @@
-// Builds attribute blocks in the same way as the functions for local ports do, and reads their entries.
+// Functions that build attribute blocks, as the library does for local ports, and that read the entries of a block.
 #pragma once
 
 #include <algorithm>

@@ -33,6 +33,7 @@ public:
 
     // Waits until the process has ended. Returns false if an expectation in this process has failed.
     bool waitForSuccess() { return stop(0); }
+    // Sends the signal, and waits until the process has ended. Returns whether its exit status is 0.
     bool stop(int signal) { return waitForStatus(signal) == 0; }
     // Sends the signal (0 sends none), and waits until the process has ended. Returns its status in the format of
     // waitpid(), or -1 if this function was called before.

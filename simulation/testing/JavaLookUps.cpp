@@ -30,12 +30,15 @@ bool isFromNative(const void* caller)
     return isRecording && !(dladdr(caller, &library) && std::string_view(library.dli_fname).starts_with(JDK));
 }
 
+// Looks up a class or method for a native, and records the result. `fullName` is the name in the record, for example
+// "Wwn.getWwnByte(I)B". `name` is the name that the Java VM expects, for example "getWwnByte".
 template <typename Find>
-auto lookUp(const std::string& name, const char* requestedName, Find find)
+auto findAndRecord(const std::string& fullName, const char* name, Find find)
 {
-    const bool isHidden = name == hiddenName || name.starts_with(hiddenName + "(");
-    const auto found = find(isHidden ? NO_SUCH_NAME : requestedName);
-    recordedLookUps.push_back({name, found != nullptr});
+    // A test can hide a method by its name with or without the signature, which begins with "(".
+    const bool isHidden = fullName == hiddenName || fullName.starts_with(hiddenName + "(");
+    const auto found = find(isHidden ? NO_SUCH_NAME : name);
+    recordedLookUps.push_back({fullName, found != nullptr});
     return found;
 }
 
@@ -51,7 +54,7 @@ std::string nameOf(jclass type)
 jclass JNICALL findClass(JNIEnv* env, const char* name)
 {
     const auto find = [&](const char* requestedName) { return vmFunctions->FindClass(env, requestedName); };
-    return isFromNative(__builtin_return_address(0)) ? lookUp(name, name, find) : find(name);
+    return isFromNative(__builtin_return_address(0)) ? findAndRecord(name, name, find) : find(name);
 }
 
 jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const char* signature)
@@ -61,7 +64,7 @@ jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const c
     };
     if (!type || !isFromNative(__builtin_return_address(0)))
         return find(name);
-    return lookUp(nameOf(type) + "." + name + signature, name, find);
+    return findAndRecord(nameOf(type) + "." + name + signature, name, find);
 }
 
 }  // namespace

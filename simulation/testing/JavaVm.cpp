@@ -7,9 +7,10 @@
 #include <utility>
 
 // Options for the address sanitizer. The Java VM uses SIGSEGV itself, and the leak detector would crash when it reads
-// the thread-local storage of the VM's threads. The stacks of allocations are short, because the suppressions below
-// apply to each stack that contains a function of the JDK. Longer stacks of natives also contain such a function,
-// because the VM calls natives. So their leaks would be hidden.
+// the thread-local storage of the VM's threads. Only two functions of the stack are saved for each allocation. The
+// reason is that the suppressions below apply to each stack that contains a function of the JDK. The VM calls the
+// natives, so a longer stack of a native also contains such a function. So with longer stacks, the suppressions would
+// also hide leaks of the natives.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
 {
     return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";

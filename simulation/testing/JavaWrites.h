@@ -38,28 +38,29 @@ inline void testWriteFailures(const WritePlan& plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
-    const Java unfailedResult =
-        FrontEnd::runWithEachCallFailing(plan.write, [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, JAVA_EXCEPTION) << call;
-            EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
-            if (isSetter(call))
-                plan.prepare();
-        });
+    // The native first reads its arguments with getters, then makes the change, and then stores results with setters.
+    // So the change has been made only if a setter has failed.
+    const auto checkJavaFailure = [&](const std::string& call, const Java& result) {
+        EXPECT_EQ(result, JAVA_EXCEPTION) << call;
+        EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
+        if (isSetter(call))
+            plan.prepare();
+    };
+    const Java unfailedResult = FrontEnd::runWithEachCallFailing(plan.write, checkJavaFailure);
     EXPECT_EQ(unfailedResult, RM_STATUS_OK);
     EXPECT_TRUE(plan.isDone());
 
+    const auto checkAdapterFailure = [&](const Outcome& outcome) {
+        const bool hasFailed = outcome.status != RM_STATUS_OK;
+        if (hasFailed)
+            plan.write();
+        EXPECT_TRUE(plan.isDone()) << "the native has returned " << outcome.status
+                                   << (hasFailed ? ", so the next call must make the change"
+                                                 : ", so it must have made the change");
+    };
     testWithEachCallFailing({.prepare = plan.prepare,
                              .operation = [&] { return uint32_t(plan.write().number()); },
-                             .check =
-                                 [&](const Outcome& outcome) {
-                                     const bool hasFailed = outcome.status != RM_STATUS_OK;
-                                     if (hasFailed)
-                                         plan.write();
-                                     EXPECT_TRUE(plan.isDone())
-                                         << "the native has returned " << outcome.status
-                                         << (hasFailed ? ", so the next call must make the change"
-                                                       : ", so it must have made the change");
-                                 },
+                             .check = checkAdapterFailure,
                              .sampleAbove = MAX_SIMILAR_CALLS});
 }
 
@@ -69,7 +70,7 @@ inline void testWriteFailures(const WritePlan& plan)
 inline std::string testRequestFailures(const TestAgent& agent, const std::string& opcode,
                                        const std::function<Java()>& write)
 {
-    agent.sendOrder("normal");
+    agent.replyNormally();
     agent.sendOrder("refuse " + opcode + " ff 40 40");
     const Java refused = FrontEnd::runWithEachCallFailing(write, [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, JAVA_EXCEPTION) << call;
@@ -93,7 +94,8 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
 // process first repeats the test from its beginning up to the call of this function.
 inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& write)
 {
-    // Starts the program again, because a forked child cannot use the Java VM.
+    // With this setting, GoogleTest starts the test program again instead of forking it. This is necessary because a
+    // forked child cannot use the Java VM.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto interrupt = [&] {
         using namespace std::chrono_literals;

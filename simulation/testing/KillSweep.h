@@ -137,7 +137,7 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
 
 }  // namespace sweeping
 
-// Runs the whole sweep. Returns the number of outcomes that were checked. The test fails if there were none.
+// Runs the whole sweep. Returns how many outcomes were checked. The test fails if this number is 0.
 inline size_t testWithEachCallKilled(SweepPlan plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;

@@ -32,11 +32,14 @@ inline bool isInMemoryTwice(const std::string& text)
         for (; begin < end; begin += PART_SIZE) {
             const ssize_t size = pread(memory.get(), part.data(), std::min(PART_SIZE, end - begin), off_t(begin));
             const std::string_view content(part.data(), size_t(std::max<ssize_t>(size, 0)));
-            for (size_t position = 0; (position = content.find(text, position)) != content.npos; ++position)
-                if (content.substr(position + text.size()).starts_with(text)) {
-                    explicit_bzero(part.data(), part.size());
+            for (size_t position = content.find(text); position != content.npos;
+                 position = content.find(text, position + 1)) {
+                const bool isFollowedBySameText = content.substr(position + text.size()).starts_with(text);
+                if (isFollowedBySameText) {
+                    explicit_bzero(part.data(), part.size());  // so that the next search does not find this copy
                     return true;
                 }
+            }
         }
     }
     return false;

@@ -43,11 +43,13 @@ protected:
     std::string takeChanges()
     {
         std::string text = service.takeChanges();
-        size_t dump;
-        while ((dump = text.find("PCIConfigRegion")) != std::string::npos) {
+        // The text contains a dump in this form: "DumpNICPCIConfigRegion(0,64) ".
+        size_t dump = text.find("PCIConfigRegion");
+        while (dump != std::string::npos) {
             const size_t begin = text.rfind("Dump", dump);
             const size_t end = text.find(')', dump) + strlen(") ");
             text.erase(begin, end - begin);
+            dump = text.find("PCIConfigRegion");
         }
         return text.substr(0, text.find_last_not_of(' ') + 1);
     }

@@ -20,6 +20,7 @@ public:
         const pid_t child = forkWhileOtherThreadsSleep();
         if (child == 0) {
             if (kind == DAEMON) {
+                // Ends the parent, and waits until process 1 has become the new parent.
                 if (fork() != 0)
                     _exit(0);
                 while (getppid() != 1)
@@ -28,7 +29,9 @@ public:
             if (setgid(user) || setuid(user) || prctl(PR_SET_NAME, name))
                 _exit(1);
             const pid_t self = getpid();
-            _exit(write(ready[1], &self, sizeof self) == sizeof self ? pause() : 1);
+            if (write(ready[1], &self, sizeof self) == sizeof self)
+                pause();  // until the destructor kills this process
+            _exit(1);
         }
         close(ready[1]);
         EXPECT_EQ(read(ready[0], &m_pid, sizeof m_pid), ssize_t(sizeof m_pid));

@@ -16,8 +16,8 @@ protected:
     static HBA_NAME nameFromBytes(const uint8_t (&bytes)[8]) { return loadLe<HBA_NAME>(bytes); }
     static HBA_NAME targetWwpn(sim::Port& port, size_t index) { return nameFromBytes(sim::targets(port)[index].wwpn); }
 
-    // Adds a target with these LUNs to the port, and returns its WWPN. With an NQN, the target is an NVMe subsystem,
-    // and the LUNs are its namespaces.
+    // Adds a target with these LUNs to the port, and returns the WWPN of the target. If `nqn` is not empty, the target
+    // is an NVMe subsystem, and the LUNs are its namespaces.
     static HBA_NAME addTarget(sim::Port& port, const std::vector<sim::Lun>& luns, const char* nqn = "")
     {
         sim::Target added{.wwpn = {0x50, 0x2A, 0x5A, 0x5A, 1, 0, 0, ++s_targets}, .wwnn = {0x50, 0x2A, 0x5A, 0x5A, 2}};

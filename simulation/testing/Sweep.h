@@ -1,6 +1,6 @@
 // A sweep tests how an operation handles failures. It first runs the operation without a failure, and records its
-// calls. Then it repeats the operation once for each of these calls, and makes this call fail. It does this for all
-// calls, also for those that only read something.
+// calls. Then it repeats the operation once for each of these calls, and makes this call fail. This includes calls that
+// only read something.
 //
 //     sim::testWithEachCallFailing({
 //         .prepare = [&] { store().reset(); port->linkDown = true; },
@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <span>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -111,7 +112,7 @@ struct SweepPlan {
     // Saves time if an operation repeats the same calls many times, for example to send data in pieces. If it repeats a
     // call more often than this number, only the first, the middle and the last of these calls fail.
     size_t sampleAbove = SIZE_MAX;
-    bool isLasting = false;                             // the call also fails when the operation tries it again
+    bool isLasting = false;                             // true if the call also fails when the operation repeats it
     std::function<bool(const Call& call)> filter = {};  // returns false for calls that shall not fail
 };
 
@@ -146,14 +147,21 @@ inline std::vector<Turn> sampleTurns(const std::vector<Turn>& turns, size_t maxC
     const auto isRare = [&](const Turn& turn) { return total[turn.call] <= maxCount; };
 
     std::vector<Turn> chosen;
-    for (auto begin = turns.begin(), end = begin; begin != turns.end(); begin = end) {
-        end = std::find_if(begin + 1, turns.end(), isRare);
-        std::map<Call, size_t> length, passed;
-        std::for_each(begin, end, [&](const Turn& turn) { ++length[turn.call]; });
-        std::copy_if(begin, end, std::back_inserter(chosen), [&](const Turn& turn) {
-            const size_t place = passed[turn.call]++, count = length[turn.call];
-            return count <= maxCount || place == 0 || place == count / 2 || place == count - 1;
-        });
+    auto begin = turns.begin();
+    while (begin != turns.end()) {
+        const auto end = std::find_if(begin + 1, turns.end(), isRare);
+        const std::span series(begin, end);
+        std::map<Call, size_t> countInSeries, nextIndex;
+        for (const Turn& turn : series)
+            ++countInSeries[turn.call];
+        for (const Turn& turn : series) {
+            const size_t count = countInSeries[turn.call];
+            const size_t index = nextIndex[turn.call]++;
+            const bool isFirstMiddleOrLast = index == 0 || index == count / 2 || index == count - 1;
+            if (count <= maxCount || isFirstMiddleOrLast)
+                chosen.push_back(turn);
+        }
+        begin = end;
     }
     return chosen;
 }
@@ -207,7 +215,7 @@ inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Turn
 
 }  // namespace sweeping
 
-// Runs the whole sweep. Returns the number of outcomes that were checked. The test fails if there were none.
+// Runs the whole sweep. Returns how many failures were checked. The test fails if this number is 0.
 inline size_t testWithEachCallFailing(const SweepPlan& plan)
 {
     AdapterCalls adapters;

@@ -1,4 +1,4 @@
-// Measures time, for tests that cannot check the result in another way.
+// Measures how long the tested code runs, for tests that can find a fault only in this way.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -37,7 +37,7 @@ const Action qos(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"},
 // ---- Profiles. Clients can only change the configured profile, not the active one.
 
 // Refuses the call if the port does not belong to the configured profile.
-void requireConfiguredProfile(const Node& port)
+void refuseUnlessInConfiguredProfile(const Node& port)
 {
     if (port.parent()->name() != CONFIGURED)
         throw CallResult(READ_ONLY);
@@ -51,18 +51,18 @@ const Setting id(CONFIGURED, "ProfileId", "", [](Node& profile, const std::strin
 });
 
 const Setting portMode("Port", "MCType", "", [](Node& port, const std::string& text) -> CallResult {
-    requireConfiguredProfile(port);
+    refuseUnlessInConfiguredProfile(port);
     return setChannelMode(port, text);
 });
 
 const Setting protocol("Function", "Protocol", "", [](Node& function, const std::string& text) -> CallResult {
-    requireConfiguredProfile(*function.parent());
+    refuseUnlessInConfiguredProfile(*function.parent());
     return setProtocol(function, text);
 });
 
 const Setting sriov("Function", "SRIOVState", "Enabled|Disabled",
                     [](Node& function, const std::string& text) -> CallResult {
-                        requireConfiguredProfile(*function.parent());
+                        refuseUnlessInConfiguredProfile(*function.parent());
                         function.set("SRIOVState", text);
                         return DONE;
                     });

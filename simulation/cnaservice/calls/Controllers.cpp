@@ -60,9 +60,9 @@ const Setting portMask(MODE, "PortMask", "0..0xf");
 const Setting functionMask(MODE, "PCIFunctionMask", "0..0xff");
 const Setting traceLevel(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
 
-// For each log destination, there is an argument "Yes" or "No". It says whether the log level for this destination
-// changes. `first` is the index of the first of these arguments.
-CallResult setAllLevels(Node& logging, const std::string& newLevel, const Arguments& arguments, size_t first)
+// Changes the log level for some of the destinations. For each destination, there is an argument "Yes" or "No", which
+// says whether its level changes. `first` is the index of the first of these arguments.
+CallResult changeLogLevels(Node& logging, const std::string& newLevel, const Arguments& arguments, size_t first)
 {
     for (size_t i = 0; i < std::size(LOG_DESTINATIONS); ++i)
         if (arguments[first + i] == "Yes")
@@ -73,14 +73,14 @@ CallResult setAllLevels(Node& logging, const std::string& newLevel, const Argume
 const Action enableLogging(LOGGING, "EnableLoggingOnAllModules",
                            {"Level", "UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
                            [](Node& logging, const Arguments& arguments) {
-                               return setAllLevels(logging, *arguments[0], arguments, 1);
+                               return changeLogLevels(logging, *arguments[0], arguments, 1);
                            });
 
 const Action disableLogging(LOGGING, "DisableLoggingOnAllModules",
                             {"UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
                             [](Node& logging, const Arguments& arguments) {
                                 constexpr char NO_LOGGING[] = "255";
-                                return setAllLevels(logging, NO_LOGGING, arguments, 0);
+                                return changeLogLevels(logging, NO_LOGGING, arguments, 0);
                             });
 
 const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Arguments&) -> CallResult {
@@ -108,19 +108,19 @@ const Action commandLine(CONTROLLER, "RetrieveFwCliData", {"File", "Command"},
 
 // ---- Removal of the configuration. These actions only set the property ".Erased", so that tests can see the call.
 
-CallResult erase(Node& owner, const Arguments&)
+CallResult markAsErased(Node& owner, const Arguments&)
 {
     owner.set(".Erased", "yes");
     return DONE;
 }
 
-const Action eraseNic("NICPhysicalHBA", "EraseNICConfiguration", {}, erase);
-const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {}, erase);
-const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, erase);
-const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, erase);
-const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, erase);
+const Action eraseNic("NICPhysicalHBA", "EraseNICConfiguration", {}, markAsErased);
+const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {}, markAsErased);
+const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, markAsErased);
+const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, markAsErased);
+const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, markAsErased);
 const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
-    CallResult result = erase(controller, arguments);
+    CallResult result = markAsErased(controller, arguments);
     result.status = result.code = REBOOT_REQUIRED;
     return result;
 });

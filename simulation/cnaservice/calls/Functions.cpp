@@ -12,7 +12,7 @@ constexpr char NIC[] = "NICPhysicalHBA", BOOT[] = "NetworkBootConfiguration";
 
 // ---- NIC
 
-CallResult setMac(Node& owner, const char* property, const std::string& text)
+CallResult setMacAddress(Node& owner, const char* property, const std::string& text)
 {
     const std::vector<std::string> bytes = splitList(text, '-');
     constexpr size_t MAC_BYTES = 6;
@@ -26,12 +26,12 @@ const Setting sriov(NIC, "SRIOVState", "Enabled|Disabled");
 const Setting vepa(NIC, "VEPAState", "Enabled|Disabled");
 const Setting maxBandwidth(NIC, "MaxBitsPerSecond", "1..1000");
 const Setting macAddress(NIC, "MACAddress", "",
-                         [](Node& nic, const std::string& text) { return setMac(nic, "MACAddress", text); });
+                         [](Node& nic, const std::string& text) { return setMacAddress(nic, "MACAddress", text); });
 const Setting permanentMacAddress(NIC, "PermanentMACAddress", "", [](Node& nic, const std::string& text) {
-    return setMac(nic, "PermanentMACAddress", text);
+    return setMacAddress(nic, "PermanentMACAddress", text);
 });
 const Setting bootMacAddress(BOOT, "VolatileMACAddress", "", [](Node& boot, const std::string& text) {
-    return setMac(boot, "VolatileMACAddress", text);
+    return setMacAddress(boot, "VolatileMACAddress", text);
 });
 
 const Action networkBoot(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"},
@@ -48,7 +48,7 @@ const Action bootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"}
 
 // ---- PCI configuration space
 
-CallResult dumpConfiguration(Node& pci, const char* function, const Arguments& arguments)
+CallResult dumpConfigSpace(Node& pci, const char* function, const Arguments& arguments)
 {
     const auto space = buildConfigSpace(pci);
     const size_t offset = parseNumberOrRefuse(arguments[0]), length = parseNumberOrRefuse(arguments[1]);
@@ -58,10 +58,10 @@ CallResult dumpConfiguration(Node& pci, const char* function, const Arguments& a
 }
 
 const Action dumpOfNic("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
-                       [](Node& pci, const Arguments& arguments) { return dumpConfiguration(pci, NIC, arguments); });
+                       [](Node& pci, const Arguments& arguments) { return dumpConfigSpace(pci, NIC, arguments); });
 const Action dumpOfIscsi("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
                          [](Node& pci, const Arguments& arguments) {
-                             return dumpConfiguration(pci, "iSCSIPhysicalHBA", arguments);
+                             return dumpConfigSpace(pci, "iSCSIPhysicalHBA", arguments);
                          });
 
 }  // namespace

@@ -44,7 +44,8 @@ using Arguments = std::array<Argument, 6>;
 // Returns the number in an argument, which is decimal, or hexadecimal after "0x". If the argument contains no number,
 // the function throws a CallResult, which makes the call fail with INVALID_VALUE.
 uint32_t parseNumberOrRefuse(const Argument& argument);
-// Returns the child with this number. If there is none, the function also makes the call fail with INVALID_VALUE.
+// Returns the child with this number. If there is no such child, the function throws a CallResult, which makes the call
+// fail with INVALID_VALUE.
 Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance);
 
 // Returns DONE if the text is one of the allowed values. They are a list ("a|b|c") or a range ("1..9"). An empty list

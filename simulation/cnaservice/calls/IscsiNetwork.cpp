@@ -45,7 +45,7 @@ const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Arguments& 
 
 // ---- IPv6
 
-CallResult setIpv6(Node& ipv6, const char* property, const std::string& text)
+CallResult setIpv6Address(Node& ipv6, const char* property, const std::string& text)
 {
     const std::string address = normalizeAddress(text);
     if (address.find(':') == address.npos)
@@ -68,14 +68,16 @@ const Action address6(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"},
                       [](Node& ipv6, const Arguments& arguments) {
                           constexpr const char* PROPERTIES[] = {
                               "InitiatorLinkLocalAddress", "InitiatorRoutableAddress1", "InitiatorRoutableAddress2"};
-                          return setIpv6(ipv6, PROPERTIES[parseNumberOrRefuse(arguments[0])], *arguments[1]);
+                          return setIpv6Address(ipv6, PROPERTIES[parseNumberOrRefuse(arguments[0])], *arguments[1]);
                       });
 
-const Setting gateway6(IPV6, "DefaultIPv6Gateway", "",
-                       [](Node& ipv6, const std::string& text) { return setIpv6(ipv6, "DefaultIPv6Gateway", text); });
+const Setting gateway6(IPV6, "DefaultIPv6Gateway", "", [](Node& ipv6, const std::string& text) {
+    return setIpv6Address(ipv6, "DefaultIPv6Gateway", text);
+});
 
-const Action deleteGateway6(IPV6, "DeleteDefaultIpv6Gateway", {},
-                            [](Node& ipv6, const Arguments&) { return setIpv6(ipv6, "DefaultIPv6Gateway", "::"); });
+const Action deleteGateway6(IPV6, "DeleteDefaultIpv6Gateway", {}, [](Node& ipv6, const Arguments&) {
+    return setIpv6Address(ipv6, "DefaultIPv6Gateway", "::");
+});
 
 // ---- Tables
 

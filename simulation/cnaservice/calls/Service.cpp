@@ -18,8 +18,8 @@ static const std::map<std::string, std::string> OTHER_NAMES = {
 static Service* runningService;
 static thread_local CallResult lastResult;  // the last status of the thread
 
-// A fault can delay a call. removeAllFaults() ends these delays: it increases the counter, and notifies the condition
-// variable. So a test can inject a very long delay, and end this delay at the right moment.
+// A fault can delay a call. removeAllFaults() ends all delays: it increases `faultRemovals`, and notifies
+// `faultsRemoved`. So a test can inject a very long delay, and end this delay at the right moment.
 static std::condition_variable faultsRemoved;
 static uint64_t faultRemovals;  // protected by the mutex of the service
 
@@ -86,8 +86,8 @@ void Service::recordRequests(bool isEnabled)
     m_recordsRequests = isEnabled;
 }
 
-// Records the request. If there is a fault for it, the function waits for the delay of this
-// fault, and returns the fault.
+// Records the request. If there is a fault for this request, the function waits for the delay of the fault, and returns
+// the fault.
 std::optional<Fault> Service::recordAndDelay(const Request& request)
 {
     std::unique_lock lock(m_mutex);
@@ -114,8 +114,8 @@ std::optional<Fault> Service::recordAndDelay(const Request& request)
     return std::nullopt;
 }
 
-// Carries out a request by calling `work`, or lets the request fail if there is a fault for it. Actions always change
-// the last status of the thread. Other requests change the last status only if they fail.
+// Carries out a request by calling `work`. If there is a fault for this request, the request fails instead. Actions
+// always change the last status of the thread. Other requests change the last status only if they fail.
 template <typename Work>
 uint32_t Service::handleCall(const Request& request, Work work)
 {
@@ -176,7 +176,7 @@ std::string Service::getNameOfTag(int32_t tag)
     return index < m_members.size() ? m_members[index].name : "";
 }
 
-// Converts one of the OTHER_NAMES to the name that the property has in the tree.
+// Returns the name that a property has in the tree. `name` can also be its second name, see OTHER_NAMES.
 static std::string getPropertyName(const Node& owner, const std::string& name)
 {
     const auto other = OTHER_NAMES.find(name);
@@ -261,17 +261,30 @@ uint32_t Service::describeAction(int32_t parent, int32_t action, MalActionDescri
     });
 }
 
-uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
+static Arguments readArguments(const MAL_ActionParams& params)
 {
     Arguments arguments;
-    std::string argumentText;
-    for (size_t i = 0; i < arguments.size(); ++i) {
-        if (params->texts[i][0] != ABSENT_ARGUMENT)
-            arguments[i] = params->texts[i];
-        argumentText += arguments[i].value_or("~") + ",";
-    }
-    argumentText.erase(argumentText.find_last_not_of(',') + 1);
-    return handleCall({"do", getNameOfTag(action), "(" + argumentText + ")"}, [&] {
+    for (size_t i = 0; i < arguments.size(); ++i)
+        if (params.texts[i][0] != ABSENT_ARGUMENT)
+            arguments[i] = params.texts[i];
+    return arguments;
+}
+
+// Returns the arguments as a text for the record of requests, for example "(10,~,Force)". The sign "~" stands for an
+// absent argument. Empty arguments at the end are left out.
+static std::string formatArguments(const Arguments& arguments)
+{
+    std::string text;
+    for (const Argument& argument : arguments)
+        text += argument.value_or("~") + ",";
+    text.erase(text.find_last_not_of(',') + 1);
+    return "(" + text + ")";
+}
+
+uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
+{
+    const Arguments arguments = readArguments(*params);
+    return handleCall({"do", getNameOfTag(action), formatArguments(arguments)}, [&] {
         Node& owner = getNode(parent);
         const Action* found = Action::find(owner, getMemberName(parent, action, MAL_ACTION));
         const CallResult callResult = found->run(owner, arguments);

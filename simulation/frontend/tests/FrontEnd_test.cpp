@@ -60,7 +60,8 @@ jint createTooManyReferences(JNIEnv* env, jobject, jint count)
 
 class FrontEndTest : public JavaTest {
 protected:
-    // Replaces three natives of the library by the functions above. Only their parameters matter, and not their names.
+    // Replaces three natives of the library by the functions above. The test uses these natives only because they have
+    // suitable parameters. Their names have no meaning here.
     FrontEndTest()
     {
         replaceNative("JniGetBeaconState", "(LWwn;LWwn;LGenericInt;)I", readLastByte);
@@ -85,12 +86,14 @@ protected:
 
 TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 {
+    // The native calls a getter and a setter. callsIntoJava() returns the names of these two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
     EXPECT_THAT(callsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
-    // Objects also record the calls of another thread.
-    EXPECT_EQ(std::async(std::launch::async, [&] { return callReadLastByte(); }).get(), SUCCESS);
+    // Now the native runs again, in another thread. The object `holder` has recorded the calls of both threads.
+    const Java resultInOtherThread = std::async(std::launch::async, [&] { return callReadLastByte(); }).get();
+    EXPECT_EQ(resultInOtherThread, SUCCESS);
     EXPECT_EQ(holder.recordedCalls("setValue").size(), 2);
     EXPECT_EQ(holder.lastArguments("setValue"), JavaList{LAST_BYTE});
     EXPECT_EQ(holder.lastArguments("getValue"), nullptr) << "the native has not called this method";
@@ -98,18 +101,19 @@ TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 
 TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 {
-    // runWithEachCallFailing() runs the native once for each call that the native makes, and lets this call fail. After
-    // each run it calls checkFailure(). Then it runs the native without a failure, and returns this result.
+    // The native makes two calls. So runWithEachCallFailing() runs the native three times: first with a failure of the
+    // first call, then with a failure of the second call, and at last without a failure. After each failure, it calls
+    // checkFailure(). It returns the result of the last run.
     std::vector<std::string> failedCalls;
     const auto checkFailure = [&](const std::string& failedCall, const Java& result) {
         failedCalls.push_back(failedCall);
-        EXPECT_EQ(result, CALL_FAILED);
+        EXPECT_EQ(result, CALL_FAILED) << failedCall;
         EXPECT_EQ(holder["value"], 0) << "the native must not have stored a value";
     };
     EXPECT_EQ(runWithEachCallFailing([&] { return callReadLastByte(); }, checkFailure), SUCCESS);
     EXPECT_THAT(failedCalls, ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
-    // A test can also select the call that fails. Only the next native is affected.
+    // A test can also name the call that fails. The call fails only once, so the second run succeeds.
     failCall("setValue");
     EXPECT_EQ(callReadLastByte(), CALL_FAILED);
     EXPECT_EQ(callReadLastByte(), SUCCESS);
@@ -117,14 +121,16 @@ TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 
 TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 {
+    // The native first looks up the class Wwn. It cannot find a hidden class.
     hideName("Wwn");
     EXPECT_EQ(callReadLastByte(), CLASS_NOT_FOUND);
 
+    // The class is visible again. But now the native cannot find a method of this class.
     hideName("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
     EXPECT_FALSE(lookUps().back().found);
 
-    // Now nothing is hidden. The native looks up a class and two methods.
+    // Without a hidden name, the native finds the class Wwn and two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     ASSERT_EQ(lookUps().size(), 3u);
     EXPECT_EQ(lookUps()[2].name, "GenericInt.setValue(I)V");
@@ -132,12 +138,12 @@ TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 
 TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 {
-    // This native is callWithoutExceptionCheck().
+    // The fixture has replaced this native by callWithoutExceptionCheck().
     callNative("JniValidateWwn", {NAME});
     EXPECT_THAT(takeJniWarnings(), HasSubstr("without checking exceptions"));
 
-    // This native is createTooManyReferences(). Newer versions of the VM do not count local references,
-    // and so report no warning.
+    // The fixture has replaced this native by createTooManyReferences(). Newer versions of the Java VM do not count
+    // local references, and so report no warning.
     constexpr int MORE_REFERENCES_THAN_RESERVED = 100;
     callNative("JniRizSleep", {MORE_REFERENCES_THAN_RESERVED});
     EXPECT_THAT(takeJniWarnings(), AnyOf(HasSubstr("local refs"), IsEmpty()));
@@ -145,33 +151,41 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 
 TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
 {
-    // A setter has many parameters. Getters and the test find their values by the names of the parameters.
-    constexpr int BUS = 1, TARGET = 2, LUN = 3, ADDRESS = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
+    // A setter stores each argument under the name of its parameter, for example "portWwn" or "scsiTargetNumber". The
+    // test can read a value by this name. The getter getBoundScsiTargetNumber() returns the value "scsiTargetNumber".
+    constexpr int BUS = 1, TARGET = 2, LUN = 3, FC_ID = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
+    constexpr bool BIT_0 = true, BIT_1 = true, BIT_2 = false, BIT_3 = false, BIT_4 = false;
     const Java mapping = createObject("TargetMapping");
-    mapping.call("SetTargetMapping", {LOCAL_HOST, NAME, BUS, TARGET, LUN, ADDRESS, FCP_LUN, "sda", BIND_TYPE, true,
-                                      true, false, false, false, STATUS});
+    mapping.call("SetTargetMapping", {LOCAL_HOST, NAME, BUS, TARGET, LUN, FC_ID, FCP_LUN, "sda", BIND_TYPE, BIT_0,
+                                      BIT_1, BIT_2, BIT_3, BIT_4, STATUS});
     EXPECT_EQ(mapping["portWwn"], NAME);
     EXPECT_EQ(mapping.call("getPortWwnString"), "20:01:02:03:04:05:06:F7");
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
 
-    // The test can set a value that a getter then returns.
-    EXPECT_EQ(mapping.set("boundScsiTargetNumber", 9).call("getBoundScsiTargetNumber", {BIND_TYPE}), 9);
+    // The test can also set the result of this getter.
+    constexpr int OTHER_TARGET = 9;
+    mapping.set("boundScsiTargetNumber", OTHER_TARGET);
+    EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), OTHER_TARGET);
 
-    // Objects can contain other objects. The argument CHANGED requests the value that a user has changed.
+    // The boot settings are an object that contains another object for each setting. The getters of the boot settings
+    // return the values of these inner objects. Their argument requests the value that a user has changed.
     const Java boot = createObject("BootParams");
-    constexpr bool ENABLED = true, DISABLED = false, CHANGED = true;
-    boot["adapterBootEnabled"].call("setBootParamBoolean", {ENABLED, DISABLED});
+    constexpr bool ENABLED = true, DISABLED_BY_DEFAULT = false, CHANGED = true;
+    boot["adapterBootEnabled"].call("setBootParamBoolean", {ENABLED, DISABLED_BY_DEFAULT});
     EXPECT_EQ(boot.call("isAdapterBootEnabled", {CHANGED}), ENABLED);
-    boot["topology"].set("value", 3);
-    EXPECT_EQ(boot.call("getTopologyValue", {CHANGED}), 3);
+    constexpr int TOPOLOGY = 3;
+    boot["topology"].set("value", TOPOLOGY);
+    EXPECT_EQ(boot.call("getTopologyValue", {CHANGED}), TOPOLOGY);
 
-    // An object can also contain an array of objects. The LUN of a boot device consists of 8 bytes, here those of NAME.
+    // The boot settings also contain a list of eight boot devices. The LUN of a boot device consists of 8 bytes. Here,
+    // these are the bytes of NAME, and the last of them is 0xF7.
     constexpr int TARGET_ID = 3, LAST_INDEX = 7;
     const Java lastDevice = boot["bootDevices"][LAST_INDEX];
-    lastDevice.call("setBootDeviceParamsOpenBoot", {NAME, ADDRESS, LUN, NAME, TARGET_ID});
+    lastDevice.call("setBootDeviceParamsOpenBoot", {NAME, FC_ID, LUN, NAME, TARGET_ID});
     EXPECT_EQ(boot["bootDevices"][LAST_INDEX].call("getLunByte", {LAST_INDEX, CHANGED}), 0xF7);
 
-    // A setter stores a copy of an array. So it has no effect if the test then changes the first byte of the array.
+    // A setter stores a copy of an array. So the stored address still begins with 0x20, the first byte of NAME, after
+    // the test has changed the first byte of its own array to 0.
     constexpr int TCP_PORT = 3260, VERSION = 0;
     const Java bytes = NAME, address = createObject("TcpIpInfo");
     address.call("setTcpIpInfo", {bytes, TCP_PORT, VERSION});
@@ -180,31 +194,38 @@ TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
     EXPECT_FALSE(environment()->ExceptionCheck());
     EXPECT_EQ(address.call("getIpAddrByte", {0}), 0x20);
 
-    // A list is filled entry by entry.
+    // Each call of SetListEntry() adds an entry to the list of targets.
+    constexpr int CONNECTED = 1, NO_SESSIONS = 0, THIRD_FLAG = 0;
     const Java targets = createObject("IscsiTargetList");
-    targets.call("SetListEntry", {"iqn.a", "alias", 1, 0, 0});
+    targets.call("SetListEntry", {"iqn.a", "alias", CONNECTED, NO_SESSIONS, THIRD_FLAG});
     EXPECT_EQ(targets["entries"][0].call("getAlias"), "alias");
 
-    // An array that was never set has eight elements.
+    // If no setter has stored an array, the getter returns an array of eight elements. The priority matrix is an array
+    // of arrays, so each of its elements also has eight elements.
     EXPECT_EQ(createObject("CeePriorityGroup").call("getPriorityMatrix")[LAST_INDEX].size(), 8);
 }
 
 TEST_F(FrontEndTest, RejectsUnknownNamesAndDifferentValues)
 {
-    // A misspelt name or a wrong type causes an exception.
+    // The class GenericInt has a value "value", but not "vaule".
     EXPECT_THROW(holder["vaule"], std::runtime_error);
     EXPECT_THROW(holder.set("vaule", 1), std::runtime_error);
     EXPECT_THROW(holder.recordedCalls("setVaule"), std::runtime_error);
+
+    // The parameter of this native is a number. A text cannot be converted to a number.
     EXPECT_THROW(callNative("JniRizSleep", {"1"}), std::runtime_error);
 
-    // A negative int is equal to its signed and its unsigned value, and to nothing else.
+    // An int of -1 has the same 32 bits as the unsigned number 0xFFFFFFFF. So it is equal to both numbers, but not to
+    // any other value.
     holder.call("setValue", {-1});
     EXPECT_EQ(holder["value"], 0xFFFFFFFF);
     for (const Java& other : JavaList{255, 0x1FFFFFFFF, -1.5, "-1", nullptr, JavaList{-1}})
         EXPECT_NE(holder["value"], other);
     EXPECT_NE(Java(0xFFFFFFFF), -1) << "this value has 64 bits, so it is positive";
 
-    // Two names are different if their bytes differ. Other objects are different even if they have the same values.
+    // Two names are different if their bytes differ.
     EXPECT_NE(createObject("Wwn", {NAME}), LOCAL_HOST);
+
+    // Other objects are different if their values differ. `holder` has the value -1, and the new object has no value.
     EXPECT_NE(holder, createObject("GenericInt"));
 }

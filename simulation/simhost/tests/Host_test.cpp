@@ -27,9 +27,10 @@ static std::string readContent(const std::string& path)
 
 TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
 {
+    // The main settings file contains the folder of the management software.
     EXPECT_NE(readContent(MAIN_SETTINGS_FILE).find("InstallDir:/opt/dovove/vorevuzad/\n"), std::string::npos);
 
-    // Only root can read the file with the keys.
+    // Only root can read the settings file that contains the keys.
     struct stat keys;
     constexpr mode_t PERMISSIONS = 0777, ONLY_OWNER = 0600;
     ASSERT_EQ(stat(SECRET_SETTINGS_FILE, &keys), 0);
@@ -39,30 +40,38 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
     for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
         EXPECT_TRUE(getgrnam(group)) << group;
 
-    // Each script records its name and its arguments.
+    // The scripts of the management software exist. Each script writes its name and its arguments to
+    // STARTED_SCRIPTS_FILE.
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
     EXPECT_EQ(readContent(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
+}
+
+// Returns the parent of a process. `processFolder` is the folder of the process in /proc.
+static int readParent(const std::string& processFolder)
+{
+    // The line begins with the id of the process, its name in parentheses, its state, and the id of its parent.
+    const std::string line = readContent(processFolder + "/stat");
+    int parent = 0;
+    EXPECT_EQ(sscanf(line.c_str(), "%*d (%*[^)]) %*c %d", &parent), 1) << line;
+    return parent;
 }
 
 TEST(SimulatedHost, AdoptsOrphans)
 {
     // The shell starts the process "sleep", and ends at once. So process 1 becomes the parent of "sleep".
     ASSERT_EQ(system("sh -c 'sleep 1000 & echo $! >/tmp/orphan'"), 0);
-    const std::string orphan = "/proc/" + std::to_string(std::stoi(readContent("/tmp/orphan")));
-    int pid;
-    char name[32], state;
-    int parent = 0;
-    constexpr char STATUS_FORMAT[] = "%d (%31[^)]) %c %d";  // process, name, state and parent
-    ASSERT_EQ(sscanf(readContent(orphan + "/stat").c_str(), STATUS_FORMAT, &pid, name, &state, &parent), 4);
-    EXPECT_EQ(parent, 1);
+    const int orphan = std::stoi(readContent("/tmp/orphan"));
+    const std::string orphanFolder = "/proc/" + std::to_string(orphan);
+    EXPECT_EQ(readParent(orphanFolder), 1);
 
-    // When the orphan has ended, process 1 must collect its status. The test waits for this for up to a minute.
-    ASSERT_EQ(kill(pid, SIGKILL), 0);
+    // When the orphan has ended, process 1 must collect its status. Then the kernel removes the folder of the orphan in
+    // /proc. The test waits for this for up to a minute.
+    ASSERT_EQ(kill(orphan, SIGKILL), 0);
     constexpr int POLLS = 3000, PAUSE_MICROSECONDS = 20000;
-    for (int i = 0; i < POLLS && fs::exists(orphan); ++i)
+    for (int i = 0; i < POLLS && fs::exists(orphanFolder); ++i)
         usleep(PAUSE_MICROSECONDS);
-    EXPECT_FALSE(fs::exists(orphan)) << "process 1 must remove the entry of the ended process";
+    EXPECT_FALSE(fs::exists(orphanFolder)) << "process 1 must collect the status of the ended process";
 }
 
 // Returns the folders of all writable mounts, even if another mount hides them. The text has the format of
@@ -72,10 +81,11 @@ static std::multiset<std::string> findWritableMounts(const std::string& mounts)
     constexpr std::string_view BLANK = "\\040";  // stands for a blank in the name of a folder
     std::multiset<std::string> folders;
     std::istringstream lines(mounts);
-    for (std::string line, skipped, folder, options; std::getline(lines, line);) {
-        std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> folder >> options;
-        for (size_t blank; (blank = folder.find(BLANK)) != folder.npos;)
-            folder.replace(blank, BLANK.size(), " ");
+    for (std::string line; std::getline(lines, line);) {
+        std::string mountId, parentId, device, root, folder, options;
+        std::istringstream(line) >> mountId >> parentId >> device >> root >> folder >> options;
+        while (folder.find(BLANK) != folder.npos)
+            folder.replace(folder.find(BLANK), BLANK.size(), " ");
         if (options.starts_with("rw"))
             folders.insert(folder);
     }
@@ -84,24 +94,27 @@ static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 
 TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
 {
-    // These folders belong to the host. Some of them can be links.
+    // The host can write to these folders, because they are its own. On some machines, a few of them are links to other
+    // folders.
     std::multiset<std::string> ownFolders{
         "/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
         "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};
     for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
         ownFolders.insert(fs::canonical(folder));
 
-    // A host that is started inside this host must have the same mounts.
+    // A host that is started inside this host must have the same mounts. Its list of mounts is written to a file.
     const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
-    ASSERT_EQ(system(("'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()),
-              0);
-    for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
+    const std::string listMountsOfInnerHost =
+        "'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts-of-inner-host";
+    ASSERT_EQ(system(listMountsOfInnerHost.c_str()), 0);
+
+    // On both hosts, only one other folder is writable. It contains the build.
+    for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts-of-inner-host"}) {
+        SCOPED_TRACE(mounts);
         std::multiset<std::string> otherFolders = findWritableMounts(readContent(mounts));
         for (const std::string& folder : ownFolders)
             otherFolders.extract(folder);
-
-        // The only other writable folder contains the build.
-        ASSERT_EQ(otherFolders.size(), 1u) << mounts << ": " << testing::PrintToString(otherFolders);
+        ASSERT_EQ(otherFolders.size(), 1u) << testing::PrintToString(otherFolders);
         EXPECT_TRUE((build + "/").starts_with(*otherFolders.begin() + "/"))
             << *otherFolders.begin() << " must contain " << build;
     }
@@ -116,8 +129,8 @@ static void copyBuild(const fs::path& copy)
     fs::copy(build / "lib", copy / "lib");
 }
 
-// A simulated host has its own folders /tmp, /opt, /run and /etc. If the project is in one of them, the host must still
-// use the real folder of the project, and not a copy.
+// A simulated host has its own folders /tmp, /opt, /run and /etc. If the project is in one of these folders, the host
+// must still use the real folder of the project, and not a copy.
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
@@ -127,15 +140,15 @@ TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
         fs::create_directories(project / "simulation/scenarios");
         std::ofstream(project / "simulation/scenarios/default.scn") << "\n";
 
-        // On the host, the command must be able to write to the folder "build" of the project, but not to the project.
-        const std::string command = "cd " + project.string() +
-                                    " && build/some/bin/simhost --speed 2 -- sh -c "
-                                    "'! touch result 2>/dev/null && echo $PWD >build/result'";
+        // The host starts in the folder of the project. There it cannot create a file, except in the folder "build".
+        const std::string tryToCreateFiles = "! touch result 2>/dev/null && echo $PWD >build/result";
+        const std::string command =
+            "cd " + project.string() + " && build/some/bin/simhost --speed 2 -- sh -c '" + tryToCreateFiles + "'";
         EXPECT_EQ(system(command.c_str()), 0);
         EXPECT_EQ(readContent(project / "build/result"), project.string() + "\n");
     }
 
-    // A build outside the project is also writable.
+    // The host can also write to its build if the build is outside the project.
     copyBuild("/opt/builds/some");
     EXPECT_EQ(system("cd / && /opt/builds/some/bin/simhost -- touch /opt/builds/some/result"), 0);
     EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
@@ -147,18 +160,22 @@ TEST(SimulatedHost, LetsAllUsersReadItsLibraries)
     copyBuild("/tmp/for me alone/build");
     fs::permissions("/tmp/for me alone", fs::perms::owner_all);
 
-    // On the host, another user can read all libraries that settings files name: the HBA API, the clock, which each
-    // program loads, and the encryption library. If a program cannot load the clock, it prints a message.
-    const std::string readLibraries =
-        "read -r name library </etc/hba.conf && [ -r $library ] && [ -r $(cat /etc/ld.so.preload) ] && "
-        "[ -r /usr/local/lib/libsealClient.so ] && date 2>&1 | grep -vq preload";
-    const std::string runAsNobody = "setpriv --reuid 65534 --clear-groups sh -c '" + readLibraries + "'";
+    // On the host, another user can read three libraries. The settings files of the host contain the paths of the first
+    // two.
+    const std::string readHbaApi = "read -r name library </etc/hba.conf && [ -r $library ]";
+    const std::string readClock = "[ -r $(cat /etc/ld.so.preload) ]";
+    const std::string readEncryption = "[ -r /usr/local/lib/libsealClient.so ]";
+    // Each program of the host loads the clock. If this fails, the program prints a message with the word "preload".
+    const std::string loadClock = "date 2>&1 | grep -vq preload";
+    const std::string commands = readHbaApi + " && " + readClock + " && " + readEncryption + " && " + loadClock;
+    const std::string runAsNobody = "setpriv --reuid 65534 --clear-groups sh -c '" + commands + "'";
     EXPECT_EQ(system(("'/tmp/for me alone/build/bin/simhost' --speed 2 -- " + runAsNobody).c_str()), 0);
 }
 
 TEST(SimulatedHost, DoesNotStartInAFolderThatItDoesNotHave)
 {
-    // The new host has its own /tmp, so it does not have the current folder.
+    // The test starts a new host in the folder /tmp/only/here. The new host has its own /tmp, which does not contain
+    // this folder. So the start fails.
     const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     constexpr int SIMHOST_FAILED = 125;
     fs::create_directories("/tmp/only/here");
@@ -169,28 +186,37 @@ TEST(SimulatedHost, DoesNotStartInAFolderThatItDoesNotHave)
         << readContent("/tmp/errors");
 }
 
-// On some machines, /opt/dovove is a link to another disk. This test simulates such a machine: a host inside this host
-// uses /run/simhost/machine/opt as its original /opt.
+// On some machines, /opt/dovove is a link to another disk. A host on such a machine must install its software in its
+// own folder, and not on this disk.
 TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
 {
-    const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+    // The folder /tmp/machine simulates the folder /opt of such a machine.
     fs::create_directories("/other-disk/vorevuzad");
     fs::create_directories("/tmp/machine");
     fs::create_symlink("/other-disk", "/tmp/machine/dovove");
-    const std::string command = "unshare -m sh -c 'mount --bind /tmp/machine /run/simhost/machine/opt && exec \"" +
-                                simhost.string() +
-                                "\" --scenario none -- test -x /opt/dovove/vorevuzad/scripts/start_vorevuzad.sh'";
-    EXPECT_EQ(system(command.c_str()), 0);
+
+    // A host that is started inside this host takes the /opt of the machine from /run/simhost/machine/opt. So
+    // /tmp/machine is mounted there. The new host must have the scripts of the management software.
+    const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+    const std::string replaceOpt = "mount --bind /tmp/machine /run/simhost/machine/opt";
+    const std::string startHost =
+        "exec \"" + simhost.string() + "\" --scenario none -- test -x /opt/dovove/vorevuzad/scripts/start_vorevuzad.sh";
+    EXPECT_EQ(system(("unshare -m sh -c '" + replaceOpt + " && " + startHost + "'").c_str()), 0);
+
+    // The other disk is still empty.
     EXPECT_TRUE(fs::is_empty("/other-disk/vorevuzad"));
 }
 
 TEST(SimulatedHost, CanStartHostsWithTheirOwnFiles)
 {
-    // The other host must have neither these files nor any adapters. But it must have the management software.
+    // The other host must have neither the two new files of this host nor its adapters.
     std::ofstream("/etc/only-here") << "\n";
     std::ofstream("/opt/only-here") << "\n";
-    sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c",
-                               "! ls -d /etc/only-here /opt/only-here /run/adapters 2>/dev/null && "
-                               "getent group vtmadmin >/dev/null && ls -d /opt/dovove/vorevuzad/scripts >/dev/null"});
+    const std::string lacksFilesOfThisHost = "! ls -d /etc/only-here /opt/only-here /run/adapters 2>/dev/null";
+
+    // But the other host must have a group and the scripts of the management software.
+    const std::string hasSoftware =
+        "getent group vtmadmin >/dev/null && ls -d /opt/dovove/vorevuzad/scripts >/dev/null";
+    sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c", lacksFilesOfThisHost + " && " + hasSoftware});
     EXPECT_EQ(other.wait(), 0);
 }

@@ -41,7 +41,8 @@ std::string listTraces()
 
 TEST(Simhost, LeavesNothingBehind)
 {
-    // On the host, this script creates a group, files and an orphan. Its exit status shows which step has failed.
+    // On the host, this script creates a group, files, and a process that does not end by itself. The exit status of
+    // the script shows which step has failed.
     constexpr int SUCCESS = 3;
     constexpr char SCRIPT[] =
         "groupadd traces\n"
@@ -50,9 +51,10 @@ TEST(Simhost, LeavesNothingBehind)
         "(setsid sleep 1000 &)\n"
         "exit 3";
     const std::string before = listTraces();
-    EXPECT_EQ(AdditionalHost({"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c", SCRIPT}).wait(),
-              SUCCESS);
+    AdditionalHost host({"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c", SCRIPT});
+    EXPECT_EQ(host.wait(), SUCCESS);
 
+    // Nothing of this is visible outside the host.
     EXPECT_EQ(listTraces(), before);
     EXPECT_FALSE(fs::exists("/etc/x-simhost"));
     EXPECT_FALSE(fs::exists("/tmp/x-simhost"));
@@ -60,11 +62,13 @@ TEST(Simhost, LeavesNothingBehind)
 
 TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
 {
+    // The host runs a shell and two processes "sleep". One of them is in a session of its own, so it would not receive
+    // signals for the shell.
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
     const std::string script =
         "exec '" + simhost.string() + "' --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000'";
 
-    // All processes of the host write to the same pipe. So the test can see when all of them have ended.
+    // The output of all these processes is the same pipe. So the test can see when all of them have ended.
     int output[2];
     ASSERT_EQ(pipe2(output, O_CLOEXEC), 0);
     const pid_t host = fork();
@@ -77,8 +81,8 @@ TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
     char text[100];
     EXPECT_EQ(read(output[0], text, sizeof text), ssize_t(strlen("started\n")));
 
-    // read() reports the end of the output only when all processes of the host have ended. Otherwise it would wait for
-    // 1000 seconds.
+    // The test kills only simhost. read() returns the end of the output only when all processes of the host have ended.
+    // If a process "sleep" continued to run, read() would wait for 1000 seconds.
     constexpr ssize_t END_OF_OUTPUT = 0;
     kill(host, SIGKILL);
     EXPECT_EQ(read(output[0], text, sizeof text), END_OF_OUTPUT);
@@ -88,7 +92,7 @@ TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
 
 TEST(Simhost, ReturnsTheStatusOfItsCommandOrTheReasonOfAFailure)
 {
-    // The statuses have the same meaning as in a shell.
+    // If the command cannot run, or is ended by a signal, simhost returns the same status as a shell.
     constexpr int COMMAND_NOT_EXECUTABLE = 126, COMMAND_NOT_FOUND = 127, ENDED_BY_SIGNAL = 128;
     EXPECT_EQ(AdditionalHost({"--scenario", "none", "--", "no-such-program"}).wait(), COMMAND_NOT_FOUND);
     EXPECT_EQ(AdditionalHost({"--scenario", "none", "--", "/"}).wait(), COMMAND_NOT_EXECUTABLE);

@@ -46,20 +46,23 @@ static std::string receiveText(int server, int milliseconds = 300000)
 
 TEST(SimulatedNetwork, HostsReachEachOther)
 {
-    // Another host connects with IPv4, and then with IPv6. Each time it sends its host name.
+    // Another host connects to the IPv4 address of this host, and then to its IPv6 address. Each time it sends its host
+    // name, which consists of the name of the network and the last number of its address. Its command ends with status
+    // 7.
+    constexpr int STATUS_OF_COMMAND = 7;
     const int server = listenForHosts();
     AdditionalHost other({"--net", "simhost-test=10.9.0.2,fd09::2", "--scenario", "none", "--", "bash", "-c",
                           "hostname >/dev/tcp/10.9.0.1/7000; hostname >/dev/tcp/fd09::1/7000; exit 7"});
     EXPECT_EQ(receiveText(server), "simhost-test-2\n");
     EXPECT_EQ(receiveText(server), "simhost-test-2\n");
-    EXPECT_EQ(other.wait(), 7) << "the status of the command";
+    EXPECT_EQ(other.wait(), STATUS_OF_COMMAND);
 
-    // A new host can use the address of a host that has just ended.
+    // The other host has just ended. So a new host can use its address, 10.9.0.2.
     AdditionalHost next({"--net", "simhost-test=10.9.0.2", "--scenario", "none", "--", "bash", "-c",
                          "echo next >/dev/tcp/10.9.0.1/7000"});
     EXPECT_EQ(receiveText(server), "next\n");
 
-    // A host without --net cannot connect to this host.
+    // A host without the option --net is not connected to any network. So it cannot reach this host.
     constexpr int CANNOT_CONNECT = 1;  // exit status of bash
     AdditionalHost unconnected({"--scenario", "none", "--", "bash", "-c", "(: >/dev/tcp/10.9.0.1/7000) 2>/dev/null"});
     EXPECT_EQ(unconnected.wait(), CANNOT_CONNECT);
@@ -68,26 +71,31 @@ TEST(SimulatedNetwork, HostsReachEachOther)
 
 TEST(SimulatedNetwork, HostsCanBeStoppedWhileTheyWaitForTheirAddress)
 {
-    // The twin has the same address as the host of this test. So it cannot start, and waits for the address.
+    // The new host shall have the same address as the host of this test. So it waits until this host ends. The test
+    // stops the new host while it waits.
     constexpr int ENDED_BY_SIGNAL = 128;
-    AdditionalHost twin({"--net", "simhost-test=10.9.0.1", "--scenario", "none", "--", "true"});
-    EXPECT_EQ(twin.stop(), ENDED_BY_SIGNAL + SIGTERM);
+    AdditionalHost newHost({"--net", "simhost-test=10.9.0.1", "--scenario", "none", "--", "true"});
+    EXPECT_EQ(newHost.stop(), ENDED_BY_SIGNAL + SIGTERM);
 }
 
 TEST(SimulatedNetwork, CablesCanBeUnplugged)
 {
-    // The other host sends its name repeatedly, until it is unplugged.
+    // The other host sends its name again and again.
     const int server = listenForHosts();
     const AdditionalHost other({"--net", "simhost-test=10.9.0.3", "--scenario", "none", "--", "bash", "-c",
                                 "while sleep 0.01; do hostname >/dev/tcp/10.9.0.1/7000; done 2>/dev/null"});
     EXPECT_EQ(receiveText(server), "simhost-test-3\n");
+
+    // After its cable has been unplugged, no new name arrives. The test first receives the names that have arrived
+    // before.
     other.unplug();
     constexpr int SHORT_TIME_MS = 500;
     std::string text;
     do {
-        text = receiveText(server, SHORT_TIME_MS);  // some names can have arrived before
+        text = receiveText(server, SHORT_TIME_MS);
     } while (text != NO_CONNECTION);
 
+    // When the cable is plugged in again, the next name arrives.
     other.plugIn();
     EXPECT_EQ(receiveText(server), "simhost-test-3\n");
     close(server);

@@ -364,9 +364,9 @@ static std::string replaceTag(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
     if (sign == std::string::npos)
-        return "?";
+        return FAILED_REPLY;
     orders().replacedTags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query tagOrder("tag", replaceTag);
 

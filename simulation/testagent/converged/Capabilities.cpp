@@ -35,7 +35,7 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
 {
     const bool isFcoe = function.kind == FCOE, isNewest = function.hasProfiles();
     const bool hasCounters = function.port.find(".Counters"), hasNic = function.countOnSamePort(NIC);
-    const bool hasChannels = getChannelMode(function, false) != 0;
+    const bool hasChannels = getCurrentChannelMode(function) != 0;
     // clang-format off
     switch (capability) {
         case 1: case 3 ... 6: case 17 ... 20: case 22: case 105: case 403:

@@ -13,7 +13,7 @@ enum Change : uint32_t { LINKS = 0x01, LPVID = 0x04, BANDWIDTH = 0x08, PROTOCOL 
 
 // Request 0x601: the reply contains the current mode at byte 8, a bitmap of the supported modes at byte 20, and the
 // configured mode at byte 24.
-static RM_STATUS replyMode(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyChannelMode(const Function& function, const Request&, Reply& reply)
 {
     // The bit of each channel mode in the bitmap of supported modes. The index in this array is the mode.
     constexpr uint32_t BITS[std::size(CHANNEL_MODES)] = {0, 0x01, 0x02, 0x04, 0x08, 0x10, 0, 0x20};
@@ -23,7 +23,7 @@ static RM_STATUS replyMode(const Function& function, const Request&, Reply& repl
         supportedModes |= BITS[parseChannelMode(mode)];
     if (!supportedModes)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const uint32_t current = getChannelMode(function, false), configured = getChannelMode(function, true);
+    const uint32_t current = getCurrentChannelMode(function), configured = getConfiguredChannelMode(function);
     reply.writeNumber(8, current);
     reply.writeNumber(12, current != NONE);
     reply.writeNumber(16, configured != NONE);
@@ -33,7 +33,7 @@ static RM_STATUS replyMode(const Function& function, const Request&, Reply& repl
 }
 
 // Request 0x602: byte 32 contains 1 to enable channels, or 0 to disable them. Byte 40 contains the mode.
-static RM_STATUS setMode(const Function& function, const Request& request, Reply&)
+static RM_STATUS setChannelMode(const Function& function, const Request& request, Reply&)
 {
     const uint32_t enable = request.number(32), mode = request.number(40);
     if (enable > 1 || (enable && (mode == NONE || mode > NPAR)))
@@ -80,9 +80,10 @@ static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32
     writeNumbers(reply, entry + INNER_VLAN_OFFSET, channel, {mode == VNIC1 ? "LPVID" : nullptr});
 }
 
+// Request 0x603: the list begins at byte 8 of the reply.
 static RM_STATUS listChannels(const Function& function, const Request&, Reply& reply)
 {
-    const uint32_t mode = getChannelMode(function, true);
+    const uint32_t mode = getConfiguredChannelMode(function);
     const std::span<Node* const> channels = getChannels(function);
     reply.writeNumber(8, getChangeableFields(mode));
     reply.writeCount(12, uint32_t(channels.size()));
@@ -105,7 +106,7 @@ static size_t getEntryOffset(size_t channel)
 static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> channels, const Request& request)
 {
     const bool canSwitchChannels = !orders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);
-    const bool isNpar = getChannelMode(function, false) == NPAR || getChannelMode(function, true) == NPAR;
+    const bool isNpar = getCurrentChannelMode(function) == NPAR || getConfiguredChannelMode(function) == NPAR;
     std::vector<service::Bandwidth> bandwidths;
     for (const Node* channel : channels) {
         if (!canSwitchChannels && !channel->flag("LogicalLinkState"))
@@ -130,7 +131,7 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
 // channels begin at byte 32.
 static RM_STATUS setChannels(const Function& function, const Request& request, Reply&)
 {
-    const uint32_t changes = request.number(24), mode = getChannelMode(function, true);
+    const uint32_t changes = request.number(24), mode = getConfiguredChannelMode(function);
     const std::span<Node* const> channels = getChannels(function, request.number(28));
     if (changes & BANDWIDTH)
         if (const RM_STATUS refused = setBandwidths(function, channels, request))
@@ -153,8 +154,8 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x601, 8, replyMode},
-    {0x602, 8, setMode},
+    {0x601, 8, replyChannelMode},
+    {0x602, 8, setChannelMode},
     {0x603, 8, listChannels},
     {0x604, 8, setChannels},
 };

@@ -11,7 +11,7 @@ enum Selector : uint32_t { OPERATIONAL, CONFIGURED };  // which settings a recor
 static constexpr Properties LLDP = {
     "TxState", "RxState", "PortDescriptionTLV", "SystemDescriptionTLV", "SystemNameTLV", "SystemCapabilitiesTLV"};
 
-static RM_STATUS convertValidity(bool isValid)
+static RM_STATUS convertValidityToStatus(bool isValid)
 {
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
@@ -23,7 +23,7 @@ static void writeLldp(Reply& reply, size_t offset, const Node& port, Selector = 
 
 static RM_STATUS applyLldp(Node& port, const Request& request, size_t offset)
 {
-    return convertValidity(
+    return convertValidityToStatus(
         applyFlags(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
 }
 
@@ -37,8 +37,8 @@ static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = 
 static RM_STATUS applyDcbx(Node& port, const Request& request, size_t offset)
 {
     Node& variables = port.at("DCBX/DCBXPortVars");
-    return convertValidity(applyFlags(variables, request, offset + 12, {"DCBXMode"}, "CEE", "CIN") &&
-                           applyFlags(variables, request, offset, {"DCBXState"}, "enabled", "disabled"));
+    return convertValidityToStatus(applyFlags(variables, request, offset + 12, {"DCBXMode"}, "CEE", "CIN") &&
+                                   applyFlags(variables, request, offset, {"DCBXState"}, "enabled", "disabled"));
 }
 
 namespace {
@@ -154,7 +154,7 @@ static RM_STATUS applyGroups(Node& port, const Request& request, size_t offset)
     const RM_STATUS status =
         configureGroups(port, {readWords(request, offset + PRIORITIES), readWords(request, offset + BANDWIDTHS),
                                request.number(offset + PRIORITIES_OF_GROUP_15)});
-    return status ? status : convertValidity(GROUPS.apply(port, request, offset));
+    return status ? status : convertValidityToStatus(GROUPS.apply(port, request, offset));
 }
 
 // The record of the applications contains a list of 15 entries at byte 40.
@@ -186,8 +186,8 @@ static RM_STATUS applyApplications(Node& port, const Request& request, size_t of
     return RM_STATUS_OK;
 }
 
-// One record contains all settings. It begins with the record of the LLDP settings. These are the offsets of the other
-// records in it.
+// Requests 0x415 and 0x416 use one large record for all settings, which consists of the records above. The LLDP
+// settings are at its beginning. These are the offsets of the other settings.
 static constexpr size_t DCBX = 40, PFC_CONFIGURED = 64, PFC_OPERATIONAL = 184, GROUPS_OPERATIONAL = 244,
                         GROUPS_CONFIGURED = 492, APPLICATIONS_OPERATIONAL = 616, APPLICATIONS_CONFIGURED = 1208;
 static constexpr size_t ALL_SIZE = 1488;  // the last 32 bytes of the record are not sent

@@ -11,7 +11,7 @@ namespace agent {
 // ---- FIP parameters. The record has 12 bytes. Its only number is the VLAN id, whose byte order must be converted.
 
 // Request 0x40B: byte 4 contains the port. The record begins at byte 4 of the reply.
-static void replyFip(const Request& request, Reply& reply)
+static void replyFipParameters(const Request& request, Reply& reply)
 {
     RM_FCOE_FIP_PARAMS params{};
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFIPParams(request.name(4), &params))
@@ -19,11 +19,11 @@ static void replyFip(const Request& request, Reply& reply)
     reply.writeBytes(4, &params, sizeof params);
     reply.writeNumberOfWidth(12, params.VLanId, 2);
 }
-static const Handler fip(0x40B, replyFip);
+static const Handler fip(0x40B, replyFipParameters);
 
 // Request 0x40C: byte 4 contains the record, byte 16 the port. The agent accepts the request even if the change fails.
 // The vendor byte of the reply contains the status.
-static void setFip(const Request& request, Reply& reply)
+static void setFipParameters(const Request& request, Reply& reply)
 {
     const RM_FCOE_FIP_PARAMS params{.version = request.byte(4),
                                     .FCMap = {request.byte(8), request.byte(9), request.byte(10)},
@@ -31,7 +31,7 @@ static void setFip(const Request& request, Reply& reply)
                                     .VLanId = request.halfWord(12)};
     reply.acceptWith(LRM_CNA_FCOE_SetFIPParams(request.name(16), &params));
 }
-static const Handler newFip(0x40C, setFip);
+static const Handler newFip(0x40C, setFipParameters);
 
 // ---- The connect list: the FCoE forwarders that a port may use. It has a head of 4 bytes and entries of 28 bytes. A
 // port stores only one entry.

@@ -87,20 +87,20 @@ size_t Function::countOnSamePort(Kinds kinds) const
 static std::string activateSettings(const std::string&)
 {
     service::reboot(treeRoot());
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query rebootOrder("reboot", activateSettings);
 
-static std::string restoreDeliveryState(const std::string&)
+static std::string reloadDescription(const std::string&)
 {
     adapters() = Adapters();
-    return "ok";
+    return DONE_REPLY;
 }
-static const Query deliverOrder("deliver", restoreDeliveryState);
+static const Query deliverOrder("deliver", reloadDescription);
 
 static std::string readProperty(const std::string& path)
 {
-    return treeRoot().hasProperty(path) ? treeRoot().text(path) : "?";
+    return treeRoot().hasProperty(path) ? treeRoot().text(path) : FAILED_REPLY;
 }
 static const Query propertyQuery("property", readProperty);
 
@@ -108,9 +108,9 @@ static std::string setProperty(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
     if (sign == std::string::npos || !treeRoot().hasProperty(assignment.substr(0, sign)))
-        return "?";
+        return FAILED_REPLY;
     treeRoot().set(assignment.substr(0, sign), assignment.substr(sign + 1));
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query setOrder("set", setProperty);
 
@@ -118,9 +118,9 @@ static std::string removeNode(const std::string& path)
 {
     service::Node* node = treeRoot().find(path);
     if (!node || !node->parent())
-        return "?";
+        return FAILED_REPLY;
     node->parent()->remove(*node);
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query removeOrder("remove", removeNode);
 
@@ -222,14 +222,19 @@ uint32_t parseChannelMode(std::string_view word)
     return uint32_t(findWord(word, CHANNEL_MODES) % std::size(CHANNEL_MODES));
 }
 
-uint32_t getChannelMode(const Function& function, bool configured)
+// The newest adapters store the channel modes in their profiles, and the older ones in the node "ChannelManagement".
+uint32_t getCurrentChannelMode(const Function& function)
 {
-    // The newest adapters store the mode in their profiles.
-    static constexpr const char* PATHS[2][2] = {
-        {"ChannelManagement/CurrentManagementType", "ChannelManagement/ConfiguredManagementType"},
-        {"ProfileManagement/ActiveProfile/Port0/MCType", "ProfileManagement/ConfiguredProfile/Port0/MCType"},
-    };
-    return parseChannelMode(function.controller.text(PATHS[function.hasProfiles()][configured]));
+    const char* property = function.hasProfiles() ? "ProfileManagement/ActiveProfile/Port0/MCType"
+                                                  : "ChannelManagement/CurrentManagementType";
+    return parseChannelMode(function.controller.text(property));
+}
+
+uint32_t getConfiguredChannelMode(const Function& function)
+{
+    const char* property = function.hasProfiles() ? "ProfileManagement/ConfiguredProfile/Port0/MCType"
+                                                  : "ChannelManagement/ConfiguredManagementType";
+    return parseChannelMode(function.controller.text(property));
 }
 
 }  // namespace agent

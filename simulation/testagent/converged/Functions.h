@@ -52,7 +52,7 @@ const Function* findFunction(HBA_NAME name);
 Node& treeRoot();
 
 using FunctionHandlerCallback = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
-// Registers a handler for an opcode. Byte `nameOffset` of the request contains the function.
+// Registers a handler for an opcode. Byte `nameOffset` of the request contains the name of the function.
 struct FunctionHandler {
     FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds = ANY_KIND);
 };
@@ -83,7 +83,9 @@ size_t findWord(std::string_view word, std::span<const char* const> words);
 inline constexpr const char* CHANNEL_MODES[] = {"None", "QEV",    "vNIC1", "vNIC2",    "VOZ",
                                                 "NPAR", "ZJFlex", "ZJQEV", "ZJFlexQBG"};
 uint32_t parseChannelMode(std::string_view word);  // returns the index, or 0 for an unknown mode
-// Returns the index of the current or of the configured channel mode.
-uint32_t getChannelMode(const Function& function, bool configured);
+// These functions return the index of a channel mode in CHANNEL_MODES. The configured mode becomes the current mode
+// when the host reboots.
+uint32_t getCurrentChannelMode(const Function& function);
+uint32_t getConfiguredChannelMode(const Function& function);
 
 }  // namespace agent

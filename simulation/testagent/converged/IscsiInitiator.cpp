@@ -87,6 +87,8 @@ static constexpr char OPTIONS[] = "SendTargetPortalLoginOptions";
 // at PORTAL_FLAG.
 static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, PORTAL_FLAG = 1568;
 
+// Request 0x309: byte 8 contains the capacity of the caller's list. The reply contains the addresses of the portals
+// from byte 20 on.
 static RM_STATUS listPortals(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& portals = function.initiator().at("Discovery").childrenOfType("SendTargetPortal");
@@ -97,6 +99,8 @@ static RM_STATUS listPortals(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
+// Request 0x31F: after the address of the new portal, the request contains login options and authentication settings.
+// If these settings are not valid, the agent removes the new portal again.
 static RM_STATUS addPortal(const Function& function, const Request& request, Reply&)
 {
     const service::Portal address = readPortal(request, 16);
@@ -113,7 +117,7 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
     return refused;
 }
 
-// Calls HANDLE with the portal that has the address in the request.
+// Calls HANDLE with the portal whose address is in the request.
 template <RM_STATUS (*HANDLE)(Node& portal, const Request& request, Reply& reply)>
 static RM_STATUS handleForPortal(const Function& function, const Request& request, Reply& reply)
 {
@@ -127,6 +131,7 @@ static RM_STATUS removePortal(Node& portal, const Request&, Reply&)
     return RM_STATUS_OK;
 }
 
+// Request 0x308: the reply contains the record of the portal at byte 8.
 static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
@@ -137,6 +142,7 @@ static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
     return RM_STATUS_OK;
 }
 
+// Request 0x315: byte 36 contains the record with the new settings of the portal.
 static RM_STATUS setPortal(Node& portal, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 36;

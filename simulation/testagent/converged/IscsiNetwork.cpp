@@ -85,7 +85,7 @@ static RM_STATUS pingAddress(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
-// ---- Name servers (iSNS)
+// ---- Name servers (iSNS). In a request that adds or removes a server, byte 24 contains the address of the server.
 
 static Node& getIsns(const Function& function)
 {
@@ -115,6 +115,7 @@ static RM_STATUS removeServer(const Function& function, const Request& request, 
     return removeEntry(service::findIsnsServer(getIsns(function), readPortal(request, 24)));
 }
 
+// Request 0x332: byte 24 contains 1 to enable the use of name servers, or 0 to disable it.
 static RM_STATUS setIsnsState(const Function& function, const Request& request, Reply&)
 {
     getIsns(function).set("iSNSEnabled", request.byte(24) ? "yes" : "no");
@@ -140,6 +141,7 @@ static constexpr size_t LIMITS_OF_A_KIND = 2;
 static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond",   // BANDWIDTH_KIND
                                          "MaxBytesPerSecond", "MaxIosPerSecond"};  // THROUGHPUT_KIND
 
+// Request 0x32D: the reply contains the version and the kind at byte 8, and two bytes for each limit from byte 12 on.
 static RM_STATUS replyLimits(const Function& function, const Request&, Reply& reply)
 {
     const Node& qos = function.initiator().at("iSCSIQoS");
@@ -150,6 +152,7 @@ static RM_STATUS replyLimits(const Function& function, const Request&, Reply& re
     return RM_STATUS_OK;
 }
 
+// Request 0x32E: byte 16 contains the version, byte 18 the kind. Two bytes for each limit follow from byte 20 on.
 static RM_STATUS setLimits(const Function& function, const Request& request, Reply&)
 {
     Node& qos = function.initiator().at("iSCSIQoS");
@@ -180,13 +183,14 @@ static RM_STATUS listNeighbours(const Function& function, const Request& request
         return RM_STATUS_OK;
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMac(entries[i]->text("MACAddress"));
-        const size_t entry = 16 + 28 * i;
+        const size_t entry = 16 + 28 * i;  // an entry has 28 bytes: the IP address and the MAC address
         writePortal(reply, entry, *entries[i], "IPAddress");
         reply.writeBytes(entry + 20, &mac, sizeof mac);
     }
     return RM_STATUS_OK;
 }
 
+// Request 0x336: byte 16 contains the IP address of the neighbour, byte 36 its MAC address.
 static RM_STATUS addNeighbour(const Function& function, const Request& request, Reply&)
 {
     return convertStatus(
@@ -212,9 +216,12 @@ static std::string addInventedNeighbours(const std::string& number)
                                  formatMac({{0x06, 0xEE, 0, 0, high, low}}));
         }
     }
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query neighboursOrder("neighbours", addInventedNeighbours);
+
+// Offsets of the addresses in the record of a route. The record begins with a number, which is 1 for IPv6 addresses.
+static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
 
 static RM_STATUS listRoutes(const Function& function, const Request& request, Reply& reply)
 {
@@ -222,33 +229,34 @@ static RM_STATUS listRoutes(const Function& function, const Request& request, Re
     if (!writeTableHead(reply, request, entries.size()))
         return RM_STATUS_OK;
     for (size_t i = 0; i < entries.size(); ++i) {
-        const size_t entry = 16 + 52 * i;
-        const bool isIpv6 = writeAddress(reply, entry + 4, entries[i]->text("Destination"));
+        const size_t entry = 16 + 52 * i;  // a record has 52 bytes
+        const bool isIpv6 = writeAddress(reply, entry + DESTINATION, entries[i]->text("Destination"));
         reply.writeNumber(entry, isIpv6);
-        writeAddress(reply, entry + 20, entries[i]->text("SubnetMask"));
-        writeAddress(reply, entry + 36, entries[i]->text("Gateway"));
+        writeAddress(reply, entry + ROUTE_MASK, entries[i]->text("SubnetMask"));
+        writeAddress(reply, entry + ROUTE_GATEWAY, entries[i]->text("Gateway"));
     }
     return RM_STATUS_OK;
 }
 
-// Reads one of the addresses of a route. Byte 16 of the request says whether they are IPv6 addresses.
+// Reads one of the addresses of the route in a request.
 static std::string readRouteAddress(const Request& request, size_t offset)
 {
-    constexpr size_t ROUTE = 16;
+    constexpr size_t ROUTE = 16;  // where the record begins in the request
     const bool isIpv6 = request.number(ROUTE);
     return readAddress(request, ROUTE + offset, isIpv6);
 }
 
 static RM_STATUS addRoute(const Function& function, const Request& request, Reply&)
 {
-    return convertStatus(service::addRoute(function.tcpIp(), readRouteAddress(request, 4),
-                                           readRouteAddress(request, 20), readRouteAddress(request, 36)));
+    return convertStatus(service::addRoute(function.tcpIp(), readRouteAddress(request, DESTINATION),
+                                           readRouteAddress(request, ROUTE_MASK),
+                                           readRouteAddress(request, ROUTE_GATEWAY)));
 }
 
 static RM_STATUS removeRoute(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("RouteTable");
-    return removeEntry(table.findWith("RouteTableEntry", "Destination", readRouteAddress(request, 4)));
+    return removeEntry(table.findWith("RouteTableEntry", "Destination", readRouteAddress(request, DESTINATION)));
 }
 
 static const FunctionHandler HANDLERS[] = {

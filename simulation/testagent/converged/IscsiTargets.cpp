@@ -114,14 +114,16 @@ static RM_STATUS setTarget(Node& target, const Request& request, Reply&)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS replyOptions(Node& target, const Request&, Reply& reply)
+// Request 0x30B: the reply contains the authentication settings at byte 8, and the login options at byte 1552.
+static RM_STATUS replyLoginOptions(Node& target, const Request&, Reply& reply)
 {
     writeAuthentication(reply, 8, target.at(OPTIONS));
     writeLoginOptions(reply, 1552, target.at(OPTIONS));
     return RM_STATUS_OK;
 }
 
-static RM_STATUS setOptions(Node& target, const Request& request, Reply&)
+// Request 0x317 changes the authentication settings, the login options, or both.
+static RM_STATUS setLoginOptions(Node& target, const Request& request, Reply&)
 {
     return applyGivenOptions(target.at(OPTIONS), request,
                              {.loginOffset = 1816,
@@ -130,6 +132,8 @@ static RM_STATUS setOptions(Node& target, const Request& request, Reply&)
                               .authenticationGivenOffset = 1822});
 }
 
+// Request 0x30C: byte 8 contains the capacity of the caller's list. The portals begin at byte 20 of the reply, with 24
+// bytes each.
 static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
 {
     constexpr uint32_t PERSISTENT = 0x100;
@@ -171,12 +175,15 @@ static RM_STATUS login(Node& target, const Request& request, Reply&)
     return convertStatus(service::login(target, readPortal(request, 272)));
 }
 
+// Request 0x32A closes the session whose id is at byte 272.
 static RM_STATUS logout(Node& target, const Request& request, Reply&)
 {
     Node* session = findSession(target, request, 272);
     return session ? convertStatus(service::logout(*session)) : RM_STATUS_ERROR_NO_ENTITY;
 }
 
+// Request 0x304: byte 4 contains the capacity of the caller's list. The sessions begin at byte 20 of the reply, with 32
+// bytes each: the id of the session, and the portal of the storage system.
 static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply)
 {
     constexpr uint32_t BY_HANDLE = 1;  // this kind of session id contains a handle
@@ -235,6 +242,8 @@ static RM_STATUS replySession(Node& target, const Request& request, Reply& reply
     return RM_STATUS_OK;
 }
 
+// Request 0x31A: byte 8 contains 1 if the host shall boot through the session, or 0 if not. Byte 12 contains the id of
+// the session.
 static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 {
     Node* session = findSession(target, request, 12);
@@ -254,6 +263,8 @@ static uint32_t getLunNumber(const Node* lun)
     return (lastBytes & 0x3F) << 8 | lastBytes >> 8;
 }
 
+// Request 0x306: byte 4 contains the capacity of the caller's list. The reply contains the number and the type of each
+// LUN from byte 20 on.
 static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& luns = target.childrenOfType("LUN");
@@ -287,8 +298,9 @@ static RM_STATUS replyLun(Node& target, const Request& request, Reply& reply)
 
 // ---- Orders that add invented sessions and LUNs
 
-// Adds children of this type to each connected target, until it has `number` of them.
-static std::string growConnectedTargets(const char* type, const std::string& number, void (*addChild)(Node& target))
+// Adds children of this type to each connected target, until the target has `number` children of this type.
+static std::string addChildrenToConnectedTargets(const char* type, const std::string& number,
+                                                 void (*addChild)(Node& target))
 {
     const size_t wantedCount = strtoul(number.c_str(), nullptr, 10);
     for (const Function& function : functions()) {
@@ -300,7 +312,7 @@ static std::string growConnectedTargets(const char* type, const std::string& num
                 addChild(*target);
         }
     }
-    return "ok";
+    return DONE_REPLY;
 }
 
 static void addInventedLun(Node& target)
@@ -315,10 +327,10 @@ static void addInventedLun(Node& target)
 }
 
 static const Query lunsOrder("iscsi-luns", [](const std::string& number) {
-    return growConnectedTargets("LUN", number, addInventedLun);
+    return addChildrenToConnectedTargets("LUN", number, addInventedLun);
 });
 static const Query sessionsOrder("sessions", [](const std::string& number) {
-    return growConnectedTargets("Session", number, [](Node& target) { service::login(target); });
+    return addChildrenToConnectedTargets("Session", number, [](Node& target) { service::login(target); });
 });
 
 static const FunctionHandler HANDLERS[] = {
@@ -327,8 +339,8 @@ static const FunctionHandler HANDLERS[] = {
     {0x325, 8, handleForTarget<16, removeTarget>, ISCSI},
     {0x30A, 8, handleForTarget<16, replyTarget>, ISCSI},
     {0x316, 8, handleForTarget<16, setTarget>, ISCSI},
-    {0x30B, 8, handleForTarget<16, replyOptions>, ISCSI},
-    {0x317, 8, handleForTarget<16, setOptions>, ISCSI},
+    {0x30B, 8, handleForTarget<16, replyLoginOptions>, ISCSI},
+    {0x317, 8, handleForTarget<16, setLoginOptions>, ISCSI},
     {0x30C, 12, handleForTarget<20, listPortals>, ISCSI},
     {0x329, 8, handleForTarget<16, login>, ISCSI},
     {0x32A, 8, handleForTarget<16, logout>, ISCSI},

@@ -19,7 +19,7 @@ using LoggingHandler = RM_STATUS (*)(Node& logging, const Request& request, Repl
 
 // Calls HANDLE with the log settings of the adapter that the function belongs to.
 template <LoggingHandler HANDLE>
-static RM_STATUS handleLogging(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS handleForLogSettings(const Function& function, const Request& request, Reply& reply)
 {
     Node* logging = function.controller.find("ExtFATData");
     return logging ? HANDLE(*logging, request, reply) : RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -38,7 +38,7 @@ static void writeModule(Reply& reply, size_t offset, const Node& module)
 
 // Request 0x459: the reply contains five numbers from byte 8 on, the kind of log at byte 28, and a list of 64 modules
 // at byte 60. The unused entries of the list are 0.
-static RM_STATUS replyConfig(Node& logging, const Request&, Reply& reply)
+static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
 {
     const std::vector<std::string> destinations = service::splitList(logging.text("SupportedModes"), ',');
     const std::vector<Node*>& modules = logging.childrenOfType(MODULE);
@@ -57,7 +57,7 @@ static RM_STATUS replyConfig(Node& logging, const Request&, Reply& reply)
 }
 
 // Request 0x45A: byte 24 contains the record of a module. Destinations that the adapter does not have are ignored.
-static RM_STATUS setModule(Node& logging, const Request& request, Reply&)
+static RM_STATUS setLogModule(Node& logging, const Request& request, Reply&)
 {
     constexpr size_t FIRST = 24, END = FIRST + MODULE_NAME;
     const Node* module = logging.findWith(MODULE, "ModuleString", request.text(END, 32));
@@ -80,7 +80,7 @@ static RM_STATUS setModule(Node& logging, const Request& request, Reply&)
 
 // Request 0x45B: byte 8 contains the new level for all modules. From byte 12 on, a word for each destination says
 // whether the level for this destination is to be changed.
-static RM_STATUS setLevel(Node& logging, const Request& request, Reply&)
+static RM_STATUS setLogLevel(Node& logging, const Request& request, Reply&)
 {
     const uint32_t level = request.number(8);
     if (level == 0 || level >= std::size(LEVELS))
@@ -95,17 +95,17 @@ static RM_STATUS setLevel(Node& logging, const Request& request, Reply&)
     return status;
 }
 
-static RM_STATUS restoreDefaults(Node& logging, const Request&, Reply&)
+static RM_STATUS restoreLogSettings(Node& logging, const Request&, Reply&)
 {
     service::restoreLogging(logging);
     return RM_STATUS_OK;
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x459, 8, handleLogging<replyConfig>},
-    {0x45A, 8, handleLogging<setModule>},
-    {0x45B, 28, handleLogging<setLevel>},
-    {0x45C, 8, handleLogging<restoreDefaults>},
+    {0x459, 8, handleForLogSettings<replyLogSettings>},
+    {0x45A, 8, handleForLogSettings<setLogModule>},
+    {0x45B, 28, handleForLogSettings<setLogLevel>},
+    {0x45C, 8, handleForLogSettings<restoreLogSettings>},
 };
 
 }  // namespace agent

@@ -27,9 +27,9 @@ static bool isUsedForBooting(const Function& function)
     return function.kind == ISCSI && std::ranges::any_of(function.initiator().childrenOfType("Target"), hasBootSession);
 }
 
-// Request 0x431 disables the physical port if byte 8 is 0, and otherwise enables it. The agent refuses to disable a
-// port from which the host boots.
-static RM_STATUS enablePort(const Function& function, const Request& request, Reply& reply)
+// Request 0x431: byte 8 contains 0 to disable the physical port, or 1 to enable it. The agent refuses to disable a port
+// from which the host boots.
+static RM_STATUS setPortEnabled(const Function& function, const Request& request, Reply& reply)
 {
     const auto isBootFunctionOfPort = [&](const Function& other) {
         return &other.port == &function.port && isUsedForBooting(other);
@@ -153,14 +153,14 @@ static std::string addInventedEvents(const std::string& number)
             event.set("Description", "Event " + std::to_string(event.instance()));
         }
     }
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query eventsOrder("events", addInventedEvents);
 
 static const FunctionHandler HANDLERS[] = {
     {0x151, 8, acceptQuery, NETWORK},
     {0x180, 8, replyDriverType, NETWORK},
-    {0x431, 12, enablePort},
+    {0x431, 12, setPortEnabled},
     {0x12D, 8, setSpeed},
     {0x188, 12, replyRegisters, NETWORK},
     {0x501, 8, listVirtualFunctions, NIC},

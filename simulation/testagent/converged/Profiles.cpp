@@ -18,7 +18,7 @@ using ProfileHandler = RM_STATUS (*)(Node& controller, Node& profiles, const Req
 
 // Calls HANDLE with the profiles of the adapter that the function belongs to.
 template <ProfileHandler HANDLE>
-static RM_STATUS handleProfiles(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS handleForProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
     return profiles ? HANDLE(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
@@ -95,8 +95,9 @@ static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
     return uint32_t(flags);
 }
 
-static void writeProfile(Reply& reply, size_t offset, const Node& profile, bool isConfigured)
+static void writeProfile(Reply& reply, size_t offset, const Node& profile)
 {
+    const bool isConfigured = profile.name() == "ConfiguredProfile";
     const std::vector<Node*>& ports = profile.childrenOfType("Port");
     const std::vector<Node*>& physical = profile.ancestor("Bandcore").childrenOfType("PortDiscoveryAndConfiguration");
     writeNumbers(reply, offset, profile, {"ProfileId"});
@@ -110,7 +111,7 @@ static void writeProfile(Reply& reply, size_t offset, const Node& profile, bool 
 
 // Request 0x703: the reply contains what the adapter supports, the active profile at byte 292, and the configured
 // profile at byte 5616.
-static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, Reply& reply)
+static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profiles, const Request&, Reply& reply)
 {
     // What the adapter supports. Each value is the number of a bit.
     constexpr int STORAGE = 1, ISCSI_WITH_FCOE = 2, TWO_STORAGE_FUNCTIONS = 3, ROCE = 6;
@@ -130,14 +131,14 @@ static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, R
                               supportsIscsiWithFcoe << ISCSI_WITH_FCOE |
                               supportsTwoStorageFunctions << TWO_STORAGE_FUNCTIONS | supportsRoce << ROCE);
     writeFlags(reply, 288, profiles, {"RebootRequired"});
-    writeProfile(reply, 292, profiles.at("ActiveProfile"), false);
-    writeProfile(reply, 5616, profiles.at("ConfiguredProfile"), true);
+    writeProfile(reply, 292, profiles.at("ActiveProfile"));
+    writeProfile(reply, 5616, profiles.at("ConfiguredProfile"));
     return RM_STATUS_OK;
 }
 
 // Sets the channel mode of a port, and the protocols of its functions. If the number of a mode or protocol is not
 // valid, the function passes an empty name, and so setChannelMode() or setProtocol() refuses the change.
-static service::StatusCode configurePort(Node& port, const Request& request, size_t offset)
+static service::StatusCode configureProfilePort(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
     if (mode != UNCHANGED) {
@@ -160,7 +161,7 @@ static service::StatusCode configurePort(Node& port, const Request& request, siz
 }
 
 // Request 0x704: byte 32 contains the number of ports, and byte 5632 the new configured profile.
-static RM_STATUS setConfig(Node& controller, Node& profiles, const Request& request, Reply&)
+static RM_STATUS setConfiguredProfile(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr size_t PROFILE = 5632, PORTS = PROFILE + 12;
     const Node& profile = profiles.at("ConfiguredProfile");
@@ -168,12 +169,12 @@ static RM_STATUS setConfig(Node& controller, Node& profiles, const Request& requ
     const bool isOtherProfile = id != UNCHANGED && id != profile.number("ProfileId");
     service::StatusCode code = isOtherProfile ? service::setProfileId(controller, id) : service::DONE;
     for (size_t i = 0; !code && i < profile.childrenOfType("Port").size() && i < request.number(32); ++i)
-        code = configurePort(*profile.childrenOfType("Port")[i], request, PORTS + PORT_SIZE * i);
+        code = configureProfilePort(*profile.childrenOfType("Port")[i], request, PORTS + PORT_SIZE * i);
     service::updateRebootRequired(controller);
     return convertStatus(code);
 }
 
-static RM_STATUS restoreConfig(Node& controller, Node&, const Request&, Reply&)
+static RM_STATUS restoreConfiguredProfile(Node& controller, Node&, const Request&, Reply&)
 {
     service::restoreFactoryProfile(controller);
     return RM_STATUS_OK;
@@ -229,7 +230,7 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
 // Request 0x702 selects a profile. If byte 24 contains UNCHANGED, byte 1116 contains the id of the profile. Otherwise,
 // the request contains the wanted protocols: the number of ports at byte 24, and for each port the number of its
 // functions and their protocols, all little-endian. The agent selects a profile that supports these protocols.
-static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
+static RM_STATUS selectProfileForProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr uint32_t MAX_ENTRIES = 16;  // the highest number of ports, and of functions of a port
     const uint32_t ports = request.numberLe(24);
@@ -266,7 +267,7 @@ static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& r
 }
 
 // Request 0x701: the reply contains the ids of the active and the configured profile. All other fields are 0.
-static RM_STATUS replyProtocols(Node&, Node& profiles, const Request&, Reply& reply)
+static RM_STATUS replyProfileIds(Node&, Node& profiles, const Request&, Reply& reply)
 {
     reply.writeZeros(8, 2456);
     writeNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});
@@ -336,13 +337,13 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x703, 8, handleProfiles<replyConfig>},
-    {0x704, 8, handleProfiles<setConfig>},
-    {0x705, 8, handleProfiles<restoreConfig>},
-    {0x707, 8, handleProfiles<setFunctionCount>},
-    {0x706, 8, handleProfiles<listProfiles>},
-    {0x702, 8, handleProfiles<setProtocols>},
-    {0x701, 8, handleProfiles<replyProtocols>},
+    {0x703, 8, handleForProfiles<replyActiveAndConfiguredProfile>},
+    {0x704, 8, handleForProfiles<setConfiguredProfile>},
+    {0x705, 8, handleForProfiles<restoreConfiguredProfile>},
+    {0x707, 8, handleForProfiles<setFunctionCount>},
+    {0x706, 8, handleForProfiles<listProfiles>},
+    {0x702, 8, handleForProfiles<selectProfileForProtocols>},
+    {0x701, 8, handleForProfiles<replyProfileIds>},
     {0x741, 8, listLinkConfigs},
     {0x740, 8, setLinkConfig},
     {0x455, 8, listPersonalities},

@@ -7,7 +7,7 @@
 namespace agent {
 
 // Sets a property to "Enabled" or "Disabled". `value` must be 1 or 0.
-static RM_STATUS setSwitch(Node& node, const char* property, uint32_t value)
+static RM_STATUS setEnabledOrDisabled(Node& node, const char* property, uint32_t value)
 {
     if (!node.hasProperty(property))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -38,13 +38,13 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
         case PfcThrottleState:
             return setThrottle(function, request.number(32));
         case VNTagState:
-            return setSwitch(function.port, "VNTagState", request.number(32));
+            return setEnabledOrDisabled(function.port, "VNTagState", request.number(32));
         case SriovState:
-            return setSwitch(function.node, "SRIOVState", request.numberLe(32));
+            return setEnabledOrDisabled(function.node, "SRIOVState", request.numberLe(32));
         case VepaState:
             if (!function.node.flag("SRIOVState"))
                 return RM_STATUS_ERROR_VEPA;
-            return setSwitch(function.node, "VEPAState", request.numberLe(32));
+            return setEnabledOrDisabled(function.node, "VEPAState", request.numberLe(32));
         default:
             return RM_STATUS_ERROR_INVALID_ARG;
     }

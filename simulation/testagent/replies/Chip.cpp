@@ -85,7 +85,9 @@ static void replyAdditionalParameters(const Request& request, Reply& reply)
 }
 static const Handler additional(0x134, replyAdditionalParameters);
 
-static void replyGroups(const Request& request, Reply& reply)
+// Request 0x135 returns the operational and the configured priority groups. For both, the reply contains the number of
+// groups twice, and then the bitmaps and the bandwidths of the groups.
+static void replyPriorityGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG_INFO info;
     if (const RM_STATUS status = LRM_GetEtsPgInfo(request.name(4), &info))
@@ -102,9 +104,11 @@ static void replyGroups(const Request& request, Reply& reply)
     for (const uint8_t* row : {info.priorities, info.fixed, info.fixed2})
         out.writeBytes(row, 8);
 }
-static const Handler groups(0x135, replyGroups);
+static const Handler groups(0x135, replyPriorityGroups);
 
-static void setGroups(const Request& request, Reply& reply)
+// Request 0x136: byte 20 contains the number of groups. Their bitmaps begin at byte 24, and their bandwidths at byte
+// 32.
+static void setPriorityGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG wanted{request.number(20)};
     for (size_t i = 0; i < 8; ++i) {
@@ -113,11 +117,11 @@ static void setGroups(const Request& request, Reply& reply)
     }
     reply.refuseOnFailure(LRM_SetEtsPgInfo(request.name(4), &wanted));
 }
-static const Handler newGroups(0x136, setGroups);
+static const Handler newGroups(0x136, setPriorityGroups);
 
 // Request 0x137: on the network, the name of the fabric precedes the name of the switch, unlike in the record of the
 // library. The payload has at least 40 bytes.
-static void replyFip(const Request& request, Reply& reply)
+static void replyFipParameters(const Request& request, Reply& reply)
 {
     RM_CHIP_FIP_PARAMS params{};
     if (const RM_STATUS status = LRM_GetFcoeFipParams(request.name(4), &params))
@@ -138,9 +142,9 @@ static void replyFip(const Request& request, Reply& reply)
     }
     out.padTo(40);
 }
-static const Handler fip(0x137, replyFip);
+static const Handler fip(0x137, replyFipParameters);
 
-static void setFip(const Request& request, Reply& reply)
+static void setFipParameters(const Request& request, Reply& reply)
 {
     RM_CHIP_FIP_PARAMS params{request.number(20), request.byte(24)};
     if (params.FipMode == 1)
@@ -150,7 +154,7 @@ static void setFip(const Request& request, Reply& reply)
         params.off = {request.number(25), request.halfWord(29)};
     reply.refuseOnFailure(LRM_SetFcoeFipParams(request.name(4), &params));
 }
-static const Handler newFip(0x138, setFip);
+static const Handler newFip(0x138, setFipParameters);
 
 // Request 0x139: byte 20 contains the capacity of the caller's list. If the list is too small, the reply only contains
 // the number of entries.
@@ -190,7 +194,7 @@ static std::string refuseOneCommand(const std::string& commandsBefore)
 {
     constexpr uint32_t ANY_FAILURE = 9;
     sim::injectFault({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(commandsBefore)), .status = ANY_FAILURE});
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query refusalOrder("chip-refuses", refuseOneCommand);
 

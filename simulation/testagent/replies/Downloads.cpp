@@ -26,7 +26,7 @@ static RM_STATUS download(HBA_NAME port, const std::string& name)
 
 // The replies to older download requests contain a special code instead of a status. FAILED is the code for all
 // statuses that are not in this map.
-static void replyWithCode(Reply& reply, RM_STATUS status)
+static void replyWithDownloadCode(Reply& reply, RM_STATUS status)
 {
     constexpr uint8_t FAILED = 0x03;
     static const std::map<RM_STATUS, uint8_t> CODES = {
@@ -38,14 +38,14 @@ static void replyWithCode(Reply& reply, RM_STATUS status)
         reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
 }
 
-// Request 0x123: byte 4 contains flags, byte 8 the port, byte 56 the name of the file. The status of a download to the
-// FCoE chip is sent unchanged at byte 4.
+// Request 0x123: byte 4 contains flags, byte 8 the port, byte 56 the name of the file. If a download to the FCoE chip
+// fails, byte 4 of the reply contains the status.
 static void downloadDirectly(const Request& request, Reply& reply)
 {
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
     const uint32_t flags = request.number(4);
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return replyWithCode(reply, download(request.name(8), request.text(56)));
+        return replyWithDownloadCode(reply, download(request.name(8), request.text(56)));
     if (const RM_STATUS status =
             LRM_ZozoviDownload(request.name(8), findFirmwareFile(request.text(56)).c_str(), flags)) {
         reply.refuse(VENDOR_SPECIFIC, 0, STATUS_FOLLOWS);
@@ -57,7 +57,7 @@ static const Handler downloadHandler(0x123, downloadDirectly);
 // Request 0x126: byte 16 contains the port, byte 64 the name of the file.
 static void upgradeFirmware(const Request& request, Reply& reply)
 {
-    replyWithCode(reply, download(request.name(16), request.text(64)));
+    replyWithDownloadCode(reply, download(request.name(16), request.text(64)));
 }
 static const Handler upgradeHandler(0x126, upgradeFirmware);
 

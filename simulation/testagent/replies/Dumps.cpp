@@ -14,25 +14,25 @@ namespace agent {
 
 // ---- The dump directory
 
-static void replyRetention(const Request& request, Reply& reply)
+static void replyRetentionCount(const Request& request, Reply& reply)
 {
     int32_t count = 0;
     reply.refuseInVendorByteOnFailure(LRM_GetDumpRetentionCount(request.name(8), &count));
     reply.writeNumber(4, uint32_t(count));
 }
-static const Handler retention(0x10B, replyRetention);
+static const Handler retention(0x10B, replyRetentionCount);
 
 static const Handler newRetention(0x119, [](const Request& request, Reply& reply) {
     reply.refuseInVendorByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
-static void replyDirectory(const Request& request, Reply& reply)
+static void replyDumpDirectory(const Request& request, Reply& reply)
 {
     char directory[256] = "";
     reply.refuseInVendorByteOnFailure(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory));
     reply.writeText(4, directory, sizeof directory);
 }
-static const Handler directory(0x10C, replyDirectory);
+static const Handler directory(0x10C, replyDumpDirectory);
 
 static const Handler newDirectory(0x11D, [](const Request& request, Reply& reply) {
     reply.refuseInVendorByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
@@ -140,13 +140,13 @@ static void setVNTags(const Request& request, Reply& reply)
 static const Handler vnTags(0x458, setVNTags);
 
 // Converts the byte order of the three numbers that each of the four destinations of a module has.
-static void convertModule(RM_EVENTLOG_MODULE& module)
+static void convertModuleByteOrder(RM_EVENTLOG_MODULE& module)
 {
     convertByteOrder(&module, {{0, 4, 4, 20}, {4, 4, 4, 20}, {8, 4, 4, 20}});
 }
 
 // Request 0x459: the record begins at byte 8 of the reply.
-static void replyLoggingConfig(const Request& request, Reply& reply)
+static void replyLogSettings(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD_SIZE = 7220;
     RM_EVENTLOG_CONFIG_ALL config{};
@@ -154,29 +154,29 @@ static void replyLoggingConfig(const Request& request, Reply& reply)
         return;
     convertByteOrder(&config, {{0, 4, 5}});
     for (RM_EVENTLOG_MODULE& module : config.modules)
-        convertModule(module);
+        convertModuleByteOrder(module);
     reply.writeBytes(8, &config, RECORD_SIZE);
 }
-static const Handler logging(0x459, replyLoggingConfig);
+static const Handler logging(0x459, replyLogSettings);
 
 // Request 0x45A: byte 24 contains the record of the module.
-static void setModule(const Request& request, Reply& reply)
+static void setLogModule(const Request& request, Reply& reply)
 {
     auto module = loadLe<RM_EVENTLOG_MODULE>(request.paddedBytes(24, 112).data());
-    convertModule(module);
+    convertModuleByteOrder(module);
     reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }
-static const Handler logModule(0x45A, setModule);
+static const Handler logModule(0x45A, setLogModule);
 
 // Request 0x45B: byte 8 contains the new log level. From byte 12 on, a word for each of the four destinations says
 // whether its level changes. Byte 28 contains the port.
-static void setLevel(const Request& request, Reply& reply)
+static void setLogLevel(const Request& request, Reply& reply)
 {
     reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8),
                                                                     request.number(12), request.number(16),
                                                                     request.number(20), request.number(24)));
 }
-static const Handler level(0x45B, setLevel);
+static const Handler level(0x45B, setLogLevel);
 
 static const Handler defaults(0x45C, [](const Request& request, Reply& reply) {
     reply.refuseInVendorByteOnFailure(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));

@@ -13,7 +13,7 @@ namespace agent {
 // targets in this reply at byte 12.
 static void listTargets(const Request& request, Reply& reply)
 {
-    constexpr uint32_t PAGE = 17, ENTRY_SIZE = 516;
+    constexpr uint32_t PAGE = 17, ENTRY_SIZE = 516, INVENTED_VALUE = 0x01020304;
     constexpr uint8_t CONNECTED = 0xC0;
     const sim::Port* port = findPort(request.name(16));
     if (!port)
@@ -23,7 +23,7 @@ static void listTargets(const Request& request, Reply& reply)
     reply.writeCount(4, total);
     reply.writeNumber(8, end < total);
     reply.writeNumber(12, end - first);
-    reply.writeNumber(16, 0x01020304);
+    reply.writeNumber(16, INVENTED_VALUE);
     for (uint32_t i = first; i < end; ++i) {
         const size_t entry = 20 + (i - first) * ENTRY_SIZE;
         reply.writeText(entry, "iqn.2001-04.com.example:storage" + std::to_string(i), 256);

@@ -54,7 +54,7 @@ static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
 // Fills in an invented transceiver for a port of a converged adapter. Its serial number consists of the serial number
 // of the adapter and the number of the port. Its temperature is that of the controller. Returns
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a port without a transceiver, such as 10GBASE-T.
-static RM_STATUS inventTransceiver(const Function& function, RM_SFF_DATA& data)
+static RM_STATUS fillInventedTransceiver(const Function& function, RM_SFF_DATA& data)
 {
     if (!function.port.text("InterfaceType").starts_with("SFP"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -85,7 +85,8 @@ static void replyTransceiver(const Request& request, Reply& reply)
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     const Function* function = findFunction(request.name(4));
-    reply.writeNumber(4, function ? inventTransceiver(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
+    reply.writeNumber(
+        4, function ? fillInventedTransceiver(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
     reply.writeNumber(8, TRANSCEIVER_SIZE);
     writeTransceiver(reply, 12, data);
 }

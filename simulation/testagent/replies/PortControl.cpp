@@ -7,7 +7,8 @@
 
 namespace agent {
 
-// Request 0x124: byte 8 contains the port. The library expects a special code for an unknown port.
+// Request 0x124: byte 4 contains the kind of reset, byte 8 the port. The library expects a special code if the port is
+// unknown.
 static void resetPort(const Request& request, Reply& reply)
 {
     constexpr RM_STATUS UNKNOWN_PORT = 16;
@@ -19,14 +20,14 @@ static const Handler reset(0x124, resetPort);
 
 // Request 0x431: byte 8 contains 0 to take the port out of service or 1 to put it back, byte 12 the port. Byte 8 of
 // the reply contains what makes the change take effect.
-static void enablePort(const Request& request, Reply& reply)
+static void setPortEnabled(const Request& request, Reply& reply)
 {
     uint8_t activation = 0;
     if (const RM_STATUS status = LRM_SetPortEnabled(request.name(12), int(request.number(8)), &activation))
         return reply.refuseWith(status);
     reply.writeNumber(8, activation);
 }
-static const Handler enable(0x431, enablePort);
+static const Handler enable(0x431, setPortEnabled);
 
 // Request 0x152: the library only checks whether the agent accepts the request. So the reply contains no data.
 static void acceptStatusRequest(const Request&, Reply&) {}

@@ -10,7 +10,8 @@ namespace agent {
 
 static constexpr size_t DATA_POSITION = 108;  // position of the data in the message, whatever the size of its header
 
-static RM_STATUS readFromDescription(const Function& function, bool isUnitData, Bytes& data, uint32_t& length)
+static RM_STATUS readProductDataFromDescription(const Function& function, bool isUnitData, Bytes& data,
+                                                uint32_t& length)
 {
     const std::string propertyPrefix = isUnitData ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
     const Node& node = isUnitData ? function.controller : function.node;
@@ -24,11 +25,11 @@ static RM_STATUS readFromDescription(const Function& function, bool isUnitData, 
     return isUnitData ? CRM_ConvertFRUVPD(data.data(), &length) : CRM_ConvertVPD(data.data(), int(length));
 }
 
-static RM_STATUS readEntries(HBA_NAME port, int32_t kind, Bytes& data, uint32_t& length)
+static RM_STATUS readProductData(HBA_NAME port, int32_t kind, Bytes& data, uint32_t& length)
 {
     const Function* function = findFunction(port);
     if (function && function->kind != FCOE)
-        return readFromDescription(*function, kind == VPD_KIND_FRU, data, length);
+        return readProductDataFromDescription(*function, kind == VPD_KIND_FRU, data, length);
     // Reads the product data directly. LRM_GetVPDV2() would refuse the request, because the management service does
     // not run on this host.
     if (function && kind != VPD_KIND_FRU)
@@ -38,11 +39,11 @@ static RM_STATUS readEntries(HBA_NAME port, int32_t kind, Bytes& data, uint32_t&
 
 // Reads the product data of a port. If this fails, refuses the request and returns no data. But if the adapter is too
 // hot, returns the data that were read so far, so that the refusal contains them.
-static Bytes readOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
+static Bytes readProductDataOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
 {
     Bytes data(RM_VPD_SIZE);
     auto length = uint32_t(data.size());
-    const RM_STATUS status = readEntries(port, kind, data, length);
+    const RM_STATUS status = readProductData(port, kind, data, length);
     if (status)
         reply.refuse(VENDOR_SPECIFIC, statusByte(status));
     data.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? length : 0);
@@ -52,7 +53,7 @@ static Bytes readOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
 // Request 0x10D: byte 4 contains the port.
 static void replyProductData(const Request& request, Reply& reply)
 {
-    const Bytes data = readOrRefuse(request.name(4), VPD_KIND_ADAPTER, reply);
+    const Bytes data = readProductDataOrRefuse(request.name(4), VPD_KIND_ADAPTER, reply);
     reply.writeBytes(4, data.data(), data.size());
 }
 
@@ -63,7 +64,7 @@ static void replyProductDataOfKind(const Request& request, Reply& reply)
 {
     constexpr size_t LONG_HEADER_END = 244;  // position after the word that follows the header
     constexpr size_t REVERSED_SIZE = LONG_HEADER_END - DATA_POSITION;
-    Bytes data = readOrRefuse(request.name(8), int32_t(request.numberLe(4)), reply);
+    Bytes data = readProductDataOrRefuse(request.name(8), int32_t(request.numberLe(4)), reply);
     if (data.empty())
         return;
     data.resize(std::max(data.size(), REVERSED_SIZE));

@@ -14,14 +14,14 @@ std::string repositoryPath(const std::string& name)
     return clientRepository + name;
 }
 
-// The file that is being received.
+// The file that another host is sending at the moment.
 static struct {
     std::string path;
     std::string content;
     uint32_t fragment;  // number of the last fragment that was received
 } transfer;
 
-static void startFile(const Request& request, Reply& reply)
+static void startReceivingFile(const Request& request, Reply& reply)
 {
     transfer = {repositoryPath(request.text(64)), "", 0};
     if (transfer.path.empty())
@@ -53,7 +53,7 @@ static void receiveFile(const Request& request, Reply& reply)
     if (request.number(4) & FRAGMENT)
         receiveFragment(request, reply);
     else
-        startFile(request, reply);
+        startReceivingFile(request, reply);
 }
 static const Handler file(0x133, receiveFile);
 

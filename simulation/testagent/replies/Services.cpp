@@ -9,6 +9,7 @@
 
 namespace agent {
 
+// Request 0x606 starts the discovery daemon.
 static void startDiscovery(const Request&, Reply& reply)
 {
     if (system(START_VAREZUDEROZUV) != 0)
@@ -26,7 +27,7 @@ static const Query startedQuery("started", readStartedScripts);
 
 static std::string runAdapterctl(const std::string& arguments)
 {
-    return system(("adapterctl " + arguments + " >/dev/null").c_str()) == 0 ? "ok" : "?";
+    return system(("adapterctl " + arguments + " >/dev/null").c_str()) == 0 ? DONE_REPLY : FAILED_REPLY;
 }
 static const Query adaptersOrder("adapterctl", runAdapterctl);
 

@@ -45,7 +45,7 @@ void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
 
 using Nodes = std::unique_ptr<RM_NodeInfo, decltype(&free)>;
 
-static RM_STATUS readNodes(HBA_NAME port, int kind, Nodes& nodes)
+static RM_STATUS readTargets(HBA_NAME port, int kind, Nodes& nodes)
 {
     constexpr uint32_t MAX_NODES = 256;
     nodes.reset(static_cast<RM_NodeInfo*>(calloc(1, sizeof(RM_NodeInfo) + MAX_NODES * sizeof(RM_NodeInfoEntry))));
@@ -53,42 +53,42 @@ static RM_STATUS readNodes(HBA_NAME port, int kind, Nodes& nodes)
     return LRM_GetAllNodeInfoV2(port, kind, nodes.get());
 }
 
-static void replyCount(HBA_NAME port, int kind, Reply& reply)
+static void replyTargetCount(HBA_NAME port, int kind, Reply& reply)
 {
     Nodes nodes(nullptr, free);
-    if (const RM_STATUS status = readNodes(port, kind, nodes))
+    if (const RM_STATUS status = readTargets(port, kind, nodes))
         return reply.refuseWith(status);
     reply.writeCount(16, nodes->NumberOfEntries);
 }
 
-static void replyPage(HBA_NAME port, int kind, uint32_t index, Reply& reply)
+static void replyPageOfTargets(HBA_NAME port, int kind, uint32_t index, Reply& reply)
 {
     Nodes nodes(nullptr, free);
-    if (const RM_STATUS status = readNodes(port, kind, nodes))
+    if (const RM_STATUS status = readTargets(port, kind, nodes))
         return reply.refuseWith(status);
     writeNodeEntries(reply, *nodes, index);
 }
 
 // Request 0x178: byte 4 contains 0 to get the number of entries, or 1 to get a page that begins at the index in byte
 // 8. Byte 16 contains the port. Newer hosts send the kind of targets at byte 12, and the port at byte 20.
-static void listNodes(const Request& request, Reply& reply)
+static void listTargets(const Request& request, Reply& reply)
 {
     constexpr int FCP = 1;
     const int kind = int(request.number(12));
     const HBA_NAME port = request.name(kind ? 20 : 16);
     if (request.number(4))
-        replyPage(port, kind ? kind : FCP, request.number(8), reply);
+        replyPageOfTargets(port, kind ? kind : FCP, request.number(8), reply);
     else
-        replyCount(port, FCP, reply);
+        replyTargetCount(port, FCP, reply);
 }
-static const Handler nodes(0x178, listNodes);
+static const Handler nodes(0x178, listTargets);
 
 // Request 0x17C: newer hosts use this request to get the number of entries. The number includes all kinds of targets.
-static void countNodes(const Request& request, Reply& reply)
+static void countTargets(const Request& request, Reply& reply)
 {
     constexpr int ALL_KINDS = 3;
-    replyCount(request.name(20), ALL_KINDS, reply);
+    replyTargetCount(request.name(20), ALL_KINDS, reply);
 }
-static const Handler nodeCount(0x17C, countNodes);
+static const Handler nodeCount(0x17C, countTargets);
 
 }  // namespace agent

@@ -72,19 +72,21 @@ static void replyHost(const Hypervisor& host, const Request&, Reply& reply)
 }
 
 // Request 0x203: byte 16 contains the capacity of the caller's list, byte 540 the index of the first machine to send.
-// If the caller supports pages, it adds 0xFFFF to the capacity.
+// Callers that support pages add 0xFFFF to the capacity. Then the agent adds the same number to the count in the reply.
 static void listMachines(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t SUPPORTS_PAGES = 0xFFFF, PAGE = 17;
     const uint32_t pageMark = request.number(16) >= SUPPORTS_PAGES ? SUPPORTS_PAGES : 0;
+    const uint32_t capacity = request.number(16) - pageMark;
     const uint32_t first = std::min(request.number(540), host.machines);
-    if (host.machines - first > request.number(16) - pageMark) {
+    const uint32_t machinesLeft = host.machines - first;
+    if (machinesLeft > capacity) {
         reply.refuse(MORE_DATA);
         return reply.writeNumber(8, host.machines);
     }
-    const uint32_t count = std::min(host.machines - first, PAGE);
+    const uint32_t count = std::min(machinesLeft, PAGE);
     reply.writeCount(8, count + pageMark);
-    reply.writeNumber(524, first);  // if there is a second entry, it overwrites this field
+    reply.writeNumber(524, first);  // a second entry of the list overwrites this field
     for (uint32_t i = 0; i < count; ++i)
         host.writeText(reply, 12 + 512 * i, getMachineName(first + i), 512);
 }

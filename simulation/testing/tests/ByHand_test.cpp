@@ -24,7 +24,7 @@ protected:
             std::string("build=") + sim::BUILD_DIR + " tests=$build/tests/common_security_tests; ";
         FILE* output = popen((variables + command + " 2>&1").c_str(), "r");
         std::string printed;
-        for (int next; (next = fgetc(output)) != EOF;)
+        for (int next = fgetc(output); next != EOF; next = fgetc(output))
             printed += char(next);
         return std::to_string(WEXITSTATUS(pclose(output))) + ": " + printed;
     }
@@ -35,6 +35,8 @@ private:
 
 TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
 {
+    // The programs below change the host on which they run, for example its user accounts. They must not do this on a
+    // real machine.
     const auto readAccounts = [] {
         return contentOf("/etc/passwd") + contentOf("/etc/group") + contentOf("/etc/shadow");
     };
@@ -51,14 +53,18 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
              "../../install/tests/installation.sh $build cc",
          })
         EXPECT_THAT(run(command), testing::MatchesRegex("1: [^\n]* only (on|for) a simulated host[^\n]*\n")) << command;
-    EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --speed 20 -- "))
-        << "a test program must print the command that starts it on a simulated host";
+
+    // A test program also prints the command that starts it on a simulated host.
+    EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --speed 20 -- "));
+
     EXPECT_EQ(readAccounts(), before);
 }
 
 TEST_F(StartOnRealMachine, OtherTestsRunAndAllTestsCanBeListed)
 {
-    // The tests of PasswordMask do not need a simulated host. Those of GroupPermissions do.
+    // The tests of PasswordMask do not need a simulated host, so they run on a real machine, too.
     EXPECT_THAT(run("$tests --gtest_filter=PasswordMask.*"), HasSubstr("PASSED"));
+
+    // The tests of GroupPermissions need a simulated host. But a real machine can also list them.
     EXPECT_THAT(run("$tests --gtest_list_tests"), HasSubstr("GroupPermissions.\n"));
 }

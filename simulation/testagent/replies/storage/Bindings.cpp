@@ -118,7 +118,7 @@ static const Handler range(0x179, replyIdRange);
 static std::string reloadDriver(const std::string&)
 {
     sim::reloadDriver();
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query reloadOrder("reload-driver", reloadDriver);
 

@@ -28,8 +28,9 @@ bool isSecret(const Bytes& secret)
     return uint16_t(numberAt(secret, 0)) != DHCHAP_SECRET_NONE;
 }
 
+// The settings with which a port authenticates itself to a remote entity.
 struct Pair {
-    Bytes config;
+    Bytes config;  // a record of CONFIG_SIZE bytes, in network byte order
     Bytes secrets[2] = {createEmptySecret(), createEmptySecret()};  // secret of the port, secret of the remote entity
 
     // A request that changes the pair must contain the current secret of the port, if the port has a secret.
@@ -47,13 +48,13 @@ Pair* findPair(const Request& request, size_t entity)
 
 // Calls `handle`, and writes the status that it returns into the reply.
 template <RM_STATUS (*handle)(const Request&, Reply&)>
-void handleWithStatus(const Request& request, Reply& reply)
+void handleAndReplyStatus(const Request& request, Reply& reply)
 {
     reply.writeNumber(4, findPort(request.name(4)) ? handle(request, reply) : RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
 // Request 0x1EE lists the remote entities of a port. Byte 12 contains the capacity of the caller's list.
-RM_STATUS listEntities(const Request& request, Reply& reply)
+RM_STATUS listRemoteEntities(const Request& request, Reply& reply)
 {
     const auto& pairsOfPort = pairs[request.name(4)];
     reply.writeCount(8, uint32_t(pairsOfPort.size()));
@@ -66,10 +67,10 @@ RM_STATUS listEntities(const Request& request, Reply& reply)
     }
     return RM_STATUS_OK;
 }
-const Handler list(0x1EE, handleWithStatus<listEntities>);
+const Handler list(0x1EE, handleAndReplyStatus<listRemoteEntities>);
 
 // Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
-RM_STATUS replyConfig(const Request& request, Reply& reply)
+RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
 {
     const Pair* pair = findPair(request, 20);
     if (!pair)
@@ -77,10 +78,10 @@ RM_STATUS replyConfig(const Request& request, Reply& reply)
     reply.writeBytes(8, pair->config.data(), CONFIG_SIZE);
     return RM_STATUS_OK;
 }
-const Handler config(0x1F0, handleWithStatus<replyConfig>);
+const Handler config(0x1F0, handleAndReplyStatus<replyAuthenticationSettings>);
 
 // Request 0x1F1: byte 12 contains the new record, byte 52 the current secret of the port.
-RM_STATUS setConfig(const Request& request, Reply&)
+RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 {
     Pair& pair = pairs[request.name(4)][request.name(20)];
     if (!pair.allowsChange(request.paddedBytes(52, SECRET_SIZE)))
@@ -88,10 +89,10 @@ RM_STATUS setConfig(const Request& request, Reply&)
     pair.config = request.paddedBytes(12, CONFIG_SIZE);
     return RM_STATUS_OK;
 }
-const Handler newConfig(0x1F1, handleWithStatus<setConfig>);
+const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
 
 // Request 0x1F2: byte 12 contains the remote entity, byte 20 the current secret of the port.
-RM_STATUS deleteConfig(const Request& request, Reply&)
+RM_STATUS removePair(const Request& request, Reply&)
 {
     const Pair* pair = findPair(request, 12);
     if (!pair)
@@ -101,7 +102,7 @@ RM_STATUS deleteConfig(const Request& request, Reply&)
     pairs[request.name(4)].erase(request.name(12));
     return RM_STATUS_OK;
 }
-const Handler deletion(0x1F2, handleWithStatus<deleteConfig>);
+const Handler deletion(0x1F2, handleAndReplyStatus<removePair>);
 
 // Request 0x1F4: the record in the reply consists of the two names and four secrets. The first two secrets are the
 // current ones. The other two are empty.
@@ -115,7 +116,7 @@ RM_STATUS replySecrets(const Request& request, Reply& reply)
         reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? pair->secrets[i] : createEmptySecret()).data(), SECRET_SIZE);
     return RM_STATUS_OK;
 }
-const Handler password(0x1F4, handleWithStatus<replySecrets>);
+const Handler password(0x1F4, handleAndReplyStatus<replySecrets>);
 
 // Request 0x1F5 contains a record like that in the reply to 0x1F4. The first secret must be the current secret of the
 // port. The last two secrets are the new ones.
@@ -131,7 +132,7 @@ RM_STATUS setSecrets(const Request& request, Reply&)
             pair->secrets[i] = secret;
     return RM_STATUS_OK;
 }
-const Handler newPassword(0x1F5, handleWithStatus<setSecrets>);
+const Handler newPassword(0x1F5, handleAndReplyStatus<setSecrets>);
 
 _RM_DHCHAP_SECRET convertSecret(const Bytes& bytes)
 {
@@ -140,10 +141,13 @@ _RM_DHCHAP_SECRET convertSecret(const Bytes& bytes)
     return secret;
 }
 
+// Passes the settings and the secrets of this pair to the driver.
 RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const Pair& pair)
 {
-    uint32_t buffer[16] = {1, 1};  // space for a list with one entry
+    uint32_t buffer[16] = {};  // the list has a head of 16 bytes, and one entry of 48 bytes
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
+    list->version = 1;
+    list->count = 1;
     _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
     entry = {port, entity, uint16_t(numberAt(pair.config, 16) >> 16), pair.config[18], pair.config[19]};
     std::copy_n(&pair.config[20], 4, entry.typePriority);
@@ -164,11 +168,11 @@ RM_STATUS authenticate(const Request& request, Reply&)
             return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }
-const Handler authentication(0x1F3, handleWithStatus<authenticate>);
+const Handler authentication(0x1F3, handleAndReplyStatus<authenticate>);
 
 // Request 0x1F6: byte 12 contains the names of the port and the remote entity. The reply contains the record in the
 // byte order of this host.
-RM_STATUS replyState(const Request& request, Reply& reply)
+RM_STATUS replyAuthenticationState(const Request& request, Reply& reply)
 {
     _RM_DHCHAP_STATE state{request.name(12), request.name(20)};
     const RM_STATUS status = LRM_GetAuthenticationState(request.name(4), &state);
@@ -176,7 +180,7 @@ RM_STATUS replyState(const Request& request, Reply& reply)
         reply.writeBytes(8, &state, 40);
     return status;
 }
-const Handler state(0x1F6, handleWithStatus<replyState>);
+const Handler state(0x1F6, handleAndReplyStatus<replyAuthenticationState>);
 
 }  // namespace
 }  // namespace agent

@@ -25,6 +25,8 @@ static void setLunInfo(const Request& request, Reply& reply)
 }
 static const Handler info(0x1EB, setLunInfo);
 
+static constexpr uint16_t LIST_WITHOUT_PRIORITIES = 0x1E7, LIST_WITH_PRIORITIES = 0x1E8;  // opcodes
+
 // Requests 0x1E7 and 0x1E8 contain:
 // - from byte 4 on: the selector, the index of the first entry to send, and the capacity of the caller's list
 // - from byte 16 on: the port, the initiator and the target
@@ -32,12 +34,14 @@ static const Handler info(0x1EB, setLunInfo);
 // The replies contain from byte 8 on:
 // - for 0x1E7: the number of entries, and the entries with 36 bytes each
 // - for 0x1E8: a version, the number of entries, and the entries with 24 bytes each, which also contain the priority
-static void listLuns(const Request& request, Reply& reply)
+static void listPriorityLuns(const Request& request, Reply& reply)
 {
     constexpr uint32_t LIST_VERSION = 1;
-    constexpr uint16_t LIST_WITH_PRIORITIES = 0x1E8;
-    const bool isV2 = request.opcode() == LIST_WITH_PRIORITIES;
-    const auto readNumber = [&](size_t offset) { return isV2 ? request.numberLe(offset) : request.number(offset); };
+    // The numbers in request 0x1E8 are little-endian, and those in request 0x1E7 are big-endian.
+    const bool withPriorities = request.opcode() == LIST_WITH_PRIORITIES;
+    const auto readNumber = [&](size_t offset) {
+        return withPriorities ? request.numberLe(offset) : request.number(offset);
+    };
     RM_STATUS status = RM_STATUS_OK;
     const auto list = readEntryList(&RM_OAS_LUN_LIST_V2::count, 1, status, [&](RM_OAS_LUN_LIST_V2* buffer) {
         buffer->version = LIST_VERSION;
@@ -46,29 +50,32 @@ static void listLuns(const Request& request, Reply& reply)
     if (reply.refuseOnFailure(status))
         return;
 
-    const size_t entrySize = isV2 ? 24 : 36;
-    size_t offset = isV2 ? 16 : 12;
-    reply.writeNumberLe(8, LIST_VERSION);  // in the reply to 0x1E7, the number of entries overwrites the version
-    reply.writeCount(offset - 4, list->count);
-    if (list->count > readNumber(12))
+    const size_t entrySize = withPriorities ? 24 : 36;
+    const size_t countOffset = withPriorities ? 12 : 8;
+    if (withPriorities)
+        reply.writeNumberLe(8, LIST_VERSION);
+    reply.writeCount(countOffset, list->count);
+    const bool fitsIntoCallersList = list->count <= readNumber(12);
+    if (!fitsIntoCallersList)
         return;
+    size_t offset = countOffset + 4;
     for (uint32_t i = readNumber(8); i < list->count; ++i) {
         const bool fitsIntoReply = offset + entrySize <= MAX_PAYLOAD_SIZE;
         if (!fitsIntoReply)
             break;
         const RM_OAS_LUN_ENTRY_V2& entry = list->entries[i];
-        const uint8_t lastBytes[20] = {entry.driverByte, entry.state, isV2 ? entry.priority : uint8_t(0)};
+        const uint8_t lastBytes[20] = {entry.driverByte, entry.state, withPriorities ? entry.priority : uint8_t(0)};
         reply.writeBytes(offset, entry.fcpLun, 8);
         reply.writeBytes(offset + 8, &entry.lun, 8);
         reply.writeBytes(offset + 16, lastBytes, entrySize - 16);
         offset += entrySize;
     }
 }
-static const Handler list(0x1E7, listLuns), listV2(0x1E8, listLuns);
+static const Handler list(LIST_WITHOUT_PRIORITIES, listPriorityLuns), listV2(LIST_WITH_PRIORITIES, listPriorityLuns);
 
 // Request 0x750: byte 8 contains the port. The reply contains a value of the driver at byte 8, also in a refusal, the
 // number of levels at byte 12, and the levels from byte 24 on, little-endian.
-static void listLevels(const Request& request, Reply& reply)
+static void listPriorityLevels(const Request& request, Reply& reply)
 {
     _RM_PRIORITY_LEVEL_LIST list{};
     const bool isRefused = reply.refuseOnFailure(LRM_GetPriorityLevelList(request.name(8), &list));
@@ -81,6 +88,6 @@ static void listLevels(const Request& request, Reply& reply)
         reply.writeBytes(24 + 2 * i, level, sizeof level);
     }
 }
-static const Handler levels(0x750, listLevels);
+static const Handler levels(0x750, listPriorityLevels);
 
 }  // namespace agent

@@ -145,7 +145,7 @@ static std::string restartWithRoutes(const std::string& count)
     for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
         driver().routes.push_back({createTextIdentifier("route " + std::to_string(i)),
                                    createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query routesOrder("routes", restartWithRoutes);
 
@@ -177,7 +177,7 @@ static std::string restartWithRoutesAndPaths(const std::string& count)
                  .isExported = lun == 2,
                  .route = lun == 0 ? &route : nullptr});
     }
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query crowdOrder("crowd", restartWithRoutesAndPaths);
 
@@ -187,9 +187,9 @@ static std::string clearValidBit(const std::string& number)
     auto& entries = driver().*ENTRIES;
     const size_t index = strtoul(number.c_str(), nullptr, 10);
     if (index >= entries.size())
-        return "?";
+        return FAILED_REPLY;
     std::next(entries.begin(), long(index))->isValid = false;
-    return "ok";
+    return DONE_REPLY;
 }
 static const Query invalidRoute("invalid-route", clearValidBit<&Driver::routes>);
 static const Query invalidPath("invalid-path", clearValidBit<&Driver::paths>);

@@ -22,7 +22,7 @@ namespace agent::multipath {
 // An identifier is a record of the driver, as it is in the memory of this host (little-endian).
 using Identifier = Bytes;
 constexpr size_t IDENTIFIER_SIZE = 72;
-constexpr size_t MAX_ROUTE_PATHS = 8;  // paths of one route
+constexpr size_t MAX_ROUTE_PATHS = 8;  // highest number of paths that a route can have
 
 void append(Bytes& record, const Bytes& more);
 void appendNumber(Bytes& record, uint32_t value, size_t width = 4);

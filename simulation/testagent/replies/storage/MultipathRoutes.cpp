@@ -23,8 +23,8 @@ constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;                                  
 // offset of the piece in the list. The piece begins at byte 8 of the reply. The first request has offset 0. It also
 // contains the capacity of the caller's list, which limits the length of the first piece. The list is stored for the
 // requests that follow.
-void replyPiece(const Request& request, Reply& reply, size_t head, size_t entrySize,
-                const std::function<Bytes()>& createList)
+void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t entrySize,
+                      const std::function<Bytes()>& createList)
 {
     static std::map<uint16_t, Bytes> storedLists;
     Bytes& storedList = storedLists[request.opcode()];
@@ -48,12 +48,18 @@ void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
     append(list, entries);
 }
 
-Bytes createRouteList(bool onlyFree)
+// Returns whether the route has no paths.
+bool isFree(const Route& route)
+{
+    return std::ranges::count(driver().paths, &route, &Path::route) == 0;
+}
+
+Bytes createRouteList(const std::function<bool(const Route&)>& isWanted)
 {
     constexpr uint32_t VALID = 0x1;
     Bytes entries, list;
     for (const Route& route : driver().routes) {
-        if (onlyFree && std::ranges::count(driver().paths, &route, &Path::route))
+        if (!isWanted(route))
             continue;
         append(entries, route.id);
         append(entries, route.device);
@@ -65,7 +71,8 @@ Bytes createRouteList(bool onlyFree)
 
 void listRoutes(const Request& request, Reply& reply)
 {
-    replyPiece(request, reply, 8, ROUTE_SIZE, [] { return createRouteList(false); });
+    const auto isAnyRoute = [](const Route&) { return true; };
+    replyPieceOfList(request, reply, 8, ROUTE_SIZE, [&] { return createRouteList(isAnyRoute); });
 }
 const Handler routes(0x190, listRoutes);
 
@@ -75,12 +82,12 @@ void countRoutes(const Request&, Reply& reply)
 }
 const Handler routeCount(0x191, countRoutes);
 
-// Request 0x192: byte 4 contains the capacity of the caller's list. The list begins at byte 4 of the reply. It is cut
-// if it does not fit into one reply.
+// Request 0x192 lists the routes without paths. Byte 4 contains the capacity of the caller's list. The list begins at
+// byte 4 of the reply. It is cut if it does not fit into one reply.
 void listFreeRoutes(const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
-    Bytes list = createRouteList(true);
+    Bytes list = createRouteList(isFree);
     list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
     writeRecord(reply, 4, list);
 }
@@ -101,7 +108,7 @@ bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
             return path.isExported && path.device == owner;
         case 0x1A2:  // list all exported paths
             return path.isExported;
-        default:
+        default:  // list or count all free paths
             return path.isFree();
     }
 }
@@ -132,7 +139,7 @@ void listPaths(const Request& request, Reply& reply)
     const bool isFirst = request.number(4) == 0;
     if (isFirst && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(UNKNOWN);
-    replyPiece(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
+    replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
         appendEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
         if (numberLeAt(list, IDENTIFIER_SIZE) > request.number(8 + IDENTIFIER_SIZE))
@@ -169,7 +176,7 @@ std::vector<Path*> findPaths(const Request& request, size_t list, const std::fun
     return paths;
 }
 
-Bytes readControl(const Request& request, size_t offset)
+Bytes readControlRecord(const Request& request, size_t offset)
 {
     constexpr size_t ONE_PATH_SIZE = 160, PATH_SET_SIZE = 1240, OTHER_SIZE = 16;
     const uint32_t type = request.number(offset);
@@ -224,7 +231,7 @@ void createRoute(const Request& request, Reply& reply)
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? NOT_FREE : UNKNOWN);
     const RM_STATUS status =
-        addPathsToRoute(request, driver().routes.emplace_back(id, first->device, readControl(request, 8196)));
+        addPathsToRoute(request, driver().routes.emplace_back(id, first->device, readControlRecord(request, 8196)));
     if (status)
         driver().routes.pop_back();
     reply.writeNumber(8, status);
@@ -253,18 +260,18 @@ void deleteRoute(const Request&, Route& route, Reply& reply)
 }
 const Handler deletion(0x19C, handleForRoute<deleteRoute>);
 
-void replyControl(const Request&, Route& route, Reply& reply)
+void replyRouteControl(const Request&, Route& route, Reply& reply)
 {
     writeRecord(reply, 4, route.control);
 }
-const Handler control(0x19D, handleForRoute<replyControl>);
+const Handler control(0x19D, handleForRoute<replyRouteControl>);
 
 // Request 0x19E: byte 76 contains the new control record.
-void setControl(const Request& request, Route& route, Reply&)
+void setRouteControl(const Request& request, Route& route, Reply&)
 {
-    route.control = readControl(request, 76);
+    route.control = readControlRecord(request, 76);
 }
-const Handler newControl(0x19E, handleForRoute<setControl>);
+const Handler newControl(0x19E, handleForRoute<setRouteControl>);
 
 // Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths.
 void exportOrImportPaths(const Request& request, Reply& reply)
