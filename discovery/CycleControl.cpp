@@ -1,6 +1,6 @@
 #include "discovery/CycleControl.h"
 
-// ---- For the thread that runs the cycles
+// ---- Functions for the thread that runs the cycles
 
 bool CycleControl::IsDue() const
 {
@@ -46,7 +46,7 @@ bool CycleControl::IsStopRequested() const
     return m_isStopRequested || m_finished;
 }
 
-// ---- For other threads
+// ---- Functions for other threads
 
 bool CycleControl::IsInCycle() const
 {

@@ -13,7 +13,7 @@ public:
     // request.
     explicit CycleControl(std::chrono::seconds interval) : m_interval(interval) {}
 
-    // ---- For the thread that runs the cycles
+    // ---- Functions for the thread that runs the cycles
 
     bool WaitForCycle();  // waits until a cycle is due; returns false after FinishCycles()
     bool BeginCycle();    // returns false if the cycle is no longer due, for example because of a pause
@@ -22,7 +22,7 @@ public:
     bool EndCycle();
     bool IsStopRequested() const;  // returns true if the running cycle must stop
 
-    // ---- For other threads
+    // ---- Functions for other threads
 
     bool IsInCycle() const;
     bool IsInRequestedCycle() const;

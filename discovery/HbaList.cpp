@@ -58,7 +58,7 @@ static void logRemoval(const CHbaEntry& port, bool inBand)
 // Returns true if a port remains in the list although a cycle has not found it.
 //
 // If an in-band cycle has not found a port that also has a proxy host, the function marks the port: from now on, it can
-// be managed only through this host.
+// be managed only through the proxy host.
 static bool keepMissingPort(CHbaEntry& port, bool inBand)
 {
     if (!inBand)

@@ -46,7 +46,7 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
         return parseHostInBrackets(text, defaultPort);
     const size_t colon = std::min(text.find(':'), text.size());
     const size_t secondColon = text.find(':', colon + 1);
-    const bool isIpv6 = secondColon != std::string_view::npos;  // without brackets, so it has no TCP port
+    const bool isIpv6 = secondColon != std::string_view::npos;  // an IPv6 address without brackets has no TCP port
     if (isIpv6)
         return HostEntry{std::string(text.substr(0, text.find_first_of(BLANKS, secondColon))), defaultPort};
     // The remaining hosts are IPv4 addresses, and names that begin with a digit. All other names need brackets.

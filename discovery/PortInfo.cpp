@@ -59,7 +59,8 @@ public:
 
     // Adds the targets that a full cycle has found for a port, and also the targets that were not ready in the last
     // lite cycle. A full cycle may leave out targets that are not ready, but a lite cycle does not. If the function did
-    // not add them, each lite cycle would see a difference, and would cause another full cycle.
+    // not add the targets that are not ready, each lite cycle would see a difference, and would cause another full
+    // cycle.
     void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);

@@ -92,7 +92,7 @@ void CSlowHbaDiscover::Pause(bool pause)
     m_stopCycle |= pause;
 }
 
-// Does not change the time of the next cycle. The new interval is used only after this cycle.
+// Does not change the time at which the next cycle begins. The new interval is used after the next cycle.
 void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
 {
     std::lock_guard lock(m_lock);
@@ -138,7 +138,7 @@ bool CSlowHbaDiscover::WaitForCycle()
 {
     std::unique_lock lock(m_lock);
     while (!m_ended) {
-        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so only wait for the end
+        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so do nothing until the end
             m_change.wait(lock);
             continue;
         }

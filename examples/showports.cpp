@@ -65,7 +65,8 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
     const Attributes adapter(RM_GetHBAAttributes, host, port);
     const Attributes link(RM_GetPortAttributes, host, port);
     const Attributes statistics(RM_GetPortStatistics, host, port);  // may fail: some ports have no statistics
-    // An adapter that is too hot has stopped. The call reports this as an error, but still reads the attributes.
+    // An adapter that is too hot has stopped. RM_GetHBAAttributes() reports this as an error, but still reads the
+    // attributes.
     const bool isTooHot = adapter.status() == RM_STATUS_ERROR_HBA_OVERHEAT;
     const bool isAdapterRead = isTooHot || adapter.status() == RM_STATUS_OK;
     const RM_STATUS failed = isAdapterRead ? link.status() : adapter.status();

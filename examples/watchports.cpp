@@ -139,7 +139,7 @@ static void compareHosts(const Hosts& before, const Hosts& now)
 static sem_t wakeUp;  // posted when the ports may have changed, and when the program must end
 static volatile sig_atomic_t isEnding = 0;
 
-// The callback. Discovery waits until it returns, so it leaves the work to the main thread.
+// The callback. Discovery waits until this function returns, so the function leaves the work to the main thread.
 static void handleDiscoveryEvent(uint32_t, void*)
 {
     sem_post(&wakeUp);

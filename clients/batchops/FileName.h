@@ -28,9 +28,9 @@ public:
     // reserved the name for a different file.
     bool Reserve();
     void Release();
-    // Returns whether any job has reserved the name for a different file since this object last called the function.
-    // The first call returns true if any job has ever reserved the name for a file outside of the repository. Call the
-    // function only while the name is reserved.
+    // Returns whether any job has reserved the name for a different file since the last call of this function for this
+    // object. The first call returns true if any job has ever reserved the name for a file outside of the repository.
+    // Call the function only while the name is reserved.
     bool HasNewFileSinceLastCall();
 
     struct TableEntry;

@@ -79,7 +79,7 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
         ReportStatus(BOE_CB_COPY_START, RM_STATUS_OK, host);
     if (!CheckThreadExec())
         return;
-    const CBoeHbaInfo& port = *host.GetHostData().begin();  // any port of the host is suitable for the call below
+    const CBoeHbaInfo& port = *host.GetHostData().begin();  // RM_SendHBAFileA() accepts any port of the host
     const char* const file = m_FileName.c_str();
     const RM_STATUS status =
         m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);

@@ -12,7 +12,8 @@ class CBOE_FwDl_Job : public CBOE_Job {
 protected:
     virtual RM_STATUS Download(const CBoeHbaInfo& port) const;
     virtual BOE_CALLBACK_REASON GetCallbackReason(RM_STATUS status) const;
-    // Returns whether the host of this port needs no copy of the file in its repository.
+    // Returns true if the firmware can be written to this port although the repository of its host does not contain the
+    // file.
     virtual bool BypassesRepository(const CBoeHbaInfo& port) const;
 
     std::string m_FileName;

@@ -18,7 +18,7 @@ CHbaList& g_HbaList()
 
 // ---- Callbacks
 
-static void callFunction(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}  // there is no callback function
+static void callFunction(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}  // used if no callback is registered
 
 template <typename Record>
 static void callFunction(void (*function)(uint32_t, Record*, void*), HbaListEvent type, CHbaListEntry* entry,
@@ -137,8 +137,8 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePush(uint32_t reason)
 {
-    // Read m_isExpirySkipped before anything else. If RemoveHosts() sets this flag while the function is running, the
-    // removal cycle has not ended yet, and the flag must not be cleared below.
+    // Read m_isExpirySkipped before anything else. If RemoveHosts() sets this flag while this function is running, the
+    // removal cycle (see HbaList.h) has not ended yet. The flag must then not be cleared below.
     const bool isRemovalCycle = m_isExpirySkipped;
     std::unique_lock lock(m_listLock);
     if (!m_registered)

@@ -50,8 +50,8 @@ public:
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    // Returns the stored value, or the default if the stored value is less than MIN_INTERVAL. This includes 0, although
-    // 0 is an allowed value.
+    // Returns the stored value, or the default if the stored value is less than MIN_INTERVAL. So the function returns
+    // the default also for the allowed value 0.
     uint32_t effectiveSeconds() const;
     // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
     // allowed.
@@ -135,7 +135,8 @@ private:
     std::atomic<bool> m_isExpirySkipped = false;
     // True if the removal cycle could not start, because another discovery cycle was running.
     std::atomic<bool> m_isRemovalCycleRefused = false;
-    // True if this other cycle has ended. The expiry thread must then start the removal cycle.
+    // True if the cycle that prevented the removal cycle has ended. The expiry thread must then start the removal
+    // cycle.
     std::atomic<bool> m_isRemovalCycleDue = false;
 };
 

@@ -108,7 +108,7 @@ static bool isSameTarget(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
            a.pathID == b.pathID && a.targetID == b.targetID && a.lun == b.lun && a.nodeState == b.nodeState;
 }
 
-// Like isSameTarget(), for targets of iSCSI functions. Their entries contain an _RM_ISCSI_TARGET instead.
+// Like isSameTarget(), for targets of iSCSI functions. The memory of such an entry contains an _RM_ISCSI_TARGET.
 static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
@@ -116,7 +116,8 @@ static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEn
     return isSameText(a.name, b.name) && isSameText(a.alias, b.alias) && !((a.flags ^ b.flags) & STATE);
 }
 
-// Returns whether both lists contain the same targets, in any order. Usually the order is the same, which is fast.
+// Returns whether both lists contain the same targets, in any order. The comparison is fast if the order is the same,
+// which is the usual case.
 static bool haveSameTargets(const Targets& cached, const Targets& newer, decltype(isSameTarget)* same = isSameTarget)
 {
     return std::ranges::is_permutation(cached, newer, same);

@@ -48,7 +48,7 @@ private:
     hba_discovery_info_V3 m_discInfo{};  // its counts, such as targetCount, are the sizes of the lists below
     Targets m_targets;
     std::vector<discovery_vport_info> m_vports;
-    std::vector<Targets> m_vportTargets;  // one for each virtual port
+    std::vector<Targets> m_vportTargets;  // one list of targets for each virtual port
     std::optional<discovery_iscsi_names> m_iscsiNames;
     std::vector<uint32_t> m_vfAddrs;  // the bytes of a discovery_vf_addrs; empty if there are no virtual functions
 };

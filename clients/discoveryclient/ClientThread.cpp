@@ -201,7 +201,7 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
 
 void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
 {
-    if (!isCurrent(generation))  // this push must not change m_state, which belongs to the next Startup()
+    if (!isCurrent(generation))  // after Terminate(), the next Startup() may already use m_state
         return;
     const bool isChanged = push.reason & DISC_REASON_CHANGED;
     // The end of a directed update is always reported, even if an earlier push has already cleared STATE_PENDING.

@@ -144,7 +144,7 @@ static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
     return found == ports.rend() ? nullptr : std::shared_ptr<const PushedPort>(iteration.list, &*found);
 }
 
-constexpr int NULL_POINTER_RESULT = 1;  // the same result as if one entry did not fit
+constexpr int NULL_POINTER_RESULT = 1;  // returned for a null pointer; 1 also means that one entry did not fit
 
 // Copies at most *count entries and sets *count to their number. Returns the number of entries that did not fit.
 template <typename List, typename Entry, typename Convert = std::identity>

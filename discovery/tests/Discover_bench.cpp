@@ -86,7 +86,7 @@ BENCHMARK(localCalls)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// ---- With virtual ports
+// ---- Cycles over ports that have virtual ports
 
 // Calls measure() while each port has virtual ports. The argument of the benchmark is their number for each port.
 static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark::State&))

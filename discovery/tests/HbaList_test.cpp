@@ -386,7 +386,8 @@ TEST(HbaList, ListOfStoragePortsRecordsChanges)
 TEST(HbaListThreads, CanUseOneEntryAtTheSameTime)
 {
     // Three threads add 100 targets, virtual ports and virtual functions each to the same entry. At the same time,
-    // three other threads read, copy, compare and merge the entry. No entry may be lost.
+    // three other threads read, copy, compare and merge the entry. In the end, the entry must contain everything that
+    // was added.
     constexpr int WRITERS = 3, READERS = 3, ENTRIES_PER_WRITER = 100;
     CHbaEntry port(wwn(1));
     std::vector<std::thread> threads;

@@ -29,7 +29,7 @@ TEST(HostLines, ProvideAddressAndTcpPortForDiscovery)
         uint16_t port = DEFAULT_PORT;
     } rows[] = {
         {"   10.1.2.3:23334    # hostA\n", "10.1.2.3", 23334},
-        {"10.1.2.3 # hostA, since 12:30:00\n", "10.1.2.3"},  // the colons in a comment begin no TCP port
+        {"10.1.2.3 # hostA, since 12:30:00\n", "10.1.2.3"},  // the colons in a comment do not separate a TCP port
         {"1.2.3.4", "1.2.3.4"},
         {"10.1.2.3#hostA", "10.1.2.3"},
         {"10.1.2.3 : 0x5B26\n", "10.1.2.3", 0x5B26},
@@ -267,7 +267,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
     for (const pid_t process : addingProcesses)
         waitpid(process, nullptr, 0);
 
-    // No change may be lost.
+    // The host list must contain the results of all changes.
     std::set<std::string> expectedHosts = {"10.9.9.9"};
     for (const int group : ADDED_GROUPS)
         for (int host = 0; host < HOSTS_PER_GROUP; ++host)

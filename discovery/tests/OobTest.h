@@ -37,7 +37,7 @@ inline void waitForCycle(const COOBHbaDiscover& discoverer)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
-// Runs a forced cycle, and waits for its end. The first call starts out-of-band discovery.
+// Runs a requested cycle, and waits for its end. The first call starts out-of-band discovery.
 inline void runCycle(COOBHbaDiscover& discoverer)
 {
     if (discoverer.GetDiscoveryState())

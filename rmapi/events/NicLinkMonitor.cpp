@@ -284,7 +284,8 @@ int unSubscribeForEvent(bool wait)
         if (!getRunningMonitor().monitor || hasLinkEventRegistrations())
             return 0;
         ended = std::move(getRunningMonitor().monitor);
-        // While the mutex is locked, no new monitor can start. Otherwise both monitors could report the same change.
+        // Request the end while the mutex is locked, because no new monitor can start during this time. Otherwise the
+        // old and the new monitor could report the same change.
         ended->requestEnd();
     }
     // The mutex must be unlocked here: the thread may be executing a callback that starts a new monitor.

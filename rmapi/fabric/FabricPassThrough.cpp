@@ -15,7 +15,7 @@
 #include "rmapi/fabric/CtMessage.h"
 #include "rmapi/fabric/Fabric.h"
 
-// ---- Through one port
+// ---- Sending a request through one port
 
 static void convertPreambleByteOrder(void* message)
 {
@@ -159,7 +159,7 @@ static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
     return port.PortState == HBA_PORTSTATE_ONLINE && port.PortType == HBA_PORTTYPE_NPORT;
 }
 
-// ---- Through any port
+// ---- Sending a request through any port
 
 // Sends the request through each connected port of the adapter in turn, until the fabric accepts it. Returns whether
 // the fabric has accepted the request.
@@ -216,7 +216,7 @@ int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply,
     return RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
-// ---- Through the port with a given name
+// ---- Sending a request through the port with a given name
 
 static int findBoardOfNode(const char* caller, const HBA_NAME& node)
 {

@@ -78,7 +78,7 @@ inline auto withAnyFailure(const std::string& reason)
 inline const std::string WRONG_FILE = withStatus(FWDL_FAILED, RM_STATUS_ERROR_INCOMP_IMAGE);
 
 // Two ports of a remote host with the scenario storage_2.scn. REMOTE_PORT belongs to an adapter of the family
-// DIREZOV_G5, for which the tests create firmware. The adapter of OTHER_ADAPTER needs other firmware.
+// DIREZOV_G5, for which the tests create firmware. OTHER_ADAPTER belongs to an adapter that needs other firmware.
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}},
                    OTHER_ADAPTER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 4}};
 

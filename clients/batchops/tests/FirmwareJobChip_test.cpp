@@ -22,7 +22,7 @@ TEST_F(ChipJob, RunsNewFirmwareAndRejectsDamagedFile)
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, name, &params), RM_STATUS_OK);
     EXPECT_EQ(params.FwVersion, VERSION);
 
-    // One bit of the file is wrong.
+    // If one bit of the file is wrong, the job fails because of the checksum.
     file[file.size() / 2] ^= 1;
     EXPECT_THAT(runJobAndReturnEvents(file),
                 testing::ElementsAre(FWDL_START, withStatus(FWDL_FAILED, RM_STATUS_ERROR_CHECKSUM)));

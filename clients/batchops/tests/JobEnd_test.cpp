@@ -32,7 +32,7 @@ protected:
     {
         constexpr int WRITE_OBJECT = 0x1AC;  // the configuration command that writes firmware
         constexpr char ANY_CALL[] = "";
-        Batch::Texts versions;  // of the adapters that have received such a command
+        Batch::Texts versions;  // the firmware versions of the adapters that have received a WRITE_OBJECT command
         for (const sim::Port* adapter : adapters)
             if (sim::callCount((*adapter)->board, ANY_CALL, WRITE_OBJECT))
                 versions.push_back(readFirmwareVersion(LOCAL_HOST, wwpnOf(*adapter)));

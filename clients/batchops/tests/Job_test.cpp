@@ -39,7 +39,8 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     addHosts(batch, HOSTS, PORTS_PER_HOST);  // ports that the job already has must not be added again
 
     // The job has a worker thread for each host that it processes at the same time. Each worker calls the callback for
-    // its first port, and there waits for the promise. So the number of events is the number of workers.
+    // its first port, and the callback waits until the test sets continueJob. So the number of events is the number of
+    // workers.
     std::promise<void> continueJob;
     batch.afterRecorded = [canContinue = continueJob.get_future().share()](const Batch::Event&) { canContinue.wait(); };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);

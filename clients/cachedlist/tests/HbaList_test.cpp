@@ -175,7 +175,8 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events removed = eventsOfAllRemotePorts(HBALIST_REMOVED);
 
-    // Two hosts are removed, but only one of them is in the host list. The ports of this host must be removed at once.
+    // The program removes two hosts, but only `addedHost` is in the host list. The ports of `addedHost` must be removed
+    // at once.
     char addedHost[] = "10.64.0.2", unknownHost[] = "10.64.0.9";
     char* hosts[] = {unknownHost, addedHost};
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), HOST_REMOVED);

@@ -91,7 +91,7 @@ TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "new time " << row.newTime);
         HBAList_SetUndiscoveredHbaExpirationTime(row.newTime);
-        int32_t storedTime = 7;  // stays if the settings do not contain the time
+        int32_t storedTime = 7;  // keeps this value if the settings do not contain the time
         getDiscConfigIntValue(&storedTime, "EXP_TIME");
         EXPECT_EQ(storedTime, row.expectedTime);
         EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), row.expectedTime);

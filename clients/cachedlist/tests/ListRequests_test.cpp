@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    // Call this before each request. The type is that of the event that reports the end of the request.
+    // Call this before each request. `eventType` is the type of the event that reports the end of the request.
     void expectEnd(uint32_t eventType) { m_expectedEndCounts[eventType] = m_listener.count(eventType) + 1; }
     void requestPort(const HBA_NAME& port)
     {
@@ -69,7 +69,7 @@ private:
     std::minstd_rand m_random;
     Listener m_listener;
     std::vector<HBA_NAME> m_ports;
-    std::map<uint32_t, size_t> m_expectedEndCounts;  // for each event type: waitForAllEnds() waits for this count
+    std::map<uint32_t, size_t> m_expectedEndCounts;  // by event type; waitForAllEnds() waits for these counts
 };
 
 }  // namespace

@@ -115,7 +115,7 @@ public:
     std::map<HBA_NAME, ReportedPort> ports() const { return copyUnderLock(m_ports); }
     // Returns the events that concern a port, and that takeEvents() has not removed.
     Events events() const { return copyUnderLock(m_events); }
-    // Like events(), and removes the events.
+    // Like events(), but also removes the events from this object.
     Events takeEvents()
     {
         const std::lock_guard lock(m_lock);

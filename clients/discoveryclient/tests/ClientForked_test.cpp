@@ -172,8 +172,8 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
     const int logDescriptor = fileno(g_pLogFp);
     fputs("text in the buffer of the log file during the fork", g_pLogFp);
 
-    // In the child, this number belongs to OTHER_FILE. The client must open the log again and write to it. It must
-    // neither write to OTHER_FILE nor close it.
+    // In the child, the descriptor number of the log belongs to OTHER_FILE. The client must open the log again and
+    // write to it. It must neither write to OTHER_FILE nor close it.
     EXPECT_TRUE(runInChild([&] {
         const Descriptor otherFile(open(OTHER_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
         if (dup2(otherFile.get(), logDescriptor) != logDescriptor)

@@ -86,8 +86,9 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
         {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
 
-        // Another client has requested the directed update, or the cycle that this client has requested is still
-        // running. Then the end of an update is not reported as FORCED, except together with the end of this cycle.
+        // The end of a directed update is not reported as FORCED if another client has requested the update, or if this
+        // client is still waiting for the end of its requested cycle. If a push reports both ends, FORCED belongs to
+        // the cycle.
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, CYCLE, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, BOTH, EVERY | DIRECTED, EVERY | DIRECTED},

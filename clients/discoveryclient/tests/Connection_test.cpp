@@ -218,7 +218,7 @@ TEST_F(Connection, FailsIfDaemonCannotBeStarted)
     ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
     EXPECT_FALSE(HBADisc_Startup(UNUSED_INTERVAL)) << "any user could have written the script";
 
-    // There is no start script.
+    // Without a start script, the client cannot start the daemon, and the request fails.
     ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
     char host[] = "10.0.0.1";
     EXPECT_EQ(HBADisc_AddOOBHostA(host), OOB_HOST_NO_ANSWER);

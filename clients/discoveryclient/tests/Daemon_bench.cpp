@@ -152,7 +152,8 @@ static void endDaemon()
 
 static void daemonMemory(benchmark::State& state)
 {
-    // The old daemon has already run cycles. Memory that it has released since then would hide a leak.
+    // Begin with a new daemon. The old daemon has released memory after its earlier cycles. It could use this memory
+    // again, which would hide a leak.
     endDaemon();
     Clients clients(1);
     if (!clients.isReady())

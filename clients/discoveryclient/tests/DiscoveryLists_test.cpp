@@ -258,7 +258,8 @@ TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
     ASSERT_EQ(HBADisc_GetNextHbaV3(&longInfo), NEXT_PORT_FOUND);
     EXPECT_EQ(longInfo.proxyHost, expectedAddress);
 
-    // Ports 3 and 4
+    // Port 3 has no host address, because the IP address of its host is missing. Port 4 keeps the address of its IPv4
+    // host.
     ASSERT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "without its IP address, the host cannot have an address";
     ASSERT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);

@@ -40,7 +40,7 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
         std::function<int()> function;
         std::string expectedRequest;
         int expectedResult;
-        int resultWithoutReply;  // if the daemon closes the connection instead
+        int resultWithoutReply;  // the result if the daemon closes the connection without a reply
     } rows[] = {
         {.name = "HBADisc_StartDiscoveryCycle",
          .function = HBADisc_StartDiscoveryCycle,

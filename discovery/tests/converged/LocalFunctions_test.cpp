@@ -126,7 +126,7 @@ TEST_F(LocalFunctions, RemovedVirtualFunctionDisappearsFromTheList)
 {
     EXPECT_THAT(listVirtualFunctions(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000002", "06bb00000005"));
 
-    // The management service removes the second function.
+    // The management service removes the second virtual function.
     service::Node& nic = service.at(converged::SRIOV_NIC);
     nic.remove(nic.at("NICLogicalHBA2"));
     runCycle();

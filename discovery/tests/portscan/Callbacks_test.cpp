@@ -62,7 +62,7 @@ TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
     agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " 1 0 0");
     startAndFindPorts();
 
-    // Without a change, reading any part of a port must report none.
+    // Nothing has changed, so an update of any part of a port must report no change.
     for (const sim::Port* port : {&firstPort, &secondPort})
         for (const uint32_t item : {DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS, DISC_UPDATE_VPORTS}) {
             requestPort(wwpnOf(*port), item);

@@ -48,7 +48,8 @@ TEST_F(ConvergedHost, FunctionsAreFoundWithTargetsAndVirtualFunctions)
         if (!port.localPort)
             found.push_back(describePort(port));
 
-    // Name, type and serial number. For network functions, also the number of targets and of virtual functions.
+    // Each text contains the name, the type and the serial number of a port. For network functions, it also contains
+    // the number of targets and the number of virtual functions.
     EXPECT_THAT(found, testing::UnorderedElementsAre(
                            "100002d0f0500000 FCoE KZ50217001", "100002d0f0500001 FC KZ50217002",
                            "02d0f05100100000 NIC KZ50217001 0 0", "02d0f05100110000 NIC KZ50217001 0 0",

@@ -27,13 +27,15 @@ protected:
         EXPECT_EQ(countPorts(), PORTS) << "this call begins an iteration";
     }
 
-    // In a forked child: returns true if the child can read the ports of its parent, but is not running discovery.
+    // Call this function in a forked child. Returns true if the child can read the ports of its parent, but is not
+    // running discovery.
     bool canReadParentsPorts() const
     {
         return HBADisc_GetNextHba(nullptr) == END_OF_ITERATION && readWholeList() == parentsPorts &&
                !HBADisc_InDiscoveryCycle() && !HBADisc_StartDiscoveryCycle();
     }
-    // In a forked child: returns true if the child can start discovery, find all ports, and end discovery.
+    // Call this function in a forked child. Returns true if the child can start discovery, find all ports, and end
+    // discovery.
     static bool canStartDiscovery()
     {
         std::counting_semaphore<> cycles(0);
@@ -52,7 +54,7 @@ protected:
 
     void expectThatChildrenCanReadPortsAndStartDiscovery() const
     {
-        // The second child is a child of the first one.
+        // The first child also forks a child of its own, which must be able to read the same ports.
         EXPECT_TRUE(runInChild([this] {
             return canReadParentsPorts() && runInChild([this] { return canReadParentsPorts(); }) && canStartDiscovery();
         })) << "a child cannot read the ports of its parent, or cannot run discovery itself";

@@ -80,7 +80,7 @@ protected:
         return info.info.wwpn;
     }
 
-    // Waits for the next callback, and returns its reason. Returns 0 if none comes for a long time.
+    // Waits until the callback is called, and returns the reason that it receives. Returns 0 after a time limit.
     uint32_t waitForReason()
     {
         std::unique_lock lock(m_lock);
@@ -101,7 +101,7 @@ protected:
         }
         return reason | reportedEarly;
     }
-    // Returns true if a callback has come that no waiting function has returned yet.
+    // Returns true if the callback has received a reason that no waiting function has returned yet.
     bool hasReason()
     {
         std::lock_guard lock(m_lock);

@@ -210,7 +210,7 @@ TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0u);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
 
-    // After a failure, the old data do not stay.
+    // A failure must also remove the old data from the entry.
     api.callStatuses["GetHBAAttributes"] = {BUSY};
     EXPECT_EQ(readPortAttributes(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(port.GetHostName(), "");
@@ -218,7 +218,7 @@ TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
 
 TEST_F(WorkerTest, ReadsAttributesOfOverheatedAdapter)
 {
-    // The result is the overheating, although the serial number is missing, too.
+    // The function must report the overheating, although the serial number is also missing.
     api.callStatuses["GetDiscoveryAttributes"] = {OVERHEATED};
     api.attributes.erase(SerialNumber);
     EXPECT_EQ(readPortAttributes(), RM_STATUS_ERROR_HBA_OVERHEAT);

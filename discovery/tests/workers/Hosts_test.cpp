@@ -58,7 +58,7 @@ TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
     // The rows are successive cycles. A host gets five tries in a cycle, but only two if it could not be reached in the
     // last cycle. Only NOT_RESPONDING causes another try.
     const struct {
-        std::vector<RM_STATUS> statuses;  // of the successive tries; the last one is repeated
+        std::vector<RM_STATUS> statuses;  // the results of the successive tries; the last result is repeated
         int expectedTries;
         uint32_t expectedPorts;
     } cycles[] = {
@@ -179,7 +179,7 @@ TEST_F(Hosts, TargetsOfVirtualPortsAreSkippedAfterThreeTimeouts)
     api.vportTargets.resize(1);
     const struct {
         const char* situation;
-        std::vector<RM_STATUS> statuses;  // of the successive calls; the last one is repeated
+        std::vector<RM_STATUS> statuses;  // the results of the successive calls; the last result is repeated
         int expectedCalls;
         uint32_t expectedVPortsWithTargets;
     } cycles[] = {
@@ -368,7 +368,7 @@ TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
     EXPECT_EQ(discoverer.AddOOBHost(OOB_HOST_BATCH), OOB_HOST_ADDED);
     EXPECT_EQ(readCacheControl(), CLOSE_CONNECTIONS);
 
-    // The next requested cycle ends this mode.
+    // After the next requested cycle, connections stay open again.
     runNextCycle();
     EXPECT_EQ(readCacheControl(), OOB_CACHE_KEEP_OPEN);
 }

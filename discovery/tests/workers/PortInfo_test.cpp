@@ -417,7 +417,7 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
         const char* situation;
         const std::function<void()>& read;
         const char* failingCall;
-        std::vector<RM_STATUS> statuses;  // of the successive calls; the last one is repeated
+        std::vector<RM_STATUS> statuses;  // the results of the successive calls; the last result is repeated
     } rows[] = {
         {.situation = "the virtual ports of a new port cannot be read",
          .read = readAsNewPort,

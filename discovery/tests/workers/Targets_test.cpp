@@ -171,7 +171,7 @@ TEST_F(Targets, AreReadForIscsiFunctions)
 
     // Only RM_STATUS_ERROR causes another call, and only once.
     const struct {
-        std::vector<RM_STATUS> statuses;  // of the successive calls
+        std::vector<RM_STATUS> statuses;  // the results of the successive calls
         int expectedCalls;
         uint32_t expectedTargets;
     } rows[] = {

@@ -65,7 +65,8 @@ TEST_F(VirtualPorts, TargetListIsReadAgainWhileItIsFull)
     // Some hosts report success if a list is too small, and return only the entries that fit. So a list that is full
     // may lack entries. It is read again with twice the capacity.
 
-    // One virtual port with 150 targets. In api.capacities, the first list is that of the virtual ports.
+    // The port has one virtual port with 150 targets. The first value in api.capacities belongs to the list of virtual
+    // ports.
     api.isTooSmallReported = false;
     api.vports.resize(1);
     for (uint8_t i = 3; i < 150; ++i)
@@ -74,7 +75,8 @@ TEST_F(VirtualPorts, TargetListIsReadAgainWhileItIsFull)
     EXPECT_EQ(listVPorts()[0].targetCount, 150u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 64, 128, 256}));
 
-    // More targets than the largest list can contain. The attempts must end with this list.
+    // The virtual port has more targets than the largest list can contain. The function must not try again after it has
+    // used the largest list.
     constexpr uint32_t MAX_CAPACITY = 0x10000;
     api.capacities.clear();
     api.vportTargets.resize(MAX_CAPACITY + 1);

@@ -99,7 +99,7 @@ TEST_F(Worker, AddsPortsThatCannotBeReadToTheSlowList)
     // The attributes are read up to five times if the port is busy or its link is not available. Other failures end the
     // attempts at once.
     const struct {
-        std::vector<RM_STATUS> statuses;  // of the successive calls; the last one is repeated
+        std::vector<RM_STATUS> statuses;  // the results of the successive calls; the last result is repeated
         int expectedCalls;
         bool isRead;
     } rows[] = {{.statuses = {BUSY}, .expectedCalls = 5, .isRead = false},
@@ -190,7 +190,7 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
             results->SetModified(false);
             slowPorts = std::make_shared<CHbaList>();
 
-            // Run the worker, and disable it during this call.
+            // Run the worker, and disable it during the call with the number `lastCall`.
             api.callStatuses = row.callStatuses;
             api.calls.clear();
             api.duringCall = [&] {

@@ -99,7 +99,8 @@ TEST(RscnPayload, ContainsOneEventForEachWord)
 
 TEST_F(PortEventsTest, RefusesInvalidRegistrations)
 {
-    // A null callback, an event that only NIC ports have, an unknown event and an unknown port
+    // These registrations are invalid: a null callback, an event that only NIC ports have, an unknown event and an
+    // unknown port.
     constexpr uint32_t UNKNOWN_EVENT = 7;
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     const HBA_NAME fc = wwpnOf(port(DIREZOV_G5));

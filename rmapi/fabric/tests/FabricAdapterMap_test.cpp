@@ -31,7 +31,7 @@ protected:
 
 TEST_F(AdapterMapTest, SearchesUntilLocalPortIsFoundAndRemembersIt)
 {
-    // No local port can reach the remote port. This is not remembered.
+    // No local port can reach the remote port. The library must not remember this result.
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), NOT_FOUND);
 
     // The first local port can reach it now.

@@ -48,8 +48,8 @@ static sim::Port& findFirstAdapter()
 
 // ---- Names of nodes
 
-// This must be the first test. On a slow machine, another test may make an adapter look slow, and this would
-// change the order.
+// This must be the first test. On a slow machine, another test may make an adapter look slow, and this would change the
+// order in which the library tries the adapters.
 TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
 {
     // All adapters can read the name of the node. So the library uses the first adapter that is not slow.
@@ -399,7 +399,8 @@ protected:
 
 TEST_F(TraceRouteTest, ReadsHopsInOrder)
 {
-    // The simulated fabric fills each entry with the numbers of its hop and of the entry: 1 and 2 for the last one.
+    // The simulated fabric fills each entry with the number of its hop and the number of the entry. These numbers are 1
+    // and 2 in the entry that is checked here.
     m_port.changeSetting("fabric.hops", "2");
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_DONE);
     ASSERT_EQ(m_results.HopCount, 2u);

@@ -33,7 +33,7 @@ protected:
         return {reinterpret_cast<char*>(block), status == RM_STATUS_OK ? size : 0};
     }
 
-    // Reads a port name, registers for events and starts a test. The last two need threads of the library.
+    // Reads a port name, registers for events and starts a test. Events and tests need threads of the library.
     void startThreads() const
     {
         HBA_NAME wwpn, wwnn;
@@ -106,7 +106,8 @@ TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
 {
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
 
-    // Verify the file. The host has no effect. The file is not for adapters of the next generation.
+    // In libadmlocal, RM_VerifyFirmwareA() ignores the address of the host. The file is not for adapters of the next
+    // generation.
     constexpr HBA_NAME LOCAL_HOST{}, ANY_HOST = UNKNOWN_PORT;
     EXPECT_EQ(RM_VerifyFirmwareA(ANY_HOST, sli4Port, path.c_str()), RM_STATUS_OK);
     EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), path.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
