@@ -76,8 +76,8 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
     }
 }
 
-// Reads a port again, and updates its entry in the main list. Returns true if the main list has changed. This is also
-// the case if the port has been removed before it could be read.
+// Reads a port again, and updates its entry in the main list. Returns true if the main list has changed. Also returns
+// true if the port was removed before it could be read.
 bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);

@@ -25,8 +25,8 @@ public:
     CHbaDiscover(const CHbaDiscover&) = delete;
     CHbaDiscover& operator=(const CHbaDiscover&) = delete;
 
-    // Registers the function that is notified of events. It replaces the callback that was registered before. While a
-    // callback is running, this function waits, unless the callback itself has called it.
+    // Registers the function that is notified of events. It replaces the callback that was registered before. If a
+    // callback is running, this function waits for its end, unless the callback itself calls this function.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Starts discovery. The intervals are in seconds. DISC_NO_OUT_OF_BAND as `oobInterval` switches out-of-band
     // discovery off. Returns false if discovery is already running, or if its threads cannot be created.

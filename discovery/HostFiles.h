@@ -56,9 +56,9 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host);
 
 // ---- Files
 //
-// These functions always replace a whole file, so a reader never sees half of a change. But other programs may
-// overwrite a part of the file while they hold its lock. Read the file under its lock if half of a change would do
-// harm.
+// These functions always replace a whole file, so a reader never sees an incomplete change. But other programs may
+// overwrite a part of the file while they hold its lock. If an incomplete file would lead to a wrong result, read the
+// file under its lock.
 
 struct HostsFileKind {
     const char *name, *lock;  // the names of the file and of its global lock

@@ -41,8 +41,8 @@ RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::mi
     return status;
 }
 
-// If a host has not replied in time to so many calls in succession, stop calling it. A single port that does not reply
-// can already cause two time-outs.
+// If this number of successive calls to a host have timed out, the host is not called any more. A single port that does
+// not reply can already cause two time-outs.
 constexpr int TIMEOUTS_OF_SILENT_HOST = 3;
 
 // Makes a call to a host, and counts in `timeouts` how many calls in succession have timed out. Any other result sets

@@ -138,7 +138,7 @@ bool CSlowHbaDiscover::WaitForCycle()
 {
     std::unique_lock lock(m_lock);
     while (!m_ended) {
-        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so do nothing until the end
+        if (m_owner->IsFullDiscovery()) {  // normal cycles read all ports, so wait until Terminate() is called
             m_change.wait(lock);
             continue;
         }

@@ -152,7 +152,7 @@ void CHbaList::handlePush(uint32_t reason)
         callback(HBALIST_DIRECTED_DONE, nullptr);
     if (reason & DISC_REASON_FORCED) {
         HBADisc_UpdateCimEntries();
-        if (m_isRemovalCycleRefused.exchange(false)) {  // the cycle that has ended was not the removal cycle
+        if (m_isRemovalCycleRefused.exchange(false)) {  // another cycle has ended, so the removal cycle can start
             m_isRemovalCycleDue = true;
             m_expiryThread.Signal();
         } else if (isRemovalCycle) {

@@ -215,7 +215,8 @@ template <typename Record>
 Record CHbaListEntry::createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets)
 {
     Record record{};
-    // discInfo has a different type in each version. The older, shorter types are the beginning of the newest type.
+    // discInfo has a different type in each version of the record. The older, shorter types are the beginning of the
+    // newest type.
     memcpy(&record.discInfo, &m_discInfo, sizeof record.discInfo);
     record.targets = dataOrNull(m_targets);
     if constexpr (requires { record.vports; }) {

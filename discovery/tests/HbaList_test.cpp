@@ -95,8 +95,8 @@ constexpr bool EQUAL = true, DIFFERENT = false;
 
 TEST(HbaList, TargetsAreEqualIfTheirStateIsEqual)
 {
-    // Each row changes one property of a copy. The copy must then be different, or still equal its original. First come
-    // Fibre Channel targets.
+    // Each row changes one property of a copy. The copy must then be different, or still equal its original. The first
+    // table is for Fibre Channel targets.
     const Change<RM_NodeInfoEntry> fcChanges[] = {
         {"bind type", DIFFERENT, [](auto& target) { target.Type = NODE_BY_WWPN; }},
         {"node state", DIFFERENT, [](auto& target) { target.nodeState = NODE_STATE_FCP; }},

@@ -309,8 +309,8 @@ TEST_F(HostFiles, HostsWithAnAgentAreCopiedToTheCaller)
 {
     constexpr int COMPLETE = 0, TOO_SMALL = 1;
     constexpr uint32_t HOSTS = 20, CAPACITY = 16;
-    // The list of the caller is at the beginning of a larger memory. So the test notices if the library writes too
-    // much.
+    // The list of the caller is at the beginning of a larger buffer. So the test notices if the library writes beyond
+    // the end of the list.
     constexpr uint64_t UNTOUCHED = 0x5555555555555555;
     constexpr size_t HEADER_WORDS = 1, WORDS_PER_HOST = sizeof(hbadiscovery_oob_host) / sizeof UNTOUCHED;
     std::vector<uint64_t> memory(HEADER_WORDS + HOSTS * WORDS_PER_HOST, UNTOUCHED);

@@ -36,9 +36,9 @@ protected:
         return name;
     }
 
-    // These functions let the agent report a busy adapter. The library reads the status, RM_STATUS_ERROR_HBA_BUSY
-    // (0x40), from different places: from the explanation after the reason 0xFF, or from the word at byte 112 of the
-    // reply.
+    // With these functions, the agent reports that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). For
+    // attributes, the library reads this status from the explanation that follows the reason 0xFF. For targets, it
+    // reads the status from the word at byte 112 of the reply.
     void refuseAttributesAsBusy() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " ff 40 40");

@@ -56,7 +56,7 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
 
 int Str2HBAName(HBA_NAME* name, const char* text)
 {
-    // A function number may follow the address. It is ignored.
+    // A function number may follow the address. The caller does not need this number.
     static const std::regex FORM(
         "([[:xdigit:]]{2}[-:]){5}[[:xdigit:]]{2}([/[:digit:]]([[:digit:]]{1,3}|[[:digit:]]{5}))?");
     if (!text || !std::regex_match(text, FORM))

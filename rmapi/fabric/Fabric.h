@@ -22,9 +22,8 @@ int IssueCtPassthruV2(HBA_NAME unused, const void* request, uint32_t size, void*
 // - RM_STATUS_ERROR_LINK_UNAVAILABLE if the port cannot be opened
 // - a result of the HBA API or of the driver library for all other failures
 int IssueCtPassthruV3(HBA_NAME port, const void* request, uint32_t size, void* reply, uint32_t* replySize);
-// These two functions send the request through one port, which `hbaIndex` and `board` identify. They do not check
-// whether the port is online.
-// IssueCtPassthruV2Low uses the HBA API, and IssueCtPassthruV3Low uses the driver library.
+// The next two functions send the request through one port, which `hbaIndex` and `board` identify. They do not check
+// whether the port is online. IssueCtPassthruV2Low uses the HBA API, and IssueCtPassthruV3Low uses the driver library.
 int IssueCtPassthruV2Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t replySize,
                          int hbaIndex, int board);
 int IssueCtPassthruV3Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t* replySize,

@@ -113,8 +113,8 @@ public:
     int hbaIndex() const { return m_hbaIndex; }
     int board() const { return m_board; }
 
-    // Both functions return RM_STATUS_ERROR_HBA_BUSY if another process holds the semaphore of the port, and otherwise
-    // the status of the HBA API.
+    // The next two functions return RM_STATUS_ERROR_HBA_BUSY if another process holds the semaphore of the port, and
+    // otherwise the status of the HBA API.
     int read(HBA_ADAPTERATTRIBUTES& adapter) const
     {
         return readWithSemaphore([&] { return HBA_GetAdapterAttributes(m_open.handle(), &adapter); });

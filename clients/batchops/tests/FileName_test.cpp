@@ -74,8 +74,8 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
     second.runToEnd();
     EXPECT_THAT(readVersions(), ElementsAre(SECOND_VERSION, SECOND_VERSION));
 
-    // The file of the first job is removed, and the job runs again. It must fail. It must not write the file of the
-    // second job, which the repository still contains.
+    // The file of the first job is removed, and the job runs again. The job must fail, and must not write the file of
+    // the second job, which the repository still contains.
     std::filesystem::remove(folder.path("new.grp"));
     first.runToEnd();
     const std::string failure = withStatus(FWDL_FAILED, RM_STATUS_ERROR);

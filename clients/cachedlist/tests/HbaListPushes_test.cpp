@@ -89,7 +89,8 @@ TEST_F(EndsOfRequests, AreReportedSeparatelyEvenIfOnePushReportsBoth)
     daemon.push(REQUESTED_CYCLE);
     EXPECT_THAT(waitForEvents(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
 
-    // The program sends the same two requests again. Now one push reports both ends.
+    // The program sends the same two requests again. Now one push reports the end of the cycle and the end of the
+    // update.
     HBAList_DoDiscoveryNow();
     requestPortUpdate();
     daemon.push(REQUESTED_CYCLE | PORT_UPDATE);

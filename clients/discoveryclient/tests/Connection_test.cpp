@@ -81,7 +81,8 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
     EXPECT_EQ(listedPorts(), std::vector{1});
     EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {1}}));
 
-    // The daemon ends. The client must not start a daemon, but wait until the test starts one, whose port has number 2.
+    // The daemon ends. The client must not start a new daemon. It must wait until the test starts a daemon, whose port
+    // has the number 2.
     killDaemon();
     usleep(3'000'000);
     m_callbacks.takeCalls(0);  // removes the further calls for port 1
@@ -212,7 +213,7 @@ TEST_F(Connection, FailsIfDaemonCannotBeStarted)
         EXPECT_EQ(countStarts(), 1u);
     }
 
-    // The client runs no start script that any user could have written.
+    // The client must not run a start script that any user can change.
     constexpr mode_t WRITABLE_FOR_ALL = 0777;
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);

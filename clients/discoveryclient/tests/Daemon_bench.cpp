@@ -82,8 +82,8 @@ public:
         }
     }
 
-    // Returns the time since the end of the cycle. This process cannot see that end, but it can see the last call of an
-    // adapter, which is shortly before.
+    // Returns the time since the end of the cycle. This process does not notice the end of the cycle. But it can read
+    // the time of the last call to an adapter, which happens shortly before the end.
     Clock::duration sinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
 
 private:

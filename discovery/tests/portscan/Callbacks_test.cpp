@@ -210,7 +210,7 @@ TEST_F(Callbacks, ReportRemotePortsOnceWhileLocalPortsAreReadSlowly)
     while (!(reportedReasons & DISC_REASON_FORCED)) {
         const uint32_t reason = waitForReason();
         if (reason == 0)
-            break;  // no callback has come for a long time
+            break;  // waitForReason() has reached its time limit
         reportedReasons |= reason;
     }
     EXPECT_GT(std::chrono::steady_clock::now() - start, 7s);

@@ -37,7 +37,7 @@ protected:
             while (reason != 0 && reason != REQUESTED_CYCLE_WITH_CHANGE)
                 reason = waitForReason();
             if (reason == 0)
-                return false;  // no callback has come for a long time
+                return false;  // waitForReason() has reached its time limit
             if (countPorts() == PORTS)
                 return true;
             while (!HBADisc_StartDiscoveryCycle())

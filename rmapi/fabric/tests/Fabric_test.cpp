@@ -260,7 +260,7 @@ TEST_F(FabricTest, ReadsPriorityLevels)
 {
     // The reply consists of the number of entries, and the entries. An entry begins with a word that contains its tag
     // and its length. The value follows.
-    constexpr uint32_t HEAD = 1 << 16 | 12;    // an entry with two words, which have no meaning for us
+    constexpr uint32_t HEAD = 1 << 16 | 12;    // an entry with two words, which the library ignores
     constexpr uint32_t SUPPORT = 2 << 16 | 8;  // the value says whether levels are supported
     constexpr uint32_t LEVEL = 3 << 16 | 8;    // the value contains a level in its upper half
     constexpr uint32_t SUPPORTED = 1 << 24, NOT_SUPPORTED = 0;
