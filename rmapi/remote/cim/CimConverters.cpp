@@ -111,7 +111,8 @@ static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 
 static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
-    // The text "Not Available" is longer than the field macAddress, so it is read from the whole record.
+    // If the adapter has no MAC address, the record contains the text "Not Available". This text is longer than the
+    // field macAddress. So read the text from the whole record.
     const auto* macText = reinterpret_cast<const char*>(&from) + offsetof(HBA_ATTRIBUTES, macAddress);
     if (from.kind == FUNCTION_TYPE_FCOE)
         block.add({
@@ -159,8 +160,7 @@ static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
     const bool isOlder = from.kind == FUNCTION_TYPE_FC;
-    // If the SLI mode is unknown, the attribute SliMode contains the type of the function instead. This is only done
-    // for the following types.
+    // For these three types of PCI functions, the attribute SliMode contains the type if the SLI mode is unknown.
     const bool canReplaceSliMode =
         from.kind == FUNCTION_TYPE_FCOE || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE;
     block.add({
@@ -350,7 +350,8 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     return entries.finish();
 }
 
-// The fields of the record have the same order as FRU_FIELDS. So each field begins where the one before it ends.
+// FRU_FIELDS lists the fields of FRUVPDData in the order in which they are stored. So each field begins at the end of
+// the previous field.
 RM_STATUS CIM_ConvertFRUVPD(const FRUVPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
     static_assert(sizeof from + 3 * std::size(FRU_FIELDS) == RM_FRU_VPD_SIZE);

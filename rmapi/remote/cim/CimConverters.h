@@ -122,12 +122,12 @@ struct FRUVPDData {
     uint8_t PA[128], SN[12], PN[12], MN[4], DM[4], UU[16], CF[1], RI[1], FN[12], FW[36];
 };
 
-// All functions below return RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry does not fit.
+// All functions below return RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small.
 
-// Write attributes into a block. capacity is the size of the block in bytes. After the call, *count is the number of
-// attributes in the block, and *used is the number of bytes, including the count at the beginning of the block.
-// FillHBAAttributes() adds its attributes to those that are already in the block. The other two functions start with an
-// empty block.
+// These functions write attributes into a block. capacity is the size of the block in bytes. After the call, *count is
+// the number of attributes in the block, and *used is the number of bytes, including the count at the beginning of the
+// block. FillHBAAttributes() adds its attributes to those that are already in the block. The other two functions start
+// with an empty block.
 RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_AttributeBlock* block, uint32_t* count,
                             uint16_t* used, uint16_t capacity);
 RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,
@@ -135,6 +135,6 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
 RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,
                              uint16_t capacity);
 
-// Write product data into a buffer, in the format of RmProductData.h. The last byte is 0.
+// These functions write product data into a buffer, in the format of RmProductData.h. The last byte is 0.
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity);
 RM_STATUS CIM_ConvertFRUVPD(const FRUVPDData& from, uint8_t* buffer, const uint32_t* capacity);

@@ -25,8 +25,8 @@ static void unlockTable()
     tableLock.unlock();
 }
 
-// Locks the table during a fork. If another thread held the lock at that moment, the table would stay locked in the
-// child forever.
+// Makes the forking thread lock the table during a fork. Otherwise, another thread could hold the lock at that moment,
+// and the table would stay locked in the child forever.
 static const int gForkHandlers = pthread_atfork([] { tableLock.lock(); }, unlockTable, unlockTable);
 
 // Returns the key of a host in the table: its address, shortened to the longest address that CIMCredentials can

@@ -54,7 +54,7 @@ void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords
 // ---- Attribute blocks
 
 namespace {
-// A range of tags whose values are numbers.
+// A range of attribute tags. The values of these attributes are numbers.
 struct NumberTags {
     uint16_t first;
     uint16_t last;
@@ -182,7 +182,8 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
 SENT_FIELDS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
             FIELD(FcpLun), FIELD(LUID), FIELD(nodeState))
 
-// Writes an entry to the log. `position` is "SOURCE" for the entry before its conversion, and "DEST" for the result.
+// Writes a target or binding to the log. `position` is "SOURCE" for the record before its conversion, and "DEST" for
+// the result.
 static void logNode(const char* position, const RM_NodeInfoEntry& node)
 {
     if (!isTracing(TRACE_DETAIL))

@@ -100,7 +100,7 @@ SWAP_CNA_LISTS(SWAP_DECLARE_LIST)
 // Like swap_NicConfig(), but also copies the IPv6 settings if the source has any.
 RM_API void swap_NicConfigIPv6(_RM_NIC_CONFIG* destination, const _RM_NIC_CONFIG* source);
 // Converts the bandwidth limits of a port. The record contains limits of one kind (see RmIscsiNetwork.h), and only
-// these are converted. valid and kind have the values of the fields with these names, in host order.
+// these are converted. The caller passes the record's fields `valid` and `kind` in host order as arguments.
 RM_API void swap_QoSInfo(_RM_QOS_INFO* destination, const _RM_QOS_INFO* source, uint16_t valid, uint16_t kind);
 
 // Each of these two functions converts an array of eight words, one for each priority group.
@@ -109,7 +109,8 @@ RM_API void swap_CnaCeePriorityBmp(uint32_t* destination, const uint32_t* source
 // Converts the settings for congestion notification. selector is a value of RM_CeeSelector. It says which set of
 // settings the record contains, and so which fields are converted.
 RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_SETTING* source, uint32_t selector);
-// Both lists must have space for one entry, even if the source is empty, because the first entry is always copied.
+// Converts a list of FCoE forwarders. Both lists must have space for one entry, even if the source is empty, because
+// the first entry is always copied.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
 struct CT_Req;

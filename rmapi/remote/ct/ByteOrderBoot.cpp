@@ -27,7 +27,7 @@ SENT_FIELDS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(N
 SENT_FIELDS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
 SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
-// Copies the record, and then converts the listed fields in place.
+// Copies the record, and then converts the fields that SENT_FIELDS() lists for it.
 template <typename Record>
 static void copyAndConvert(void* to, const void* from)
 {

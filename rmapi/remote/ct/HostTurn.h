@@ -1,7 +1,8 @@
 // Lets the threads of a process communicate with one remote host in turn. Two kinds of work need this:
 //
 // - Requests with a login. Such a request needs a key, which the agent sends in reply to another request. The agent
-//   remembers only the last key that it has sent to this host. So no other thread may request a key in between.
+// remembers only the last key that it has sent to this host. So no other thread may request a key before this thread
+// has used its key.
 // - File transfers. A file is sent in several requests, and a request does not say to which file it belongs.
 //
 // Each kind has its own queue, because the requests of a file transfer can also need a login.

@@ -22,8 +22,8 @@ struct RecordField {
     Kind kind;
     uint16_t offset;
     uint16_t size;
-    // The meaning depends on the kind. NUMBERS and RECORDS: the size of each element, in bytes. TEXT: the largest
-    // number of characters. BITS: the mask.
+    // For the kinds NUMBERS and RECORDS, this is the size of each element in bytes; for TEXT, the largest number of
+    // characters; for BITS, the mask.
     uint16_t unit;
     // Only for the kind RECORDS: the fields of each element.
     const RecordField* fields = nullptr;
@@ -46,16 +46,15 @@ struct SentFields;
     SELECTION(SentFields<type>, type, __VA_ARGS__)
 
 #define FIELD(member) fieldAt<decltype(Record::member)>(offsetof(Record, member))
-// A member that is itself a record. Only those of its fields are sent that are in the list `selection`, which
-// SELECTION() has defined.
+// A member that is itself a record. `selection` is a list of its fields, which SELECTION() has defined. Only these
+// fields are sent.
 #define FIELD_PART(member, selection) recordsAt<decltype(Record::member), selection>(offsetof(Record, member))
 // All members from `first` to `last`. They must have the same type, and no gaps between them.
 #define FIELDS_TO(first, last) \
     fieldsAt<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 // A text of which at most maxLength characters are sent.
 #define TEXT_OF(member, maxLength) textAt<decltype(Record::member)>(offsetof(Record, member), maxLength)
-// A byte of which only those bits are copied that are set in the mask. Its other bits keep their values in the
-// destination.
+// A byte with flags. Only the bits in the mask are copied. The other bits of the destination keep their values.
 #define BITS_OF(member, mask) bitsAt<decltype(Record::member)>(offsetof(Record, member), mask)
 
 // Zero bytes that are only in the packed form of a record (see packFields()), and not in the record itself.
@@ -107,9 +106,9 @@ constexpr RecordField fieldAt(size_t offset)
         return recordsAt<Member, SentFields<Item>>(offset);
 }
 
-// Copies the listed fields from one record to another of the same type. Reverses the bytes of their numbers if
-// swapsBytes is true. So the same call converts from host order to network order, and back. Both pointers may point to
-// the same record. The records need not be aligned.
+// Copies the fields in the list `fields` from one record to another of the same type. Reverses the bytes of their
+// numbers if swapsBytes is true. So the same call converts from host order to network order, and back. Both pointers
+// may point to the same record. The records need not be aligned.
 void convertFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
 
 // Like convertFields(), with the list that SENT_FIELDS() defines for the record.

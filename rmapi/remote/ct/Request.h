@@ -145,11 +145,11 @@ struct ListOffsets {
 
 // ---- Converters between host order and network order
 //
-// Some functions of the class Request have a parameter `convert`. This is a function that converts a record, and they
-// call it as convert(Record* to, const Record* from). Use a swap_* function from ByteOrder.h, or one of the functions
+// Some functions of the class Request have a parameter `convert`. This parameter is a function that converts one
+// record: convert(Record* to, const Record* from). Use a swap_* function from ByteOrder.h, or one of the functions
 // below.
 
-// For records whose bytes have the same order on the host and on the network.
+// Copies a record whose bytes have the same order on the host and on the network.
 inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Record* from) {
     memcpy(to, from, sizeof *to);
 };
@@ -285,8 +285,8 @@ public:
     // Returns a reader for the reply from this offset on. This also works if the agent rejected the request. If no
     // reply has arrived, the reader is empty.
     ByteReader replyAt(uint32_t offset) const;
-    // Returns the object that sends the request. Unlike the functions above, its functions expect offsets that include
-    // the header.
+    // Returns the object that sends the request. The functions of this object count offsets from the beginning of the
+    // header, and not from the beginning of the payload.
     const CtExchange& exchange() const { return m_exchange; }
 
 private:

@@ -34,11 +34,10 @@ struct BlockRequest {
     const char* traceName;
     uint16_t opcode;
     ReplyRule checkReply;
-    // If no reply arrives, true means that the request fails with an error that says why, and false means that it fails
-    // with RM_STATUS_ERROR.
+    // Selects the error that is returned if no reply arrives. True: an error that says why. False: RM_STATUS_ERROR.
     bool reportsWhyNoReplyArrived = true;
-    // If the adapter is too hot, the agent reports RM_STATUS_ERROR_HBA_OVERHEAT. True means that such a reply also
-    // contains a block.
+    // If the adapter is too hot, the agent reports RM_STATUS_ERROR_HBA_OVERHEAT. This member is true if such a reply
+    // also contains an attribute block.
     bool copiesBlockOfHotAdapter = false;
     // If the agent does not support this request, the fallback is sent instead.
     const BlockRequest* fallback = nullptr;

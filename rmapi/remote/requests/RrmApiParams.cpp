@@ -94,8 +94,8 @@ RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
 
 // ---- Driver
 
-// Returns true for the parameters that switch authentication on. They are left out of the list, because other functions
-// read and change them (see RrmApiDhchap.h).
+// Returns true for the parameters that switch authentication on. RRM_GetDriverParams() does not return these
+// parameters, because other functions read and change them (see RrmApiDhchap.h).
 static bool isAuthenticationParam(const RM_DriverParam& param)
 {
     return !strcmp(param.name, "enable-auth") || !strcmp(param.name, "EnableAUTH");

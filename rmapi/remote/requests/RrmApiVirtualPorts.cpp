@@ -8,9 +8,10 @@
 
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
-// Copies a list from a reply. The number of entries is at this position of the reply, and the entries follow. Their
-// byte order is not converted. If the caller's list is too small, copies as many entries as fit, sets list->count to
-// the needed capacity, and returns `tooSmallStatus`. Returns RM_STATUS_ERROR_BAD_DATA if the reply is too short.
+// Copies a list from a reply. `position` is the position of the number of entries in the reply. The entries follow this
+// number. Their byte order is not converted. If the caller's list is too small, copies as many entries as fit, sets
+// list->count to the needed capacity, and returns `tooSmallStatus`. Returns RM_STATUS_ERROR_BAD_DATA if the reply is
+// too short.
 template <typename List>
 static RM_STATUS copyList(const CtExchange& exchange, uint32_t position, List* list, RM_STATUS tooSmallStatus)
 {
@@ -26,9 +27,9 @@ static RM_STATUS copyList(const CtExchange& exchange, uint32_t position, List* l
     return count > capacity ? tooSmallStatus : RM_STATUS_OK;
 }
 
-// The caller's list is too small, and the agent has rejected the request for this reason. Stores the needed capacity
-// from the reply in *count, and returns RM_STATUS_ERROR_MORE_DATA. Returns RM_STATUS_ERROR_BAD_DATA if the reply is too
-// short.
+// Handles the reply of an agent that has rejected the request because the caller's list is too small. Stores the needed
+// capacity from the reply in *count, and returns RM_STATUS_ERROR_MORE_DATA. Returns RM_STATUS_ERROR_BAD_DATA if the
+// reply is too short.
 static RM_STATUS readNeededCapacity(const CtExchange& exchange, uint32_t position, uint32_t* count)
 {
     const RM_STATUS failed = exchange.readNumber(position, count);
@@ -147,7 +148,8 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
-    // The second name is read first. If the reply is too short for it, the function fails before it has changed *wwpn.
+    // Read the WWNN first, because it is the last field of the reply. If the reply is too short, the function then
+    // fails before it has changed *wwpn.
     request.readRecord(WWNN, wwnn, copyUnchanged);
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }

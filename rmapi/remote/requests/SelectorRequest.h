@@ -10,7 +10,8 @@ namespace selector {
 constexpr uint32_t SELECTOR = 4, VALUE = 8, RECORD = 32;  // offsets in the payload
 constexpr uint32_t HEAD_SIZE = CT_GS3_HEADER_SIZE + RECORD;
 
-// Returns the format of one of these requests. If the reply contains no record, replyCapacity must be HEAD_SIZE.
+// Returns the format of a request for boot settings or for the FCoE chip. If the reply contains no record,
+// replyCapacity must be HEAD_SIZE.
 constexpr RequestFormat makeSelectorFormat(uint16_t opcode, uint32_t replyCapacity)
 {
     return {{.rule = rule::vendorByte}, opcode, HEAD_SIZE, replyCapacity, {.port = 16, .host = 24}};

@@ -46,8 +46,8 @@ CRizIPAddrTable& addressTable()
 
 }  // namespace
 
-// Makes the forking thread lock the table during a fork. If another thread held the lock at that moment, the table
-// would stay locked in the child forever.
+// Makes the forking thread lock the table during a fork. Otherwise, another thread could hold the lock at that moment,
+// and the table would stay locked in the child forever.
 int CRizIPAddrTable::installForkHandlers()
 {
     const auto unlock = [] { addressTable().m_mutex.unlock(); };

@@ -55,7 +55,7 @@ private:
     };
 
     static constexpr int MAX_IDLE = 16;  // largest number of idle connections to all hosts together
-    // If a host has this number of connections in use, further requests share them.
+    // If this number of connections to one host are in use, further requests to this host share them.
     static constexpr int MAX_IN_USE = 16;
     static constexpr int MAX_USERS = 16;  // largest number of requests that share a connection; agents accept up to 20
 
@@ -100,9 +100,9 @@ bool isReusable(uint32_t handle)
 
 // Makes sure that a forked child can use the cache and the client.
 //
-// During a fork, the forking thread holds the mutexes of both objects. If another thread held a mutex at that moment,
-// the mutex would stay locked in the child forever. The child also removes the connections that were in use, because
-// the threads that would release these connections exist only in the parent.
+// During a fork, the forking thread holds the mutexes of both objects. Otherwise, another thread could hold a mutex at
+// that moment, and the mutex would stay locked in the child forever. The child also removes the connections that were
+// in use, because the threads that would release these connections exist only in the parent.
 int HandleCache::installForkHandlers()
 {
     const auto lock = [] {

@@ -212,7 +212,7 @@ bool OobConnection::beginFrame(OobMessage& message)
 
 void OobConnection::read(OobPoller& poller)
 {
-    constexpr int MAX_READS = 16;  // so that the thread also handles its other connections
+    constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
     const bool wasExpecting = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         processReceived();

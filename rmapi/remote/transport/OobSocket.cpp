@@ -65,8 +65,8 @@ void enableShortKeepAlive(int socket)
 }
 
 // This function does not set TCP_USER_TIMEOUT, although a large value would keep the connection open for even longer.
-// With this option, the kernel would also try to send data for so long. If a forked child has a copy of the socket, not
-// even close() stops these attempts. So a request could reach the agent long after its caller has given up.
+// But then the kernel would also try to send unacknowledged data for hours. If a forked child has a copy of the socket,
+// not even close() stops these attempts. So a request could reach the agent long after its caller has given up.
 void enableLongKeepAlive(int socket)
 {
     constexpr int PAUSE = 60;        // in seconds

@@ -136,7 +136,8 @@ public:
         return OOB_OK;
     }
 
-    // Lock and unlock all mutexes that another thread could hold during a fork. They would stay locked in the child.
+    // Call lock() before a fork, and unlock() afterwards. If another thread held one of these mutexes during the fork,
+    // the mutex would stay locked in the child.
     void lock()
     {
         m_mutex.lock();

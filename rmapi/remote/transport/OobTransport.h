@@ -69,7 +69,8 @@ int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_I
 // Closes a connection. Its unfinished requests fail with OOB_CONNECTION_LOST.
 int RizOBTcpSockCloseRemoteHost(uint32_t handle);
 
-// Find the first IP address of a host. `host` is a name or an IP address as text. Return OOB_OK or OOB_UNRESOLVED.
+// These two functions find the first IP address of a host. `host` is a name or an IP address as text. They return
+// OOB_OK or OOB_UNRESOLVED.
 int RizOBHostStr2Net(const char* host, uint8_t address[4]);    // only IPv4
 int RizOBHostStr2Net6(const char* host, RM_IP_INFO* address);  // IPv4 or IPv6; the TCP port of the result is 0
 

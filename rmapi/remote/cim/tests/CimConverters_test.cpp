@@ -121,7 +121,7 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
         EXPECT_EQ(block.tags(), Tags{FunctionType} + row.ownTags + common + flashVersion + lastCommon);
         EXPECT_EQ(block.values().text(FirmwareVersion), isOlder ? "on flash" : "running");
 
-        // The serial number fills its whole field.
+        // The serial number fills its whole field, and has no NUL at its end.
         EXPECT_EQ(block.values().text(SerialNumber), std::string(sizeof record.standard.SerialNumber, 'a'));
         constexpr uint32_t LEVEL_OF_REMOTE_PORTS = 1;
         EXPECT_EQ(block.values().number(AttributeLevel), LEVEL_OF_REMOTE_PORTS);
@@ -130,7 +130,7 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
 
 TEST(CimConverters, LeaveOutUnknownValues)
 {
-    // Fill the record with the values by which a CIM server says that it does not know a value.
+    // Fill the record with the values that a CIM server sends for unknown attributes.
     constexpr uint32_t UNKNOWN = 0xFFFFFFFF;
     constexpr uint8_t UNKNOWN_BYTE = 0xFF;
     auto record = makeFilledRecord<HBA_ATTRIBUTES>();

@@ -74,7 +74,7 @@ TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 
 TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
 {
-    // The hosts are added in a different order.
+    // The table sorts its hosts by address. So add them in a different order.
     for (const char* address : {"c", "a", "b"})
         EXPECT_EQ(changeTable(makeCredentials(address), CIM_HOST_ADD), RM_STATUS_OK);
     uint32_t count = 0;

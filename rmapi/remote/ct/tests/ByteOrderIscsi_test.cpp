@@ -201,7 +201,7 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 
 TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 {
-    // The settings without IPv6. The single bytes have the values 1 to 7.
+    // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7.
     auto nic = makeUnsentRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;

@@ -37,7 +37,7 @@ TEST(CtPreparation, WritesThePreambleOfEachRequestType)
         SCOPED_TRACE(testing::Message() << "request type " << int(row.type));
         CT_Req* request;
         CT_Rsp* reply;
-        ASSERT_EQ(CT_Prep(&request, &reply, 109, 112, row.type), RM_STATUS_OK);  // the sizes do not matter here
+        ASSERT_EQ(CT_Prep(&request, &reply, 109, 112, row.type), RM_STATUS_OK);  // the preamble does not depend on these sizes
         const auto* words = reinterpret_cast<uint32_t*>(request);
         EXPECT_EQ(formatWord(words[0]) + " " + formatWord(words[1]) + " " + formatWord(words[2]), row.preamble);
         EXPECT_EQ(CT_Cleanup(request, reply), RM_STATUS_OK);
@@ -300,7 +300,7 @@ TEST_F(CtRequest, ReportsWhyThereIsNoReply)
     // No agent listens on the TCP port.
     EXPECT_EQ(sendRequest(agent.host(CLOSED_PORT)), RM_STATUS_ERROR_SERVICE_NOT_RESPONDING);
 
-    // The host name contains an id that is not in the table of IP addresses.
+    // The host address contains an id that is not in the table of IP addresses.
     EXPECT_EQ(sendRequest({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 9, 9, 9, 9}}), RM_STATUS_ERROR_HOST_UNREACHABLE);
 
     // The local host and CIM hosts have no agent, so nothing is sent. But each of these two requests uses a transaction

@@ -180,7 +180,7 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     EXPECT_EQ(pair.word, 0x03040506u);
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent only once";
 
-    // The status in a reply is returned.
+    // readStatus() returns the status that the reply contains.
     EXPECT_EQ(request().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
 
     // The reply is one byte shorter than required.

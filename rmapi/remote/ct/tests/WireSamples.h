@@ -61,8 +61,8 @@ inline WireParts operator+(WireParts parts, const WireParts& more)
 
 // Bytes that are not sent have this value in the source record.
 constexpr uint8_t NOT_SENT = 0x77;
-// Bytes that the conversion must not change have this value in the destination. The two highest bits are the same in
-// both values. So the tests also work for a byte of which only these two bits are sent.
+// Bytes that the conversion must not change have this value in the destination. NOT_SENT and UNTOUCHED have the same
+// two highest bits. So the tests also work for a byte of which only these two bits are sent.
 constexpr uint8_t UNTOUCHED = 0x66;
 
 // Returns a record whose bytes are all NOT_SENT. The test then sets the fields that are sent.

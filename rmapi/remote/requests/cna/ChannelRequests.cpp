@@ -91,8 +91,8 @@ static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
 constexpr RequestFormat ENABLE_LINKS = makeLinkStateFormat("%s: Enable all channels: rSize1=%08x");
 constexpr RequestFormat REPLACE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
 
-// Returns true if the agent of the host is an older one, which does not enable and disable channels. Returns false if
-// the age of the agent cannot be found out.
+// Returns true if the agent is an older one, which does not enable and disable channels. Returns false if the agent is
+// newer, or does not report its age.
 static bool needsLinkStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t managesLinks = 0;

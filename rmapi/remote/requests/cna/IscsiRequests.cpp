@@ -18,7 +18,7 @@ static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
     return rule::acceptedVendorByteOr<rule::vendorByteOrError>(exchange);
 }
 
-// Requests whose reply can contain a status even if the agent accepts the request
+// The style of requests whose reply can contain an error code even if the agent accepts the request.
 constexpr RequestStyle WITH_STATUS = ISCSI.withRule(checkReplyAndTrace);
 // The trace line `before` has always contained the name of a different function. "%.0s" skips the correct name, which
 // is the first argument.

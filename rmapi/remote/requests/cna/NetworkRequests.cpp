@@ -3,8 +3,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Both tables write the same trace line for an accepted request, which contains the name of one function. "%.0s" skips
-// the name of the current function, which is the first argument.
+// The style of the requests for the ARP table and the routing table. The trace line `accepted` has always contained the
+// same name for both requests. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle TABLE = {
     .rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>,
     .otherHostStatus = ISCSI.otherHostStatus,
@@ -146,7 +146,7 @@ RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 
 // ---- The ARP table and the routing table
 
-// Offset in the payload of the reply: the largest number of entries that the table can have.
+// At this offset in its payload, the reply contains the largest number of entries that the table can have.
 constexpr uint32_t MAX_ENTRIES = 12;
 
 template <typename Table, typename Convert>

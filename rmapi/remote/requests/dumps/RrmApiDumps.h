@@ -24,7 +24,7 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
 // cannot be written, and RM_STATUS_ERROR_BAD_DATA if the received pieces do not match the size of the file.
 RM_API RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);
 
-// ---- Creating dumps and firmware logs (RrmApiDumps.cpp). The files are created on the remote host, and stay there.
+// ---- Creating dumps and firmware logs (RrmApiDumps.cpp). The remote host creates the files, and keeps them.
 
 RM_API RM_STATUS RRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused);

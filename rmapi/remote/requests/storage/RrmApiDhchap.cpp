@@ -26,7 +26,7 @@ struct RecordFormat {
     std::span<const RecordField> fields = {};
 };
 
-// The format of the record whose fields SENT_FIELDS() or SELECTION() has listed.
+// The format of a record. `Selection` is the list of its fields, which SENT_FIELDS() or SELECTION() has defined.
 template <typename Selection>
 constexpr RecordFormat FORMAT = {sizeof(typename Selection::Record), Selection::FIELDS};
 constexpr RecordFormat CONFIG = FORMAT<SentFields<_RM_DHCHAP_CONFIG>>;

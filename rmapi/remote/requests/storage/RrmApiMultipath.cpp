@@ -3,9 +3,9 @@
 
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
 
-// The arguments are: name in the log, opcode, size of the request, capacity of the reply, timeout, and the offset of
-// the driver's status in the reply. The sizes of ADD_PATHS, REMOVE_PATHS, EXPORT_PATHS and IMPORT_PATHS do not include
-// the paths.
+// The functions below have these arguments: name of the request in the log, opcode, size of the request, capacity of
+// the reply, timeout, and the offset of the driver's status in the reply. The sizes of ADD_PATHS, REMOVE_PATHS,
+// EXPORT_PATHS and IMPORT_PATHS do not include the paths.
 constexpr MultipathFormat ROUTE_COUNT = makeFormatWithExactReply("remoteMpGetCount", 0x191, 108, 112, QUICK);
 constexpr MultipathFormat FREE_PATH_COUNT = makeFormatWithExactReply("remoteMpGetCount", 0x197, 108, 112, QUICK);
 constexpr MultipathFormat DEVICE_FREE_PATH_COUNT = makeFormatWithExactReply("remoteMpGetCount", 0x195, 180, 112, QUICK);

@@ -240,8 +240,8 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
     return readInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
 }
 
-// Unlike the other requests, this one does not contain the capacity of the caller's list, but always
-// MPL_MAX_CONTROL_TYPES.
+// The other requests for lists contain the capacity of the caller's list. This request always contains
+// MPL_MAX_CONTROL_TYPES instead.
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
     constexpr uint32_t MIN_REPLY_LENGTH = 356;

@@ -31,8 +31,8 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
 
 // ---- SCSI commands
 //
-// The reply contains the data that the target has returned. If the target reports a check condition, it contains the
-// sense data instead.
+// The reply contains the data that the target has returned. If the target reports a check condition, the reply contains
+// the sense data instead.
 
 namespace {
 
@@ -71,8 +71,8 @@ struct Command {
 constexpr RequestStyle ANY = {.rule = checkCommandReply}, STRICT = {.rule = checkCommandReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
-// The value RM_STATUS_OK means that this command succeeds even if the list of LUNs does not fit into the buffer. The
-// list begins with its whole length, so the caller can see that entries are missing.
+// REPORT_LUNS has the truncatedStatus RM_STATUS_OK: the command succeeds even if the list of LUNs does not fit into the
+// buffer. The list begins with its whole length, so the caller can see that entries are missing.
 constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
 constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
 constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, ScsiData::Capacity, sizeof(LunCapacity)};

@@ -167,7 +167,8 @@ TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
     ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(fip), bytesOf(RM_FCOE_FIP_PARAMS{1, {}, {0x0E, 0xFC, 2}, 1, 0x304}));
 
-    // Write them back. The agent accepts the request, but its reply contains a status, which must be returned.
+    // Write the FIP parameters back. The agent accepts the request, but its reply contains a status, which must be
+    // returned.
     agent.sendOrder(
         formatReplyOrder(opcodes::SET_FIP_SETTINGS, {.vendorByte = RM_STATUS_ERROR_LIBKDL, .payload = PAYLOAD_MARK}));
     EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_ERROR_LIBKDL);

@@ -1,5 +1,5 @@
 // CMake runs this file on a simulated host: --scenario none --net cna-functions=10.65.0.1
-// The attributes and features that each function of a remote converged adapter has as a port.
+// Tests the attributes and the features of each PCI function of a remote converged adapter.
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
@@ -83,7 +83,7 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnFeatures)
                                         FEATURE_UNLIMITED_GROUP,
                                         FEATURE_CNA_445,
                                         FEATURE_449};
-    // Returns those of the checked features that the function has.
+    // Returns the features in CHECKED_FEATURES that the function supports.
     const auto readFeatures = [&](HBA_NAME function) {
         uint8_t values[FEATURE_COUNT] = {};
         EXPECT_EQ(RM_GetHBAFeatureList(host, function, FEATURE_COUNT, values), RM_STATUS_OK);

@@ -12,7 +12,7 @@ constexpr HBA_NAME CIM_HOST = {{HOST_CIM}}, LOCAL_HOST = {};  // hosts that are 
 
 class RemoteIscsi : public CtTest {
 protected:
-    // Reads the targets into a list of this capacity, and lets the function look for new targets.
+    // Makes the iSCSI function look for new targets, and then reads all targets into a list of this capacity.
     RM_STATUS readTargets(uint32_t capacity, HBA_NAME host, HBA_NAME function = FUNCTION)
     {
         m_bytes.assign(sizeof(_RM_ISCSI_TARGET_LIST) + capacity * sizeof(_RM_ISCSI_TARGET), 0);

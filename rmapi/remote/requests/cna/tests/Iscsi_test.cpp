@@ -39,7 +39,7 @@ protected:
             aliases.push_back(target.alias + std::string(target.flags & ISCSI_TARGET_CONNECTED ? "+" : ""));
         return aliases;
     }
-    // Lets the port ask its portals for new targets first.
+    // Like readTargets(), but the port first requests new targets from its portals.
     std::vector<std::string> discoverTargets() const { return readTargets(1); }
 
     // Adds a portal that reports targets, with the default login options and without authentication.
@@ -265,7 +265,7 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 
     // The log contains neither a secret nor its encrypted form. Requests are logged as 32-bit words in hexadecimal, in
     // one of the two byte orders.
-    constexpr size_t AUTHENTICATION = 272, SECRET = 1284;  // offsets in the payload, and in the record there
+    constexpr size_t AUTHENTICATION = 272, SECRET = 1284;  // offset of the record in the payload, and of the secret in the record
     const std::string encrypted = requests[0].substr(CT_GS3_HEADER_SIZE + AUTHENTICATION + SECRET, 4);
     const auto isInLog = [&](const std::string& word) {
         const std::string reversed(word.rbegin(), word.rend());
