@@ -111,8 +111,8 @@ static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 
 static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
-    // If the adapter has no MAC address, the record contains the text "Not Available". This text is longer than the
-    // field macAddress. So read the text from the whole record.
+    // If the MAC address is unknown, the record contains the text "Not Available". This text is longer than the field
+    // macAddress. So read the text from the whole record.
     const auto* macText = reinterpret_cast<const char*>(&from) + offsetof(HBA_ATTRIBUTES, macAddress);
     if (from.kind == FUNCTION_TYPE_FCOE)
         block.add({

@@ -148,8 +148,8 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
-    // Read the WWNN first, because it is the last field of the reply. If the reply is too short, the function then
-    // fails before it has changed *wwpn.
+    // Read the WWNN first, because it follows the WWPN in the reply. If the reply is too short, the function then fails
+    // before it has changed *wwpn.
     request.readRecord(WWNN, wwnn, copyUnchanged);
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }

@@ -37,7 +37,7 @@ TEST(CtPreparation, WritesThePreambleOfEachRequestType)
         SCOPED_TRACE(testing::Message() << "request type " << int(row.type));
         CT_Req* request;
         CT_Rsp* reply;
-        ASSERT_EQ(CT_Prep(&request, &reply, 109, 112, row.type), RM_STATUS_OK);  // the preamble does not depend on these sizes
+        ASSERT_EQ(CT_Prep(&request, &reply, 109, 112, row.type), RM_STATUS_OK);  // the test can use any sizes
         const auto* words = reinterpret_cast<uint32_t*>(request);
         EXPECT_EQ(formatWord(words[0]) + " " + formatWord(words[1]) + " " + formatWord(words[2]), row.preamble);
         EXPECT_EQ(CT_Cleanup(request, reply), RM_STATUS_OK);

@@ -135,8 +135,8 @@ TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 
 TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 {
-    // A block begins with its count, which has four bytes. These replies contain only one or three of them. The
-    // caller's buffer must not change.
+    // A block begins with its count, which has four bytes. These replies contain only one or three bytes of the count.
+    // The caller's buffer must not change.
     const std::pair<BlockCall, const char*> calls[] = {
         {RRM_GetServerAttributes, opcodes::HOST_ATTRIBUTES},
         {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES},

@@ -304,8 +304,8 @@ TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
 
 TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 {
-    // The adapter is too hot. Then the agent refuses the request for the attributes, but also sends them: their number,
-    // and then the tag, the length and the value of each one.
+    // The adapter is too hot. Then the agent refuses the request for the attributes, but also sends the attributes:
+    // their number, and then the tag, the length and the value of each attribute.
     const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
     agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
                                      {.isAccepted = false,

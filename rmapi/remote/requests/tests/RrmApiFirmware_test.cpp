@@ -98,7 +98,8 @@ TEST_F(RemoteFirmware, ReturnsWhyADownloadAsATestWasRefused)
         EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), row.status) << row.scenario;
     }
 
-    // The agent accepts the request, but its reply ends within the handle, which are the bytes 4 to 7 of the payload.
+    // The agent accepts the request, but its reply ends within the handle. The handle occupies the bytes 4 to 7 of the
+    // payload.
     agent.replyNormally();
     agent.sendOrder(formatReplyOrder(opcodes::DOWNLOAD_AS_TEST, {.payload = formatZeros(4 + 3)}));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), RM_STATUS_ERROR_BAD_DATA);

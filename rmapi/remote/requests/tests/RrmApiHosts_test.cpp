@@ -69,7 +69,7 @@ TEST_F(RemoteHosts, ReadsTheAddressesOfAHost)
     // Without a list, the function only checks that the agent accepts the request.
     EXPECT_EQ(RRM_GetHostIpAddrs(nullptr, nullptr, agent.address()), RM_STATUS_OK);
 
-    // The reply ends within the number of addresses, which are the bytes 8 to 11 of the payload.
+    // The reply ends within the number of addresses. This number occupies the bytes 8 to 11 of the payload.
     agent.sendOrder(formatReplyOrder(opcodes::HOST_ADDRESSES, {.hasLongHeader = true, .payload = formatZeros(8 + 3)}));
     EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), RM_STATUS_ERROR_BAD_DATA);
 }

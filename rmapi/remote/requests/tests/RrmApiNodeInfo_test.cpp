@@ -97,7 +97,7 @@ TEST_F(RemoteNodes, ReadsTheListInPages)
 
 TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 {
-    // Only the number of targets is read.
+    // The list is too small. So the function reads only the number of targets.
     for (const uint32_t capacity : {0u, TARGETS - 1}) {
         SCOPED_TRACE(testing::Message() << "capacity " << capacity);
         agent.replyNormally();

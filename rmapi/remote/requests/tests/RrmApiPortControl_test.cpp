@@ -38,7 +38,7 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
     } rows[] = {
         {[&] { return RRM_ResetHBA(host, PORT, 1); }, opcodes::RESET, formatWord(1) + portAndHost},
         {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, READ_STATUS, none + formatWord(0x01020304)},
-        // Only the lowest byte is sent.
+        // Only the lowest byte of 0x101 is sent.
         {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, opcodes::SET_PORT_ENABLED,
          none + formatWord(1) + portAndHost},
         {[&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); },
@@ -151,7 +151,7 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
     EXPECT_EQ(enable(), RM_STATUS_OK);
     EXPECT_EQ(activation, 5);
 
-    // The same for the support of bindings, which is in the second word.
+    // The support of bindings is in the second word of the payload. Short and long replies are handled in the same way.
     const auto readBindingSupport = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
     agent.sendOrder(formatAcceptOrder(opcodes::BINDING_SUPPORT, "00000000 0000"));
     EXPECT_EQ(readBindingSupport(), RM_STATUS_ERROR_BAD_DATA);

@@ -8,10 +8,11 @@ class LocalHostAddress : public AdapterTest {};
 
 TEST_F(LocalHostAddress, IsRecognised)
 {
-    // These names contain the IP addresses 127.0.0.1 and 127.0.0.2. Only the first one is an address of the local host.
+    // These host names contain the IP addresses 127.0.0.1 and 127.0.0.2. IsProxyLocalhost() returns true only for
+    // 127.0.0.1.
     EXPECT_TRUE(IsProxyLocalhost({{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 1}}));
     EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 2}}));
 
-    // This name contains an id of the address table, which has no such id.
+    // This host name contains an id that is not in the address table.
     EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 127, 0, 0, 1}}));
 }

@@ -82,6 +82,6 @@ TEST(AddressTable, GivesANewIdToAnAddressThatWasRemoved)
     EXPECT_EQ(IPAddrTbl_GetIpAddress(first, &removed), RM_STATUS_ERROR_HOST_UNREACHABLE);
     EXPECT_EQ(addAddress(info), makeHostName(uint8_t(first.wwn[4] + 1)));
 
-    // Without a host name that can receive the id, the function fails.
+    // The first argument must point to a host name, into which the function writes the id.
     EXPECT_EQ(IPAddrTbl_AddIpAddress(nullptr, info), RM_STATUS_ERROR_INVALID_ARG);
 }

@@ -227,8 +227,8 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
     // first shuts down its direction of the connection. Then the client's write fails with a different error.
     for (const bool shutsDownFirst : {false, true}) {
         SCOPED_TRACE(shutsDownFirst ? "after the end of the replies" : "with a reset only");
-        // Find the file descriptor that the client will get for its next connection. This is the lowest free one, so
-        // the copy of another descriptor gets it too, and is closed at once.
+        // Find the file descriptor that the client will get for its next connection. The system always chooses the
+        // lowest free number. So a copy of another descriptor gets this number, and the copy is closed at once.
         const int clientSocket = Descriptor(dup(peer.fd())).get();
         const uint32_t connection = open();
         PlainSocket leaving = listener.accept();
@@ -245,8 +245,8 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
         pollfd reset{clientSocket, 0, 0};
         ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
 
-        // After a reset only, the request that the client was writing reports the reset, and the other two report a
-        // lost connection. In the second round, all three report the error of the write.
+        // In the first round, the request that the client was writing reports the reset, and the other two requests
+        // report a lost connection. In the second round, all three requests report the error of the write.
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         EXPECT_EQ(written.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
         EXPECT_EQ(queued.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
@@ -432,7 +432,8 @@ TEST_F(OobClientTest, ReportsWhyItCannotConnect)
     // The broadcast address belongs to no host.
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT_FAILED);
 
-    // The queue of this server has place for only one connection, so the second one gets no response.
+    // The queue of this server has space for only one connection. So the client gets no response when it tries to open
+    // a second connection.
     constexpr int SHORTEST_QUEUE = 0;
     const PlainListener busy(BUSY_PORT, SHORTEST_QUEUE);
     const PlainSocket first = connectToLocalServer(BUSY_PORT);

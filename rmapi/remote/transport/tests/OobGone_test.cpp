@@ -35,8 +35,8 @@ static bool isOpen(uint32_t handle)
 }
 
 // Returns the arguments for a simulated host that opens two connections to the server. On the first connection, it
-// sends the request "half ADDRESS" and a half of another request. On the second one, it sends the request "whole
-// ADDRESS".
+// sends the request "half ADDRESS" and the first half of another request. On the second connection, it sends the
+// request "whole ADDRESS".
 static std::vector<std::string> makeClientHost(const std::string& address)
 {
     const auto quoteForPrintf = [](const std::string& bytes) {

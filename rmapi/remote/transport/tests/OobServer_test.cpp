@@ -424,7 +424,8 @@ TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
 
 TEST_F(OobServerTest, CanBeStoppedByItsCallback)
 {
-    // Restart the server with a callback that stops the server. Then send a request, so that the server calls it.
+    // Restart the server with a callback that stops the server. Then send a request, so that the server calls this
+    // callback.
     RizOBTcpSockStopServer();
     const auto stop = [](void*, uint32_t, uint32_t, uint32_t) { return RizOBTcpSockStopServer(); };
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, stop), OOB_OK);

@@ -28,8 +28,8 @@ inline std::string formatBigEndian(uint32_t number)
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
 
-// Returns a frame whose header contains this payload length. If it is larger than the length of the payload, the frame
-// is incomplete.
+// Returns a frame whose header contains payloadLength as the length of the payload. If payloadLength is larger than the
+// payload, the frame is incomplete.
 inline std::string makeFrame(uint32_t tag, const std::string& payload, uint32_t payloadLength)
 {
     return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + formatBigEndian(payloadLength) + formatBigEndian(tag) +
@@ -95,7 +95,7 @@ public:
         return recv(fd(), &byte, 1, MSG_DONTWAIT) >= 0 || errno != EAGAIN;
     }
 
-    // Return the length of the payload, or the tag, from the header of a frame.
+    // These two functions return the length of the payload and the tag from the header of a frame.
     static uint32_t lengthIn(const std::string& frame) { return readNumber(frame, LENGTH_OFFSET); }
     static uint32_t tagIn(const std::string& frame) { return readNumber(frame, TAG_OFFSET); }
 

@@ -64,7 +64,8 @@ TEST_F(ManagedDcb, OneRecordContainsAllSettings)
     // The default priorities for flow control are those of the two applications: 0x10 and 0x20.
     EXPECT_EQ(readAll(DEFAULTS).pfcAdministered.PriorityBitMap, 0x30u);
 
-    // Without DCBX, the port uses its own settings. The second function removes all priorities from group 15.
+    // Without DCBX, the port uses its own settings. RM_CNA_SetPGPriorityBitmaps() sets only the groups 0 to 7, and
+    // removes all priorities from group 15.
     const RM_CEE_DCBX off{.DCBXState = 0, .DCBXMode = 0};
     ASSERT_EQ(RM_CNA_SetDcbxPortVars(host, FUNCTION, &off), RM_STATUS_OK);
     ASSERT_EQ(RM_CNA_SetPGPriorityBitmaps(host, FUNCTION, priorities), RM_STATUS_OK);

@@ -9,8 +9,9 @@
 
 namespace {
 
-// ---- Records that the calls in the table get as their arguments. A name with _SENT is the same record in hexadecimal,
-// as it must be sent. Reserved and read-only fields have values too, which must not be sent.
+// ---- Records that the calls in the table ROWS pass as arguments. A constant with the suffix _SENT contains the bytes
+// that must be sent for the record, in hexadecimal. Reserved and read-only fields have values too, which must not be
+// sent.
 
 const RM_IP_INFO PORTAL = parseIp("192.168.20.50", 3260);
 constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
@@ -240,7 +241,7 @@ protected:
     {
         return (testing::Message() << std::hex << row.opcode).GetString();
     }
-    // Newer requests have a long header. The opcodes do not quite follow the age of the requests.
+    // Newer requests have a long header. Most of these requests have high opcodes, but there are a few exceptions.
     static size_t getHeaderSize(const Row& row)
     {
         const bool isLong = row.opcode == 0x31A || row.opcode == 0x12D || (row.opcode >= 0x455 && row.opcode != 0x707);

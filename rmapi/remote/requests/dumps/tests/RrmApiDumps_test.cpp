@@ -58,7 +58,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     RM_EVENTLOG_CONFIG_ALL config;
     RM_EVENTLOG_MODULE module{{{1, 2, 3, "RAM"}}, "Link"};
 
-    // RM_SetVNTagConfigInfo() also sends this file to the agent. It replaces the blank in the name.
+    // RM_SetVNTagConfigInfo() also sends this file to the agent, and replaces the blank in the name of the file.
     const std::string tagFile(120, 't');
     rmvntagconfigInfo tags{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/a b.cfg"};
     getRepository(clientRepository);

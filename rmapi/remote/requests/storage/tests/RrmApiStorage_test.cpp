@@ -179,8 +179,8 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
                                         makeEntryList(&RM_OAS_LUN_LIST_V2::count, 5).get());
          },
          opcodes::OAS_LIST, 144, "01000000 00000000 05000000" + sentPort + virtualPortAndTarget},
-        // The version, the priority, two reserved bytes that are sent as 0, the LUN, the state, and the little-endian
-        // number 2.
+        // This payload begins with the version, the priority, two reserved bytes that are sent as 0, the LUN, the
+        // state, and the little-endian number 2.
         {[&] { return RRM_SetOASLunInfo(host, PORT, virtualPort, target, 2, &info); }, "1eb", 156,
          "01 09 0000" + formatWord(300) + formatWord(1) + "02000000" + sentPort + formatZeros(8) +
              virtualPortAndTarget},
@@ -414,7 +414,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
 
 TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 {
-    // Functions that send a SCSI command. The rows below contain one of them, and the reply of the agent.
+    // These functions send SCSI commands. Each row below contains one of the functions, and the reply of the agent.
     constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16, LUN_LIST_SIZE = 24;  // of the callers' buffers
     const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, INQUIRY_SIZE, sense, SENSE_SIZE); };
     const Call virtualInquiry = [&] {
@@ -492,7 +492,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"largest list", reportLuns,
          formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + "fffffff8" + formatZeros(100)), RM_STATUS_OK},
 
-        // The mapping of targets has only a few statuses that agents may report.
+        // The function for the mapping of targets returns only a few statuses of the agent. For all others, it returns
+        // RM_STATUS_ERROR.
         {"permitted status", readMapping,
          formatRefuseOrder(opcodes::TARGET_MAPPING, {.vendorByte = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}),
          RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
@@ -503,7 +504,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 
 TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
 {
-    // Two functions that read data. The rows below contain one of them, and the reply of the agent.
+    // Two functions that read data. Each row below contains one of the functions, and the reply of the agent.
     constexpr uint8_t UNCHANGED = 9;
     _RM_DHCHAP_STATE state{virtualPort, target, UNCHANGED};
     const Call readState = [&] { return RRM_GetAuthenticationState(host, PORT, &state); };
@@ -576,7 +577,7 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
          formatChunkOrder(0, formatWord(2) + formatZeros(100)), RM_STATUS_ERROR_BAD_DATA},
         {"a chunk that ends within the header of the list", readRoutes, formatChunkOrder(0, formatZeros(4)),
          RM_STATUS_ERROR_BAD_DATA},
-        // Free routes are sent as a whole.
+        // The list of free routes is not sent in chunks, but in one reply.
         {"two free routes, of which one is missing",
          [&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
          formatAcceptOrder(opcodes::FREE_ROUTES, unused + formatWord(2) + formatZeros(4 + ROUTE_SIZE)),
