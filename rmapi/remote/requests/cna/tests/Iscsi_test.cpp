@@ -265,7 +265,8 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 
     // The log contains neither a secret nor its encrypted form. Requests are logged as 32-bit words in hexadecimal, in
     // one of the two byte orders.
-    constexpr size_t AUTHENTICATION = 272, SECRET = 1284;  // SECRET is an offset in the record
+    // AUTHENTICATION is the offset of a record in the payload, and SECRET the offset of a secret in this record.
+    constexpr size_t AUTHENTICATION = 272, SECRET = 1284;
     const std::string encrypted = requests[0].substr(CT_GS3_HEADER_SIZE + AUTHENTICATION + SECRET, 4);
     const auto isInLog = [&](const std::string& word) {
         const std::string reversed(word.rbegin(), word.rend());
