@@ -33,7 +33,7 @@ struct Names {
 
 constexpr uint32_t REGION_CAPACITY = 1000;
 
-// Returns the status of a read operation, or an error if the region was shorter than the names in it.
+// Returns the status of a read operation, or an error if the operation read too few bytes for the names in the region.
 RM_STATUS checkLength(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
     return checkRegionLength(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
@@ -60,8 +60,8 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
     return checkLength(status, region, length);
 }
 
-// Reads a region with BFS_ReadConfigRegion(). The caller has already tried another function; its name failedCall
-// appears in the trace. Returns true if the region was read.
+// Reads a region with BFS_ReadConfigRegion() after another function has failed to read the region. failedCall is the
+// name of that other function, for the trace. Returns true if the region was read.
 bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
@@ -190,8 +190,8 @@ public:
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
     }
 
-    // Replaces the hard addresses by those in flash. Call this function before write(), because read() may have
-    // returned volatile addresses, which must not be written to flash.
+    // Replaces the hard addresses in this mailbox by the hard addresses in flash. Call this function before write(),
+    // because read() may have returned volatile addresses, which must not be written to flash.
     RM_STATUS copyHardAddressesFromFlash()
     {
         NvParams stored;
@@ -248,8 +248,8 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     return static_cast<RM_STATUS>(result);
 }
 
-// Puts the adapter into a state (KDL_ENV_*). The log contains failureText after "Failed to put HBA", and successText
-// before "mode".
+// Puts the adapter into a state (KDL_ENV_*). The two texts describe this state in the trace, for a failure and for a
+// success.
 RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char* failureText, const char* successText)
 {
     constexpr uint32_t PAUSE_US = 500'000;
@@ -367,12 +367,12 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
               "skip post).\n");
         return parameters.writeVolatile();
     }
-    // An SLI-3 adapter accepts volatile names only in the state "warm start". The guard for dumps can enter this state,
-    // and brings the adapter online again.
+    // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment, which is normally used
+    // for dumps, can enter this state. Its function end() brings the adapter online again.
     DumpEnvironment environment(board);
     const RM_STATUS status = writeAfterWarmStart(board, environment, parameters);
     environment.end();
-    // If end() could not bring the adapter online, it has reset the adapter. Then the new names may be lost.
+    // If end() cannot bring the adapter online, end() resets the adapter. The reset can delete the volatile names.
     const bool hasKeptNames = environment.onlineResult() == KDL_ENV_ONLINE;
     return status == RM_STATUS_OK && !hasKeptNames ? RM_STATUS_ERROR : status;
 }

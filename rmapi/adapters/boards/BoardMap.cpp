@@ -278,7 +278,7 @@ int enumerateAdapters()
         count = InitDiagEnv(adapters);
         return count >= 0;
     });
-    if (count >= 0)  // remove adapters that were present when the library was started before, but are missing now
+    if (count >= 0)  // remove old entries of adapters that no longer exist
         std::fill(adapters + std::min(count, MAX_BOARDS), std::end(adapters), KdlAdapter{});
     const uint32_t flags = adapters[0].flags;
     if (count <= 0 || flags & KDL_HOST_X86)

@@ -41,7 +41,7 @@ BoardPciInfo getBoardPciInfo(int board);
 
 // ---- Building the map
 //
-// The start of the library calls the next four functions in this order. Nothing may acquire the semaphore of a port
+// When the library starts, it calls the next four functions in this order. Nothing may acquire the semaphore of a port
 // before createHbaSemaphore() has returned. The map does not change afterwards, so threads read it without a lock.
 //
 // A port that is missing in the map remains unknown until the process ends. So these functions try up to three times to
@@ -66,7 +66,7 @@ void abandonBoardMap();
 
 // ---- Lookups
 //
-// The functions that return an int return -1 if there is no such port.
+// The functions that return a board number or an index return -1 if the port is not found.
 //
 // The driver can give the board number of a port to another port (NumberOwners.h). Then these functions do not find the
 // original port by its name any more, so that a caller does not write to the wrong port. If a port gets a new name, the
@@ -90,8 +90,8 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 
 // ---- Adapters of the HBA API
 //
-// A handle is 0 if no adapter was found or opened.
-// The caller must close any other handle, for example with LocalAdapterHandle.
+// These functions return the handle 0 if the adapter is not found or cannot be opened. The caller must close every
+// other handle, for example with LocalAdapterHandle.
 
 // Opens the adapter with this index in the HBA API. Returns RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_HANDLE if the
 // adapter cannot be opened.
@@ -129,8 +129,9 @@ private:
 
 // Returns the number of ports in the map plus the number of functions of converged adapters.
 uint32_t GetLocalDovovePortCount();
-// Lists the board numbers of these ports and functions. Before the call, *count is the capacity of the list; after the
-// call, it is the number of ports. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
+// Lists the board numbers of all local ports, including functions of converged adapters. Before the call, *count is the
+// capacity of the list; after the call, it is the number of ports. Returns RM_STATUS_ERROR_MORE_DATA if the list is too
+// small.
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
 // ---- Properties of a port
@@ -153,7 +154,7 @@ enum BusKind {
 int IsPCIExpressUsingDeviceID(uint32_t family);
 int IsPCIExpressUsingBoardNum(int board);
 int IsPCIExpressUsingHbaName(HBA_NAME port);
-// On Linux, no port works as a target. So these functions always return 0.
+// These functions always return 0, because no port works as a SCSI target on Linux.
 int IsTargetModeUsingBoardNum(int board);
 int IsTargetModeUsingHbaApiBoardNum(int hbaIndex);
 int IsTargetModeUsingWWN(const HBA_NAME* port);
@@ -161,9 +162,9 @@ int UpdateTargetModeInBoardMap();
 
 // Returns RM_STATUS_OK if the first bytes of the name have a valid format, otherwise RM_STATUS_ERROR_WWN_FORMAT.
 int ValidateWwn(const HBA_NAME* name);
-// Returns 1 if the port has the number "1" in the VPD of its adapter, otherwise 0.
+// Returns the channel of a port on its adapter: 1 if the VPD contains the port number "1", otherwise 0.
 int GetHbaChannelNumber(int board);
-// Returns true if the name contains the company id of the maker.
+// Returns true if the WWN contains the company id of the manufacturer whose adapters this library supports.
 bool IsDovovePort(const HBA_NAME* port);
 // Always returns true.
 bool IsDovoveHBA(const HBA_NAME* port);
@@ -182,5 +183,6 @@ int findProcess(const char* name, const char* caller, bool isDaemon = false);
 int GetDizaPid();
 // Returns the process id of the daemon that replies to remote requests, or 0.
 int GetAdmServerPid();
-// Operation 0 creates the model of converged adapters again. Operation 1 stores the number of their functions in *out.
+// Operation 0 rebuilds the model of converged adapters. Operation 1 stores the number of functions of all converged
+// adapters in *out.
 RM_STATUS SynchWithDiza(int operation, int* out);

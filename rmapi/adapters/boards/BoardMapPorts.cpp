@@ -127,7 +127,7 @@ RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
     const uint32_t capacity = std::exchange(list->count, count);
     if (capacity < count)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    std::vector<uint32_t> boards(count + 1);  // never empty, because data() could then return null
+    std::vector<uint32_t> boards(count + 1);  // at least one entry, because data() of an empty vector can return null
     const RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
     if (status != RM_STATUS_OK)
         return status;

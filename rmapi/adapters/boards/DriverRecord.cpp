@@ -28,8 +28,8 @@ int readDriverRecord(int board, KdlDrvInfo& info)
         KdlDrvInfo names;
         if (const int failed = readNames(board, names))
             return failed;
-        // The first attempt can have failed by chance. If the second one fails too, the driver does not support the
-        // newer record.
+        // The first attempt can fail for a temporary reason. If the second attempt fails too, the driver does not
+        // support the newer version of the record.
         if (readRecordVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK)
             info = names;
     }

@@ -36,8 +36,8 @@ EntryList<List> makeEntryList(uint32_t List::*count, uint32_t capacity)
     return list;
 }
 
-// Reads a whole list. Calls read(list) with a list of the given capacity. If read() fails because the capacity is too
-// small, calls read() once more with the capacity that it needs.
+// Reads a whole list. Calls read(list) with a list of the given capacity. If read() fails because the list is too
+// small, calls read() once more with a list of the size that read() has requested.
 //
 // Returns the list of the last call, or null if there is not enough memory. The result of the last call is stored in
 // result; 0 means success. After a success, the count is never larger than the capacity.

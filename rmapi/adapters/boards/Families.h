@@ -46,12 +46,12 @@ struct PciIds {
 // family, the function sends commands to the adapter. So prefer AdapterFamily() (BoardMap.h), which stores the result.
 // Sets family to 0 if the adapter belongs to no known family.
 RM_STATUS readFamily(int board, uint32_t& family);
-// Like readFamily(), but also returns 0 if the family cannot be read.
+// Returns the family code, or 0 if the family is unknown or cannot be read.
 uint32_t GetAdapterFamily(int board);
 // Reads the id of the adapter's chip. Returns 0 if it cannot be read.
 uint16_t ReadJedecID(int board);
-// Reads the size of the adapter's memory, and the 32-bit word that follows it in the adapter. The meaning of the second
-// word is not known. Returns 0, or the status of DumpMemory().
+// Reads the size of the adapter's memory, and the 32-bit word that the adapter stores after this size. The meaning of
+// the second word is not known. Returns 0, or the status of DumpMemory().
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second);
 
 // Reads the PCI ids of a board from its configuration space. Returns KDL_OK, or the status of the driver library.

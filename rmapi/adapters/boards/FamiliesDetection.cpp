@@ -128,8 +128,8 @@ int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
 // ---- Family
 
 namespace {
-// An adapter belongs to the family if its chip and its device id match. Some rows also have an additional check, which
-// must return true.
+// A row of the table RULES. An adapter belongs to the family if its chip and its device id match. Some rows also have
+// an additional check, which must return true.
 struct Rule {
     int chip;
     int device;  // or ANY

@@ -56,8 +56,8 @@ public:
     RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);
 
 private:
-    // The numbers for PortSemaphore::setTracedExit(). They show how a read operation ended. Each of the functions above
-    // has its own numbers.
+    // The numbers for PortSemaphore::setTracedExit(). They show how a read operation ended. Each read() function and
+    // readNamed() have their own numbers.
     struct TracedExits {
         int secondReadFailed;  // after the refresh
         int dataUnusable;      // the data were still stale after the refresh

@@ -10,9 +10,9 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Finds the board number of a port that may support a feature (FEATURE_* in RmAttributes.h). Returns
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the feature, and RM_STATUS_ERROR_NOT_DOVOVE_PORT if
-// it is not a local port.
+// Finds the board number of a local port, and checks whether the port supports a feature (FEATURE_* in RmAttributes.h).
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the feature, and
+// RM_STATUS_ERROR_NOT_DOVOVE_PORT if it is not a local port.
 //
 // If it is unknown whether the port supports the feature, the function succeeds. So the caller sends its command, and
 // the adapter rejects the command if the feature is missing.
@@ -26,8 +26,9 @@ inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, in
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
-// Checks that a port supports a feature (FEATURE_* in RmAttributes.h). Returns RM_STATUS_OK if it does, and
-// statusIfMissing if it does not. If this is unknown, for example because the adapter is busy, returns the reason.
+// Checks that a port supports a feature (FEATURE_* in RmAttributes.h). Returns RM_STATUS_OK if the port supports the
+// feature, and statusIfMissing if it does not. If the feature cannot be checked, for example because the adapter is
+// busy, returns the reason.
 inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
                                 RM_STATUS statusIfMissing = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
 {

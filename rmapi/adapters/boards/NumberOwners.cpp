@@ -37,8 +37,8 @@ struct Owner {
     bool isReplaced = false;          // the number now belongs to another port
     uint64_t eventsWhenVerified = 0;  // countDeviceEvents() at the last check that has found the port
 
-    // A driver can need a long time to reply. So if a check has not found the port, it is not repeated before pauseEnd,
-    // unless countDeviceEvents() changes.
+    // A driver can need a long time to reply. So a check that did not find the port is repeated only after pauseEnd, or
+    // when the result of countDeviceEvents() has changed.
     uint64_t eventsAtPause = 0;
     Clock::time_point pauseEnd;
 };

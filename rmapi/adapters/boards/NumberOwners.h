@@ -12,8 +12,8 @@
 //     unknown          The driver reports no WWPN, or sysfs does not contain the WWPN, or no PCI function is stored.
 //                      Then the result of the previous check remains valid.
 //
-// If an adapter is replaced by another one in the same slot, the new adapter gets a new entry in sysfs. So it counts as
-// another port.
+// If an adapter is replaced by another adapter in the same slot, sysfs contains a new entry for the new adapter. So the
+// new adapter counts as another port.
 #pragma once
 
 #include <cstdint>
@@ -24,12 +24,12 @@
 // countDeviceEvents() (Sysfs.h) returned before the map was built.
 void recordBoardOwners(uint64_t events);
 
-// Returns true if the board number still belongs to the same port. This function and the next two accept only the
-// boards of the map: 0 to 255.
+// Returns true if the board number still belongs to the same port. verifyBoardOwner(), getLastPortWwn() and
+// getLastPciFunction() accept only the boards of the map: 0 to 255.
 bool verifyBoardOwner(int board);
 // Returns the last known WWPN of the port that had this number in the board map, or zero if its name was never read.
 HBA_NAME getLastPortWwn(int board);
-// Returns the last known PCI function of this port; see findPciFunction().
+// Returns the last known PCI function of the port that had this number in the board map; see findPciFunction().
 uint32_t getLastPciFunction(int board);
 
 // Returns a number that identifies the PCI function with this WWPN in sysfs, or 0 if the WWPN is not found.

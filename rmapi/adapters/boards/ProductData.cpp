@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    // These functions return false at the end of the data.
+    // The functions convert...() return false at the end of the raw data.
     bool convertResource()
     {
         const uint8_t tag = m_in.u8();

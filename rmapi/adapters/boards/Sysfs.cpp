@@ -30,7 +30,7 @@ int readSysfsNode(const char* path, char* text, int size)
 
 int strWwn2HbaName(HBA_NAME* name, const char* text)
 {
-    constexpr size_t LENGTH_LIMIT = 24;  // longer texts are not a name
+    constexpr size_t LENGTH_LIMIT = 24;  // a longer text cannot be a WWN
     constexpr size_t DIGITS = 16;
     *name = {};
     if (strnlen(text, LENGTH_LIMIT) == LENGTH_LIMIT || text[0] != '0' || (text[1] != 'x' && text[1] != 'X'))

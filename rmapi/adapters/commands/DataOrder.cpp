@@ -19,7 +19,7 @@ int SwapDataBlock(void* destination, const void* source, uint32_t size)
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size)
 {
     constexpr uint32_t SENSE_SIZE = 18;
-    constexpr uint32_t INFORMATION = 3, COMMAND_INFORMATION = 8;  // offsets of the two numbers
+    constexpr uint32_t INFORMATION = 3, COMMAND_INFORMATION = 8;  // offsets of the two numbers in the sense data
     const bool isBigEndianHost = gHostEndian != 0;
     if (isBigEndianHost) {  // the sense data already have the byte order of the host
         memmove(destination, source, std::min(size, SENSE_SIZE));

@@ -16,7 +16,7 @@ namespace {
 
 // ---- Commands that differ only in their code, their words and their sizes
 
-// The mailbox that a command uses.
+// The size of the mailbox that a command uses.
 enum Form {
     Plain,     // 256 bytes on all adapters
     Either,    // the extended mailbox on SLI-4 adapters, 256 bytes on older adapters
@@ -426,7 +426,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
     mailbox.bytes[0] = UNKNOWN_FLAG;
     mailbox.command() = MBX_DUMP_MEMORY;
     mailbox.bytes[4] = MEMORY;
-    mailbox.setWord(3, address & ~3u);  // the address of a whole word
+    mailbox.setWord(3, address & ~3u);  // rounds down to the start of a 32-bit word
     mailbox.setWord(4, words);
     if (issueAndRecordFailure(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
         return MBX_READ_FAILED;
@@ -462,7 +462,7 @@ int ReadUla(int board, uint32_t out[2])
 
 int WriteUla(int board, const uint32_t in[2])
 {
-    ExclusiveAccess access(board);  // restarts the adapter when it is destroyed
+    ExclusiveAccess access(board);  // its destructor restarts the adapter
     access.enter();
     return sendRecord(board, WRITE_ULA, in);
 }
@@ -481,7 +481,7 @@ RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
 
 int Restart(int board, int, int)
 {
-    ExclusiveAccess(board).enter();  // the guard is destroyed at once, and this restarts the adapter
+    ExclusiveAccess(board).enter();  // the destructor runs at once, and restarts the adapter
     return 0;
 }
 

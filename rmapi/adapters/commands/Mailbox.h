@@ -163,7 +163,7 @@ int ReadXri(int board, uint8_t out[32]);
 int ReadStatus(int board, uint8_t out[48], int clear);
 int ReadLinkStatus(int board, uint8_t out[92]);
 int ResetPortStatistics(int board);
-// These two functions fill the whole mailbox with the reply. They return MBX_READ_FAILED if the command fails.
+// ReadRev() and ReadRev4() fill the whole mailbox with the reply. They return MBX_READ_FAILED if the command fails.
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
 int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 
@@ -171,8 +171,8 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 // Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no forced link speed.
 int ReadForcedLinkSpeed(int board, uint8_t out[252]);
 int ReadConfig4(int board, uint8_t out[252]);
-// If the command fails, returns the status that convertMailboxStatus() has for the reason, such as
-// RM_STATUS_ERROR_RESPONSE_TIMEOUT. Returns RM_STATUS_ERROR for all other reasons.
+// If the command fails, returns the result of convertMailboxStatus(), for example RM_STATUS_ERROR_RESPONSE_TIMEOUT.
+// Returns RM_STATUS_ERROR if convertMailboxStatus() does not know the failure.
 int ReadTopology(int board, uint8_t out[52]);
 
 // ---- Memory, flash and the locally administered address
@@ -191,10 +191,10 @@ int WriteUla(int board, const uint32_t in[2]);
 
 // Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
-// These two functions take the adapter away from the driver. The caller must return it to the driver, and the adapter
-// restarts then. After AutomaticRestart(), the caller returns the adapter with an ExclusiveAccess guard (Guards.h).
-// After InitializeDraxil(), the caller calls endExclusiveAccess() (Restarts.h). If the adapter must not restart, both
-// functions do nothing, and return KDL_NOT_SUPPORTED.
+// AutomaticRestart() and InitializeDraxil() take the adapter away from the driver. The adapter restarts when the caller
+// returns it to the driver. After AutomaticRestart(), the caller returns the adapter with an ExclusiveAccess guard
+// (Guards.h). After InitializeDraxil(), the caller calls endExclusiveAccess() (Restarts.h). If the adapter must not
+// restart, both functions do nothing, and return KDL_NOT_SUPPORTED.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
 // Writes the control registers for polled mode, and then returns the adapter to the driver. Returns
@@ -211,7 +211,7 @@ int CheckPostStatus(int board);
 // Converts an address with a segment (upper 16 bits) and an offset (lower 16 bits) to a linear address.
 uint32_t MapVirtualToPhysical(uint32_t address);
 
-// These two functions read whether the adapter needs a reset before it runs new firmware. They call
+// Each of these two functions reads whether the adapter needs a reset before it runs new firmware. They call
 // SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() (ObjectStore.h).
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4]);

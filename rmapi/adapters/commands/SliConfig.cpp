@@ -101,7 +101,8 @@ public:
     RM_STATUS read(int board);
     RM_STATUS issueForPort(int board, uint8_t& field, uint8_t linkType);
     int kdlStatus() const { return m_kdlStatus; }
-    // False for outcomes that issue() reports as RM_STATUS_OK although the adapter has refused the command.
+    // Returns true if the adapter has executed the command. Check this, because issue() returns RM_STATUS_OK for some
+    // commands that the adapter has refused.
     bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
 
 private:
@@ -133,7 +134,8 @@ RM_STATUS Exchange::issue(int board)
 }
 
 // Sends a command that reads something. If the buffer still contains the request afterwards, the adapter may not have
-// written a response. In this case the command is sent once more, and the second outcome is final.
+// written a response. In this case the function sends the command once more, and returns the result of the second
+// attempt.
 RM_STATUS Exchange::read(int board)
 {
     const ConfigMailbox request = *this;

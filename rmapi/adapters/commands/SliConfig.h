@@ -66,9 +66,9 @@ RM_API RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
 // 1024 bytes, or if the adapter has more than 1024 bytes of data.
 RM_API RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length);
 RM_API RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length);
-// Reads the whole EEPROM of the field-replaceable unit: 1536 bytes. "length" contains the size of the buffer before the
-// call, and the number of bytes read after it. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small, and
-// RM_STATUS_ERROR_NOT_SUPPORTED if the adapter refuses the command.
+// Reads the whole EEPROM of the field-replaceable unit: 1536 bytes. Before the call, "length" contains the size of the
+// buffer. After the call, it contains the number of bytes that were read. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if
+// the buffer is too small, and RM_STATUS_ERROR_NOT_SUPPORTED if the adapter refuses the command.
 RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length);
 
 // ---- Features. Each feature has a number (SliFeature) and its own parameters. "length" is their size in bytes.
@@ -77,9 +77,9 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 
 // ---- Profile
 //
-// "count" contains the capacity of the list before the call, and the number of descriptors that the port has after it.
-// The parameters first, second and third become the bytes 15, 14 and 3 of the request header. Returns
-// RM_STATUS_ERROR_MORE_DATA if the list does not contain all of them.
+// Reads the descriptors of a port. Before the call, "count" contains the capacity of the list. After the call, it
+// contains the number of descriptors that the port has. The parameters first, second and third become the bytes 15, 14
+// and 3 of the request header. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small for all descriptors.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count);
 // Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more.
@@ -90,8 +90,8 @@ RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t first, uint8_t second,
 // RM_STATUS_ERROR_STATE_VALUE if the setting is neither on nor off. If the port has no such setting, the function
 // returns RM_STATUS_OK and does not write the outputs.
 RM_API RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed);
-// Returns RM_STATUS_ERROR if the PCI function does not belong to this port, and RM_STATUS_ERROR_NOT_SUPPORTED if the
-// setting is fixed.
+// Makes the expansion ROM visible to the host, or hides it. Returns RM_STATUS_ERROR if the PCI function does not belong
+// to this port, and RM_STATUS_ERROR_NOT_SUPPORTED if the setting is fixed.
 RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable);
 
 // ---- The link
@@ -107,9 +107,10 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);
 enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
 enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);
-// Does not write the first 48 bytes of the record. Returns RM_STATUS_ERROR_TEST_RUNNING while the test is running.
+// Reads the results of the D_Port test. Does not write the first 48 bytes of the record. Returns
+// RM_STATUS_ERROR_TEST_RUNNING while the test is running.
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results);
-// Returns RM_STATUS_ERROR_TRUNKING_SAME_MODE if the port already has this mode.
+// Sets the trunk mode of a port. Returns RM_STATUS_ERROR_TRUNKING_SAME_MODE if the port already has this mode.
 RM_STATUS SC_Perform_FCSetTrunkMode(int board, int mode);
 
 // Returns RM_STATUS_OK if the adapter can store the parameters of an NVMe boot device.

@@ -75,7 +75,8 @@ RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have this region
 // - any other status if the contents of the region are not known
 //
-// A region can have different sizes. minSize is the smallest one. "read" is the function that reads the region.
+// A region can have different sizes. minSize is the smallest possible size. "read" is the function that reads the
+// region.
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read = BFS_ReadConfigRegion);
 // Checks whether a successful read operation has returned enough bytes of a region. Returns:
@@ -84,8 +85,9 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
 // - otherwise "status"
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
-// The size of each image is a value of ConfigRegionSize. The caller must clear an image before the call, because a
-// newer adapter may not have the region. Then the functions return RM_STATUS_OK and do not change the image.
+// Each of these functions reads one region. The size of its image is a value of ConfigRegionSize. If a newer adapter
+// does not have the region, the function returns RM_STATUS_OK and does not change the image. So the caller must clear
+// the image before the call.
 RM_API RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion9(int board, void* image);
@@ -115,8 +117,8 @@ RM_API RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
 RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);
 // Fills the image with the current port name, and with a node name that is derived from it.
 RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
-// Like BFS_InitConfigRegion0Data. But if the names in the image are not those that the adapter got in the factory,
-// returns RM_STATUS_ERROR_REGION_UNREADABLE. Such names may be volatile, and must not be written to flash.
+// Like BFS_InitConfigRegion0Data. But if the names in the image are not the names from the factory, returns
+// RM_STATUS_ERROR_REGION_UNREADABLE. Such names may be volatile, and must not be written to flash.
 RM_STATUS fillDefaultNvParams(int board, NvParams& image);
 // Creates an image that the caller can write to region 0, to change the hard AL_PA of the port. The image contains the
 // new AL_PA, and the names from the region. There are two exceptions:

@@ -138,7 +138,7 @@ RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entr
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 
-// If this bit is set in the first word, there is no program, but only erased or unused space.
+// The first word of a program contains its length. If this bit is set in the word, the space is erased or unused.
 constexpr uint32_t NO_LENGTH_BIT = 0x80000000;
 
 // Finds the programs in a file. They follow each other without gaps, and the first word of each program contains its

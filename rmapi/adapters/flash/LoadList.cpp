@@ -18,7 +18,7 @@ struct Chain {
 };
 constexpr Chain FLASH = {FLASH_LIST_HEAD, 6, 4, true};
 constexpr Chain RAM = {0x794, 9, 7, false};
-constexpr uint32_t MAX_NODE_WORDS = 9;  // the larger nodeWords of the two lists
+constexpr uint32_t MAX_NODE_WORDS = 9;  // the largest value of nodeWords
 
 // Reads the nodes of a list one after the other. Invalid data in the memory can cause a loop. Therefore the walk ends
 // when it reaches a node for the second time.
@@ -26,8 +26,8 @@ class Walk {
 public:
     Walk(int board, const Chain& chain, uint32_t cursor = 0) : m_board(board), m_chain(chain), m_cursor(cursor) {}
 
-    // Reads the next program, also with its description if withDescription is true. Returns an Outcome, or the failure
-    // of a read.
+    // Reads the next program, also with its description if withDescription is true. Returns an Outcome, or an error if
+    // the adapter's memory cannot be read.
     uint32_t next(LoadListEntry* entry, bool withDescription = true);
     uint32_t cursor() const { return m_cursor; }  // pass this value to another Walk, which then continues the list
 
@@ -44,7 +44,7 @@ private:
 
     int m_board;
     const Chain& m_chain;
-    uint32_t m_cursor;  // address of the next node, 0 before the first one
+    uint32_t m_cursor;  // address of the next node; 0 before the first call of next()
     std::vector<uint32_t> m_visited;
 };
 

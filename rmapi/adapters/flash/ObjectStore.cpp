@@ -57,8 +57,8 @@ public:
     }
     int kdlStatus() const { return m_kdlStatus; }
 
-    // Like issue(), but returns a status code and traces a failure. Not for WRITE_OBJECT, which has other status codes;
-    // see getWriteFailure().
+    // Like issue(), but returns a status code and traces a failure. Do not use this function for WRITE_OBJECT, which
+    // has other status codes; see getWriteFailure().
     RM_STATUS issueAndConvertStatus(int board, const char* function, const char* name)
     {
         if (issue(board))
@@ -239,14 +239,14 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
         if (command.word(FLAGS) & END_OF_OBJECT)
             break;
         if (processed == 0)
-            return RM_STATUS_ERROR;  // the adapter returned no data, and the loop would never end
+            return RM_STATUS_ERROR;  // without new data, the loop would never end
     }
     return RM_STATUS_OK;
 }
 
 // ---- Writing
 
-// Converts the response to a write that the adapter has refused.
+// Returns the status code for a write command that the adapter has refused.
 static RM_STATUS getWriteFailure(ObjectCommand& command)
 {
     constexpr int ANY = -1;
@@ -293,8 +293,8 @@ static RM_STATUS getWriteFailure(ObjectCommand& command)
     return RM_STATUS_ERROR;
 }
 
-// Returns what the adapter needs before it runs the new firmware. The response to the last chunk contains this as its
-// change status.
+// Returns what the adapter needs before it runs the new firmware. The adapter reports this as the change status in its
+// response to the last chunk.
 static RM_STATUS getActivation(ObjectCommand& command, bool canResetPci)
 {
     constexpr size_t CHANGE_STATUS = 4, OTHER_CHANGES = 5;  // offsets in the payload
@@ -366,7 +366,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
         if (processed > chunk)
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]Error: Actual length %d > Request length %d \n", processed,
                   chunk);
-        if (processed > chunk || processed == 0)  // the adapter accepted no data, and the loop would never end
+        if (processed > chunk || processed == 0)  // 0 would cause an endless loop
             return RM_STATUS_ERROR;
         offset += processed;
         *written = static_cast<int>(offset);

@@ -60,7 +60,8 @@ RM_API RM_STATUS SLI_CFG_DeleteObject(int board, const char* name);
 // Reads two texts of 32 bytes: the version of the running firmware, and the version in flash.
 RM_API RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
 RM_API RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
-// These two functions read what the adapter needs before it runs new firmware. The record contains:
+// SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() read what the adapter needs before it runs
+// new firmware. The record contains:
 // - byte 0: the change status, as the adapter reports it
 // - byte 1, bit 0: whether other changes are waiting too (only V1)
 // - byte 3, bit 7: whether the adapter supports V1 (only V1)

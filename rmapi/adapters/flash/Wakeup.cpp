@@ -277,7 +277,8 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
         state = ENABLED;
     if (HasExpansionRom(*family) != 0)
         return readBootProgramsState(board, state, images);
-    // Without any program in its flash, the adapter has no boot BIOS. Otherwise the wake-up record contains the state.
+    // If the flash contains no program, the adapter has no boot BIOS. If it contains programs, the wake-up record says
+    // whether the boot BIOS is enabled.
     LoadListEntry first;
     uint32_t cursor = 0;
     const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);

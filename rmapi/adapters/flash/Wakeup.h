@@ -51,8 +51,8 @@ constexpr uint32_t getFlashBase(uint32_t family)
 }
 
 // These functions enter one program, or all programs of an image, into a record in memory. They return false if the
-// record has no entry for these programs. The image must be the first one in its file. flashBase is the address of the
-// first program in the flash of the adapter.
+// record has no entry for these programs. The image must be the first image in its file. flashBase is the address of
+// the first program in the flash of the adapter.
 bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record);
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
@@ -99,7 +99,8 @@ uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t 
                                 uint32_t* returned);
 constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
 // Writes a region from a file that contains its data. Returns IMAGE_CANNOT_OPEN, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR
-// if the file cannot be read. For a region that cannot come from a file, returns NO_REGION_IMAGE plus its number.
+// if the file cannot be read. Returns NO_REGION_IMAGE plus the number of the region if this region cannot be written
+// from a file.
 RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
 // These functions read the names of the port. The reply fills the whole mailbox, which must have 256 bytes, or 384
 // bytes for ReadNvramParamsSLI4().

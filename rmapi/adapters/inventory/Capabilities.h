@@ -19,8 +19,8 @@ RM_API RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* 
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
 // Returns true only if it is certain that the port does not have the capability.
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
-// Finds out whether the port has the capability. If this is unknown, returns the reason. Use this function if the
-// caller would delete something, or report a fact to the user, because a capability is missing.
+// Finds out whether the port has the capability. If this is unknown, returns the reason. Use this function if a missing
+// capability is a reason to delete data, or to report the missing capability to the user.
 [[nodiscard]] RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported);
 // Returns true if this status of a remote host means that it does not support a capability. Older agents do not know
 // all capabilities, and return different codes for them.
@@ -108,8 +108,8 @@ RM_API RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text
 RM_API RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
 RM_API RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length);
-// Reads one of the texts PortSpeedText, MaxBandwidthText and MinBandwidthText: `id` says which. The buffer `text` must
-// have at least 255 bytes.
+// Reads a text of the function. `id` selects it: PortSpeedText, MaxBandwidthText or MinBandwidthText. The buffer `text`
+// must have at least 255 bytes.
 RM_API RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused);
 RM_API RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);
 RM_API RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,

@@ -12,8 +12,8 @@ static RM_STATUS callModel(RM_STATUS statusWithoutModel, Operation operation, Ar
     return model ? (model->*operation)(arguments...) : statusWithoutModel;
 }
 
-// What the functions return if the model of converged adapters does not exist. Functions that read or change settings
-// of the hardware return NO_HARDWARE. Most other functions return NO_MODEL.
+// The functions below return these statuses if the model of converged adapters does not exist. Functions that read or
+// change settings of the hardware return NO_HARDWARE. Most other functions return NO_MODEL.
 static constexpr RM_STATUS NO_MODEL = RM_STATUS_ERROR_NOT_SUPPORTED;
 static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 

@@ -43,7 +43,7 @@ public:
     RM_STATUS failure() const { return m_failure; }
     // Returns true if the result of the current rule can be stored.
     bool isCacheable() const { return !m_failure && !m_isProvisional; }
-    // Must be called before each rule.
+    // Clears the failure of the previous rule. The caller must call this function before it evaluates a rule.
     void startRule()
     {
         m_failure = RM_STATUS_OK;

@@ -9,8 +9,8 @@
 #include "common/Files.h"
 
 std::string getLogDirectory();
-// Returns true if these logs are enabled, by the text "LOG_MODE=0x00008000" in a line of rm.conf. Searches only the
-// given number of characters at the start of each line.
+// Returns true if the log files are enabled: a line of rm.conf must contain the text "LOG_MODE=0x00008000". `searched`
+// is the number of characters that are searched at the start of each line.
 bool isFileLogEnabled(size_t searched = std::string::npos);
 
 // A log file. Several threads can write to it at the same time, and their blocks of text do not mix. If the file cannot

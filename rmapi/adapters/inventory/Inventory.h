@@ -78,12 +78,12 @@ struct HbaPort {
     ReadResult<PciIds> Ids() const;
     ReadResult<PortVpd> Vpd() const;
     ReadResult<KdlDrvInfo> DriverInfo() const;
-    // Returns the number of the physical port, or -1 if the port has none.
+    // Returns the number of the physical port, or -1 if the port has no number.
     ReadResult<int32_t> PhysicalPortNumber() const;
     // Reads the name of the port on its adapter: the ASCII code of a letter, or a number. The name is -1 if the port
-    // has none.
+    // has no name.
     RM_STATUS ReadPortNameCode(int32_t& name) const;
-    // Reads the number of the port that is shown to users. The number is -1 if the port has none.
+    // Reads the port number that users see. The number is -1 if the port has no such number.
     RM_STATUS ReadVpdPortNumber(int32_t& number) const;
     // Returns the SLI mode of the port: 3 or 4.
     uint32_t SliMode() const;
@@ -203,11 +203,11 @@ public:
     int InitCNAMgmt(uint8_t recreate);
     // Deletes the inventory and the model. The caller must make sure that no other thread uses them. Always returns 0.
     int ClearFeatureList();
-    // Replaces the locks by new ones. This is for a forked child, in which a lock that another thread of the parent
-    // process has locked would remain locked forever.
+    // Replaces the locks by new locks. A forked child must call this function: if another thread of the parent process
+    // held a lock during fork(), the lock would remain locked forever in the child.
     void RenewLocks();
 
-    // These two functions return null if there is no such port.
+    // These two functions return null if the inventory does not contain the port.
     HbaPort* GetHbaPortObject(HBA_NAME port) const;
     HbaPort* GetHbaPortObject(unsigned int board) const;
     int32_t GetPortNumber(unsigned int board) const;  // -1 if the number is unknown

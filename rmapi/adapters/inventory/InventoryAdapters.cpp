@@ -39,7 +39,8 @@ static void createAdapters(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // These two functions store the values that they read. So later calls do not send a command to the adapter.
+    // PortNameCodes() and OemFlag() store the values that they read. So later calls do not send a command to the
+    // adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
         adapter.PortNameCodes();
         adapter.OemFlag();

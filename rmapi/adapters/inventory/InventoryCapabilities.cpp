@@ -112,8 +112,8 @@ static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uin
 
 // ---- Reading capabilities
 
-// Returns true if the model of converged adapters has the capabilities of this port. This is the case for FCoE
-// functions, and for names that are not in the inventory.
+// Returns true if the capabilities of this port must be read from the model of converged adapters. This is the case for
+// FCoE functions, and for ports that are not in the inventory (port is null).
 bool CRizFeatureList::UsesCNAMgmt(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();

@@ -145,7 +145,7 @@ ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 
 ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
 {
-    constexpr int PORT_NAMES = 0;  // not the names of links
+    constexpr int PORT_NAMES = 0;  // selects the names of ports, not of links
     return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
         bool isSupported;
         return checkCommandSupport(

@@ -8,7 +8,7 @@ struct AdapterModelDesc {
     uint32_t vendorId;
     uint32_t subDeviceId;
     uint32_t subVendorId;
-    uint32_t modelSize;  // sizes of the texts below; each one is at least 256
+    uint32_t modelSize;  // sizes of the text buffers below; each size must be at least 256
     uint32_t familyDescSize;
     uint32_t modelDescSize;
     uint32_t baseModelSize;

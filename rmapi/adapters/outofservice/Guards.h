@@ -49,7 +49,7 @@ protected:
     ~PortGuard() = default;
 
     void setMark();
-    // Returns true only at the first call. After that, end() does nothing.
+    // Makes later calls of end() do nothing. Returns true only at the first call.
     bool disarm() { return std::exchange(m_isArmed, false); }
     void clearMark() const { clearPortMarks(m_board, m_mark); }
     // Clears the mark if the status is RM_STATUS_OK. Returns the status that was passed.
@@ -138,8 +138,8 @@ public:
     explicit LinkDiagnosticState(int board) : PortGuard(board, IN_LINK_TEST) {}
     ~LinkDiagnosticState() { end(); }
 
-    // If this fails, the function leaves the state again, and end() does nothing. The function never resets the port,
-    // because a port that does not support the diagnostic state is still in service.
+    // Enters the diagnostic state. After a failure, enter() leaves the state again, and end() does nothing. enter()
+    // never resets the port, because a port that does not support the diagnostic state is still in service.
     RM_STATUS enter();
     void keepStateAfterGuard() { disarm(); }  // a later guard ends the state and clears the mark
     // Resets the port if the state cannot be ended, or if resetAnyway is true.

@@ -21,7 +21,8 @@ public:
     UncutWork(const UncutWork&) = delete;
     UncutWork& operator=(const UncutWork&) = delete;
 
-    // False if the process or the library was already ending when the object was created. Then the work must not begin.
+    // Returns false if the process or the library was already ending when the object was created. Then the work must
+    // not begin.
     explicit operator bool() const { return m_canBegin; }
     // Returns false if the process or the library is ending now. Call this function again after waiting for a port.
     static bool canBegin();

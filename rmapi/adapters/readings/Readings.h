@@ -30,7 +30,7 @@ struct AddlHbaAttributes {
     bool hasBootBios;  // false if the state and the version of the boot BIOS could not be read
 };
 
-// Data of an SLI-4 adapter. It has two processors, each with its own firmware: "sp" and "ulp".
+// Data of an SLI-4 adapter. Such an adapter has two processors, "sp" and "ulp", each with its own firmware.
 struct AddlHbaAttributesSLI4 {
     char spRevisionText[32];
     char spName[32];

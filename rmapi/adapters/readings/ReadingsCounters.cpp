@@ -1,4 +1,4 @@
-// Reads and resets the counters that an adapter has in addition to those of the HBA API.
+// Reads and resets the counters of an adapter that the HBA API does not provide.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"

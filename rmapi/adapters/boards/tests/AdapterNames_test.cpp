@@ -113,7 +113,7 @@ TEST_F(AdapterNames, ReportsErrorIfNamesAreIncomplete)
 TEST_F(AdapterNames, ChangesNamesInFlash)
 {
     // The function writes the new names to the flash. The driver keeps using the old names until it is loaded again.
-    constexpr int UPPER_BITS = 0x10000;  // of the mode; they must be ignored
+    constexpr int UPPER_BITS = 0x10000;  // bits of the mode that must be ignored
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
@@ -275,19 +275,20 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             return status;
         };
 
-        // No call fails. The test also finds out whether the library reads the addresses with this call, which is only
-        // the case for newer adapters.
+        // No call fails. The test also checks whether the library reads the addresses with KDL_IssueDumpMBox(). The
+        // library does this only for newer adapters.
         sim::resetCallCounts();
         EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
         const bool readsRegionThroughDriver = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
 
-        // This call fails once, and is repeated. So the names can be changed.
+        // KDL_IssueDumpMBox() fails once. The library repeats the call, and changes the names.
         sim::injectFault(
             {.board = port->board, .call = "KDL_IssueDumpMBox", .times = 1, .result = REGION_NOT_READABLE});
         EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
         sim::removeAllFaults();
 
-        // This call always fails. So the addresses of a newer adapter are unknown, and nothing must be written.
+        // KDL_IssueDumpMBox() always fails. So the addresses of a newer adapter are unknown, and the library must write
+        // nothing.
         sim::injectFault({.board = port->board,
                           .call = "KDL_IssueDumpMBox",
                           .times = sim::ALL_CALLS,
@@ -295,7 +296,7 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
         EXPECT_EQ(changeNames(stored), readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
         sim::removeAllFaults();
 
-        // The adapter does not have the region. Then the volatile addresses are the only ones, and are written.
+        // The adapter does not have region 0. So the library can read only the volatile addresses, and writes them.
         port.changeSetting("missing-regions", "0");
         EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK);
     }
@@ -409,7 +410,7 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     EXPECT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_FRU), 9u);
 
-    // This adapter does not have these data.
+    // A Draxil adapter does not have this VPD.
     capacity = SIZE;
     EXPECT_EQ(GetFRUVPD(this->port(DRAXIL)->board, data, &capacity), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
