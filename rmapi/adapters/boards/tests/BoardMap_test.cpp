@@ -60,7 +60,7 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         SCOPED_TRACE(port->board);
         const HBA_NAME name = wwpnOf(port);
 
-        // Numbers, name, family and serial number
+        // The map returns the right numbers, name, family and serial number for the port.
         const int board = RizGetBoardNumber(&name);
         ASSERT_EQ(board, port->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
@@ -98,8 +98,8 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
 {
     // Several users can open the same adapter in the HBA API. The libraries of the vendors, which the HBA API calls,
-    // handle this in different ways. Some return the same handle to all users. This handle becomes invalid at the first
-    // close call, or only at the last one. Others return a new handle to each user.
+    // handle this in different ways. Some libraries return the same handle to all users. This handle becomes invalid at
+    // the first close call, or only at the last close call. Other libraries return a new handle to each user.
     constexpr const char *VALID_UNTIL_FIRST_CLOSE = "", *VALID_UNTIL_LAST_CLOSE = "counted", *NEW_HANDLE = "own";
     startLocalAdapters();
     const sim::Port& adapter = port(DIREZOV_G6);

@@ -27,7 +27,7 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
         EXPECT_EQ(info.features, port->features);
     }
 
-    // If the new record cannot be read, the function reads the old one. Here this fails too.
+    // If the new record cannot be read, the function reads the old record. In this case, both reads fail.
     sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
     EXPECT_NE(readDriverRecord(port->board, info), KDL_OK);
 }
@@ -42,7 +42,7 @@ TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
         ASSERT_EQ(readPortWwn(port->board, name), KDL_OK);
         EXPECT_EQ(name, wwpnOf(port));
 
-        // There is no third attempt.
+        // The first two attempts fail. The function must not try a third time.
         sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = result});
         EXPECT_NE(readPortWwn(port->board, name), KDL_OK);
     }

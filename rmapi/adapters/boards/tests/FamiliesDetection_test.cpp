@@ -125,8 +125,8 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 
 TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 {
-    // An adapter reports the id of its chip in the reply to a command. Usually, it is in word 2 of the reply. This
-    // adapter reports it in word 3.
+    // An adapter reports the id of its chip in the reply to a command. Usually, the id is in word 2 of the reply. This
+    // adapter reports the id in word 3.
     const sim::Port& board = port(PELLIX);
     board.changeSetting("chip-word", "3");
     EXPECT_EQ(findFamily(board), PELLIX);
@@ -222,7 +222,8 @@ TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
     sim::removeAllFaults();
 
     // The family of a Caskel adapter also depends on whether the adapter has several PCI functions. The library reads
-    // this from the configuration space. The first attempt fails, so the family is unknown. The second one succeeds.
+    // this from the configuration space. The first attempt fails, so the family is unknown. The second attempt
+    // succeeds.
     constexpr uint32_t CASKEL_WITH_TWO_PORTS = 0xFE0D;
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(findFamily(twoPorts), 0u);

@@ -39,7 +39,7 @@ TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
     EXPECT_EQ(ids.singleFunction, 1);
 
     // Numbers from 256 belong to functions of converged adapters. The library does not read their configuration space.
-    // So there are only the two reads from above.
+    // So the number of reads is still 2, one for each of the two adapters above.
     constexpr int ANY_BOARD = -1, CONVERGED_FUNCTION = 300;
     EXPECT_FALSE(getOrReadPciIds(CONVERGED_FUNCTION, ids));
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 2u);
@@ -143,7 +143,7 @@ constexpr uint16_t ERROR_REPORTING = 0x01, POWER_BUDGET = 0x04;
 // Sizes of the configuration space: only the standard header, the usual size, and with extended capabilities
 constexpr uint32_t HEADER_SIZE = 64, SPACE_SIZE = 256, LARGE_SPACE_SIZE = 4096;
 
-// Places in the record. The standard header is at its beginning.
+// Offsets of the capabilities in the record. The record begins with the standard header.
 constexpr size_t OWN_REGISTER_PLACE = 64, POWER_MANAGEMENT_PLACE = 88, MSI_PLACE = 96, MSIX_PLACE = 120,
                  VPD_PLACE = 132, EXPRESS_PLACE = 148, ERROR_REPORTING_PLACE = 256, POWER_BUDGET_PLACE = 300,
                  RECORD_SIZE = 316;
@@ -214,8 +214,8 @@ TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
     for (const auto& row : parts)
         EXPECT_EQ(copyPart(record, row.place, row.length), copyPart(space, row.offsetInSpace, row.length)) << row.name;
 
-    // All other bytes of the record are 0: those between the header and the first capability, and those after the last
-    // one.
+    // All other bytes of the record are 0: the bytes between the header and the first capability, and the bytes after
+    // the last capability.
     constexpr size_t END = EXPRESS_PLACE + EXPRESS_SIZE;
     EXPECT_THAT(copyPart(record, HEADER_SIZE, POWER_MANAGEMENT_PLACE - HEADER_SIZE), Each(0));
     EXPECT_THAT(copyPart(record, END, ERROR_REPORTING_PLACE - END), Each(0));
@@ -282,8 +282,9 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The second extended capability begins 4 bytes before the end of the space. It has the same id as the first one,
-    // so its 4 bytes replace the beginning of the first one in the record. Its own next offset is beyond the space.
+    // The second extended capability begins 4 bytes before the end of the space. Both extended capabilities have the
+    // same id. So the 4 bytes of the second capability replace the first 4 bytes of the first capability in the record.
+    // The second capability points to an offset beyond the end of the space.
     constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4;
     space = makeSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);

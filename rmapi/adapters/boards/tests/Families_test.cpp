@@ -1,5 +1,5 @@
 // Each function of Families.h, such as isPellixBoard(), says whether an adapter belongs to one family. The tables below
-// list all codes and ids for which a function returns true. It must return false for all others.
+// list all codes and ids for which a function returns true. The function must return false for all other codes and ids.
 #include "rmapi/adapters/boards/Families.h"
 
 #include <gmock/gmock.h>
@@ -226,11 +226,12 @@ TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 
 TEST(Families, RecognizesModelsThatDependOnOtherIds)
 {
-    // Most functions ignore the vendor of the device, which is the second argument. This function checks it.
+    // Most functions ignore the vendor of the device, which is the second argument. isDirezovFCNICBoard() checks the
+    // vendor.
     EXPECT_TRUE(isDirezovFCNICBoard(0xE200, MAKER, 0xE264, MAKER));
     EXPECT_FALSE(isDirezovFCNICBoard(0xE200, CNA_PCI_VENDOR_ID, 0xE264, MAKER));
 
-    // This function checks only the device and the subsystem.
+    // isBandcoreCopperPhyBoard() checks only the device and the subsystem.
     EXPECT_TRUE(isBandcoreCopperPhyBoard(0x0710, 0xE743));
     EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0710, 0xE742));
     EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0720, 0xE743));
@@ -243,7 +244,7 @@ TEST(Families, FindsShortModelNameOfFamily)
     EXPECT_EQ(GetAdapterType(LOCAL_ADAPTER | PELLIX, name), RM_STATUS_OK);
     EXPECT_STREQ(name, "KZ8000");
 
-    // Only SLI-3 adapters have such a name.
+    // Only the families of SLI-3 adapters have a short model name.
     EXPECT_EQ(GetAdapterType(DIREZOV_G5, name), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_STREQ(name, "");
 }

@@ -80,8 +80,8 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 
 TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 {
-    // The driver needs half a second before it reports a failure. The first check has to wait for this. The next one
-    // must not wait again, and uses the previous result.
+    // The driver needs half a second before it reports a failure. The first check has to wait for the failure. The next
+    // check must not wait again, and uses the previous result.
     const int fault = sim::injectFault({.board = boardOfPort1,
                                         .call = "KDL_GetDrvInfo",
                                         .times = sim::ALL_CALLS,
@@ -116,7 +116,7 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
     std::filesystem::rename(hidden, ports);
     EXPECT_TRUE(isFoundAfterDriverReload());
 
-    // Now the exchange must be noticed.
+    // Now the library must notice that the ports have exchanged their numbers.
     std::swap(port1->board, port2->board);
     EXPECT_FALSE(isFoundAfterDriverReload());
 }

@@ -131,7 +131,7 @@ TEST_F(MailboxCalls, RecordsEachFailure)
         {"WriteUla", 0x98, older, FAILED, [&] { return WriteUla(older, words); }},
         {"ReadStatus", 0x0E, newer, DRIVER_RESULT, [&] { return ReadStatus(newer, record, 0); }},
         {"ReadLinkStatus", 0x12, newer, DRIVER_RESULT, [&] { return ReadLinkStatus(newer, record); }},
-        // This function sends two commands.
+        // ResetPortStatistics() sends two commands. In each row, another one of them fails.
         {"ResetPortStatistics", 0x12, newer, DRIVER_RESULT, [&] { return ResetPortStatistics(newer); }},
         {"ResetPortStatistics", 0x0E, newer, DRIVER_RESULT, [&] { return ResetPortStatistics(newer); }},
         {"ReadRev4", 0x11, newer, MBX_READ_FAILED, [&] { return ReadRev4(newer, &mailbox4, 0); }},
@@ -158,7 +158,7 @@ TEST_F(MailboxCalls, SendsRecordsAndReadsThemBack)
 {
     const int board = sli3->board;
 
-    // The settings of the link. The adapter does not use the words 0 and 2 of the record.
+    // Write and read the settings of the link. The adapter does not use the words 0 and 2 of the record.
     const uint32_t link[8] = {0x11111111, 0x12121212, 0x13131313, 0x14141414,
                               0x15151515, 0x16161616, 0x17171717, 0x18181818};
     ASSERT_EQ(ConfigLink(board, link), SUCCESS);
@@ -167,22 +167,22 @@ TEST_F(MailboxCalls, SendsRecordsAndReadsThemBack)
     EXPECT_EQ(Words(std::begin(readLink), std::end(readLink)),
               (Words{0, link[1], 0, link[3], link[4], link[5], link[6], link[7], 0, 0}));
 
-    // The settings of a ring. Only the lower 4 bits of byte 0 and the lower 2 bits of byte 3 have a meaning. The other
-    // bits of these bytes are cleared.
+    // Write and read the settings of a ring. Only the lower 4 bits of byte 0 and the lower 2 bits of byte 3 have a
+    // meaning. The other bits of these bytes are cleared.
     const uint8_t ring[8] = {0xF2, 0x21, 0x22, 0xFE, 0x31, 0x32, 0x33, 0x34};
     ASSERT_EQ(ConfigRing(board, ring), SUCCESS);
     uint8_t readRing[48];
     ASSERT_EQ(ReadRconfig(board, readRing), SUCCESS);
     EXPECT_EQ(Bytes(readRing, readRing + sizeof ring), (Bytes{0x02, 0x21, 0x22, 0x02, 0x31, 0x32, 0x33, 0x34}));
 
-    // The locally administered address
+    // Write and read the locally administered address.
     const uint32_t address[2] = {0x02D0F0AA, 0xBBCC};
     ASSERT_EQ(WriteUla(board, address), SUCCESS);
     uint32_t readAddress[2];
     ASSERT_EQ(ReadUla(board, readAddress), SUCCESS);
     EXPECT_EQ(Words(std::begin(readAddress), std::end(readAddress)), Words(std::begin(address), std::end(address)));
 
-    // The state of the link
+    // Take the link down, and bring it up again.
     EXPECT_EQ(DownLink(board, nullptr), SUCCESS);
     EXPECT_EQ(sli3->link, sim::LinkState::Down);
     EXPECT_EQ(InitLink(board, ring), SUCCESS);  // the contents of the record do not matter here
@@ -214,7 +214,8 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
     // The firmware is deleted from the flash, but it runs until the next restart. Word 7 of the revision contains the
-    // first half of its program id. So the flash contains no such program when it is deleted a second time.
+    // first half of its program id. The second attempt to delete the program must fail, because the flash does not
+    // contain it any more.
     constexpr size_t FIRMWARE = 7;
     const uint32_t programId[2] = {revision.word(FIRMWARE), 1};
     EXPECT_NE(programId[0], 0u);

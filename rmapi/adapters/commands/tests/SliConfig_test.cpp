@@ -188,7 +188,7 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     port.changeSetting("oem", "1");
     port.changeSetting("boot-file", "LONGNAMEOFFILE.IPL");
 
-    // The versions of the boot code. The name of the file is shortened to 15 characters.
+    // The function returns the versions of the boot code and the name of a file, which is shortened to 15 characters.
     ControllerBootAttributes boot{};
     ASSERT_EQ(SC_PerformCommonGetCntlAddlAttributes(board, &boot), RM_STATUS_OK);
     for (const char* version : {boot.universalVersion, boot.x86BiosVersion, boot.efiVersion, boot.fcodeVersion})
@@ -213,7 +213,7 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 2, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0);
 
-    // One character for each port or link. The adapter has two ports, and four links.
+    // The function returns one character for each port, or for each link. The adapter has two ports, and four links.
     constexpr int PORTS = 0, LINKS = 1;
     uint8_t names[4];
     ASSERT_EQ(SLI_CFG_GetPortName(board, names, PORTS), RM_STATUS_OK);
@@ -293,7 +293,7 @@ TEST_F(SliConfig, ReadsEepromInPieces)
     const std::string firmware(data + 1066, data + 1102);
     EXPECT_THAT(firmware, testing::StartsWith(port->firmwareVersion));
 
-    // A buffer of 1000 bytes has space for seven whole pieces. The function fails when it has read the eighth one.
+    // A buffer of 1000 bytes has space for seven whole pieces. The function fails when it has read the eighth piece.
     sim::resetCallCounts();
     length = 1000;
     EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
@@ -450,7 +450,8 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(results.OverallTestResult, UNCHANGED);
 
-    // The simulated adapter always returns these results. The test has four phases, so the fifth one must not change.
+    // The simulated adapter always returns the results below. The D_Port test has four phases. So the function must not
+    // change the data of a fifth phase in the record.
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);
     EXPECT_EQ(results.results.TrunkLink, 0x5A5A5A5Au) << "the function must not write the first part of the record";
     EXPECT_EQ(results.OverallTestResult, 1);

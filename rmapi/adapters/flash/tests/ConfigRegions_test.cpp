@@ -26,10 +26,10 @@ constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx";
 constexpr char PLAIN[] = "KDL_IssueMboxWithRetry";
 // The function that reads a region of a newer adapter.
 constexpr char DUMP[] = "KDL_IssueDumpMBox";
-constexpr int32_t DUMP_UNREADABLE = 5;  // a result of this function: the region cannot be read
+constexpr int32_t DUMP_UNREADABLE = 5;  // a result of KDL_IssueDumpMBox: the region cannot be read
 
-constexpr int32_t MAILBOX_FAILED = 2;       // the result of a call whose mailbox contains the reason
-constexpr uint32_t NEVER_WRITTEN = 0xFFF7;  // such a reason: the region was never written
+constexpr int32_t MAILBOX_FAILED = 2;       // the call has failed; the mailbox status is the reason
+constexpr uint32_t NEVER_WRITTEN = 0xFFF7;  // a mailbox status: the region was never written
 
 // The memory of an adapter contains a linked list of its programs. The library reads the flash address of the first
 // program from this list, because the position of the regions in flash depends on it.
@@ -154,12 +154,12 @@ TEST_F(Regions, AreCreatedOnceIfMissing)
         ASSERT_EQ(BFS_WriteConfigRegion9(adapter->board, image9.data()), RM_STATUS_OK);
         removeRegion(adapter, 8);
 
-        // This function does not create the space, and fails.
+        // BFS_WriteConfigRegionV2() does not create the space, and fails.
         EXPECT_EQ(BFS_WriteConfigRegionV2(adapter->board, 8, REGION_8_SIZE, image8.data()),
                   RM_STATUS_ERROR_REGION_MISSING);
 
-        // This function first fails to write the region. Then it creates the space, and writes the region a second
-        // time. Region 9, which follows region 8 in the flash, must keep its contents.
+        // BFS_WriteConfigRegion8_X86() first fails to write the region. Then it creates the space, and writes the
+        // region a second time. Region 9, which follows region 8 in the flash, must keep its contents.
         sim::resetCallCounts();
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(adapter, 8), image8);
@@ -249,7 +249,7 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         return BFS_WriteNvParms(board, &names);
     };
 
-    // Other results of the driver library, and other reasons in the mailbox.
+    // Results of the driver library, and mailbox statuses with the reason for a failure.
     constexpr int32_t OVERHEATED = 3, BUSY = 253;
     constexpr uint32_t FAILED = 0x01, UNKNOWN_COMMAND = 0x12, NOT_SUPPORTED = 0xE0, BUSY_REASON = 0xFD,
                        NO_SUCH_REGION = 0xFFFD;
@@ -474,7 +474,8 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
         const sim::NvParameters before = sim::flashNames(port);
-        // While the port uses volatile names, its hard address changes. These names must not be written to the flash.
+        // While the port uses volatile names, its hard address changes. The volatile names must not be written to the
+        // flash.
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
@@ -488,8 +489,9 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 
 TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 {
-    // To change the hard address, the library reads the region, and writes it back with the new address. Here it cannot
-    // read the region. An older and a newer adapter need different calls for this.
+    // To change the hard address, the library reads the region, and writes it back with the new address. In this test,
+    // the region cannot be read. The library uses different calls to read the region of an older and of a newer
+    // adapter.
     const struct {
         uint16_t deviceId;
         const char* readingCall;
@@ -510,7 +512,7 @@ TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 {
     // The region contains the names and the hard address of the port. So a new hard address can only be written
-    // together with the names. These must be the port's own names, and not volatile ones.
+    // together with the names. The library must write the port's own names, and not volatile names.
     const sim::Port& adapter = port(DIREZOV_G6);
     const auto setHardAddress = [&](uint8_t address) {
         sim::resetCallCounts();
@@ -614,8 +616,9 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 
 TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 {
-    // Adapters that are older than SLI-4 store the bytes of each half of a name in reverse order. Here this is only the
-    // Pellix adapter. All members of the image that are not names receive the fill byte from rm.conf.
+    // Adapters that are older than SLI-4 store the bytes of each half of a name in reverse order. In the table below,
+    // only the Pellix adapter is older than SLI-4. All members of the image that are not names receive the fill byte
+    // from rm.conf.
     constexpr uint8_t FILL_BYTE = 0xF1;
     Options.fillByte = FILL_BYTE;
     const struct {
@@ -682,7 +685,7 @@ TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
 
 TEST_F(NamesInFlash, CannotBeEmptyOnNewerAdapters)
 {
-    // Newer Fibre Channel adapters need names. So the function refuses to write empty ones.
+    // Newer Fibre Channel adapters need names. So the function refuses to write empty names.
     const NvParams empty{};
     for (const uint16_t deviceId : {DIREZOV_G5, DIREZOV_G6, ZEVUDE}) {
         const sim::Port& adapter = port(deviceId);
