@@ -367,8 +367,8 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
               "skip post).\n");
         return parameters.writeVolatile();
     }
-    // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment, which is normally used
-    // for dumps, can enter this state. Its function end() brings the adapter online again.
+    // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment can enter this state, and
+    // its function end() brings the adapter online again.
     DumpEnvironment environment(board);
     const RM_STATUS status = writeAfterWarmStart(board, environment, parameters);
     environment.end();

@@ -5,7 +5,8 @@
 
 // Reads the first line of a file, without the line end. Returns 0, or 1 if the file cannot be read or is empty.
 int readSysfsNode(const char* path, char* text, int size);
-// Parses a name that consists of "0x" and 16 hexadecimal digits. Returns 0, or 1 and a zero name for another text.
+// Parses a name that consists of "0x" and 16 hexadecimal digits. Returns 0 if the text is valid. Otherwise returns 1,
+// and stores a zero name.
 int strWwn2HbaName(HBA_NAME* name, const char* text);
 // Returns the number of events that the kernel has reported since its start because a device was added, removed or
 // changed. Returns 0 if the number cannot be read.

@@ -172,7 +172,7 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 int ReadForcedLinkSpeed(int board, uint8_t out[252]);
 int ReadConfig4(int board, uint8_t out[252]);
 // If the command fails, returns the result of convertMailboxStatus(), for example RM_STATUS_ERROR_RESPONSE_TIMEOUT.
-// Returns RM_STATUS_ERROR if convertMailboxStatus() does not know the failure.
+// Returns RM_STATUS_ERROR if convertMailboxStatus() has no special status for the failure.
 int ReadTopology(int board, uint8_t out[52]);
 
 // ---- Memory, flash and the locally administered address
@@ -211,7 +211,7 @@ int CheckPostStatus(int board);
 // Converts an address with a segment (upper 16 bits) and an offset (lower 16 bits) to a linear address.
 uint32_t MapVirtualToPhysical(uint32_t address);
 
-// Each of these two functions reads whether the adapter needs a reset before it runs new firmware. They call
-// SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() (ObjectStore.h).
+// GetResetNeededStatus_V0() and GetResetNeededStatus_V1() read whether the adapter needs a reset before it runs new
+// firmware. They call SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() (ObjectStore.h).
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4]);

@@ -30,7 +30,7 @@ struct ProfileDescriptor {
     uint8_t bytes[72];
 };
 
-// Values of the port's transceiver interface (PHY), in the order that callers expect.
+// Settings of a port's transceiver interface (PHY). Their order differs from the order in the adapter's reply.
 struct PhyConfig {
     uint32_t values[7];
 };

@@ -705,7 +705,7 @@ using BootSetting = Regions;
 TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        // The simulated port of this type has never written the record.
+        // The record was never written to the simulated DIREZOV_FCOE port.
         const bool hasRecord = port->deviceId != DIREZOV_FCOE;
         Bytes record(REGION_SIZE_WAKEUP);
         EXPECT_EQ(BFS_ReadWakeupParams(port->board, record.data()),

@@ -80,8 +80,8 @@ TEST_F(Objects, CanContainOneMegabyte)
     EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), MEGABYTE / BYTES_PER_COMMAND);
     EXPECT_EQ(readStoredObject(), content);
 
-    // The object is read. Before that, the library finds out whether the driver supports the command. This call fails
-    // once, and must be repeated.
+    // The object is read. Before that, the library finds out whether the driver supports the command. This call of
+    // KDL_GetDrvInfo() fails once, and the library must repeat it.
     sim::injectFault({.call = "KDL_GetDrvInfo", .result = 1});
     EXPECT_EQ(read(), content);
 }
@@ -163,7 +163,7 @@ TEST_F(Objects, CanBeListedAndDeleted)
     ASSERT_EQ(SLI_CFG_ListObjects(board(), nullptr, 0, "/xrom", &count), RM_STATUS_ERROR_MORE_DATA);
     ASSERT_EQ(count, 2u);
 
-    // The buffer has space for three entries. The third one must not change.
+    // The buffer has space for three entries, but the function may use only two. The third entry must not change.
     Bytes entries(3 * OBJECT_ENTRY_SIZE, UNCHANGED);
     ASSERT_EQ(SLI_CFG_ListObjects(board(), entries.data(), 2, "/xrom", &count), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
@@ -254,8 +254,7 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
 
 TEST_F(Objects, HaveOneStatusForEachRefusal)
 {
-    // The operations for which the adapter returns a failure. The last one sends two commands, and the second of them
-    // fails.
+    // These operations fail in the rows below. writeTwoParts() sends two commands, and the second command fails.
     const auto list = [&] {
         uint32_t count;
         return SLI_CFG_GetObjectListCount(board(), "/prg", &count);
@@ -359,8 +358,8 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 
 TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 {
-    // The request for the needed reset has two versions, V0 and V1. Its reply is a record of four bytes: what the
-    // adapter needs, whether other changes are waiting, an unused byte, and flags.
+    // The command that reads whether the adapter needs a reset has two versions, V0 and V1. The reply is a record of
+    // four bytes: what the adapter needs, whether other changes are waiting, an unused byte, and flags.
     constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, DEPENDS = 2, OTHER_CHANGES = 1;
     constexpr size_t VERSION_SIZE = 32;
     char versions[2 * VERSION_SIZE];  // the running version, and the version in the flash
@@ -396,8 +395,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 
 TEST_F(Objects, ReportFailedQueries)
 {
-    // Two requests fail in different ways: the one for the needed reset, and the one for the firmware versions. Only
-    // for the first one, there is a special status if the firmware is too old.
+    // Two commands fail in different ways: one reads whether the adapter needs a reset, and the other reads the
+    // firmware versions. If the firmware is too old, only the function for the reset returns a special status.
     constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the reason of an adapter whose firmware is too old
     constexpr int32_t BUSY = 253;
     const struct {

@@ -91,7 +91,7 @@ TEST_F(WakeupRegions, AreReadInPiecesIfLong)
     EXPECT_EQ(size, LONG_SIZE);
     EXPECT_EQ(Bytes(buffer, buffer + LONG_SIZE), content);
 
-    // The region is read in three pieces. The second one cannot be read.
+    // The region is read in three pieces. The second piece cannot be read.
     sim::injectFault({.board = sli3->board, .skip = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(read(sli3, LONG_REGION, ANY_LENGTH), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, MAILBOX_STATUS_HARD_FAILURE}));
@@ -144,14 +144,14 @@ TEST_F(WakeupRegions, AreEmptyAfterTheyAreCreatedAgain)
 
 TEST_F(WakeupRegions, ContainNamesInBothKindsOfMailbox)
 {
-    constexpr size_t NAME_OFFSET = 20;  // of the port name, in both mailboxes
+    constexpr size_t NAME_OFFSET = 20;  // offset of the port name in both mailboxes
 
     // An older adapter returns each half of the name as a word.
     SliMailbox mailbox;
     EXPECT_EQ(ReadNvramParams(sli3->board, &mailbox), SUCCESS);
     EXPECT_EQ(mailbox.word(NAME_OFFSET / WORD_SIZE), loadBe<uint32_t>(sim::flashNames(sli3).wwpn));
 
-    // A newer adapter returns the bytes of the name in their order.
+    // A newer adapter returns the bytes of the name in their normal order.
     const sim::Port& sli4 = port(DIREZOV_G6);
     Sli4Mailbox extended;
     EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), SUCCESS);

@@ -152,7 +152,7 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
     WakeupRecord record = read(withExpansion);
     const int board = withExpansion->board;
 
-    // The copy to the expansion ROM needs five commands. The fourth one fails.
+    // The copy to the expansion ROM needs five commands. The fourth command fails.
     sim::injectFault(
         {.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(processLoadExpRom(board, &record, WRITE_RECORD), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
@@ -174,7 +174,7 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 
 TEST_F(Wakeup, DisablesAndEnablesBootBios)
 {
-    // An adapter without an expansion ROM. Its flash does not contain a boot BIOS yet.
+    // This adapter has no expansion ROM, and its flash does not contain a boot BIOS yet.
     const int board = plain->board;
     BootBiosImages images;
     EXPECT_EQ(IsBootBiosEnabled(board, &images), NO_BOOT_BIOS);
@@ -282,7 +282,7 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         uint16_t deviceId;
         uint32_t flashAddress, length;  // in the header of the image
         uint32_t kernelSize;            // the number of bytes between the header and the programs
-        bool isUsed;                    // the library finds the programs
+        bool isUsed;                    // true if the library finds the programs
     } rows[] = {
         {"only programs", DRAXIL, DRAXIL_KERNEL_SIZE, PROGRAMS_SIZE, WITHOUT_KERNEL, true},
         {"only programs of a larger flash", DRAXIL, OSKELT_KERNEL_SIZE, PROGRAMS_SIZE, WITHOUT_KERNEL, true},
@@ -316,13 +316,13 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         EXPECT_EQ(record.sli3, row.isUsed ? before.sli3 : NO_PROGRAM);
     }
 
-    // An image that contains only a test program
+    // The image contains only a test program, for which the record has no entry.
     WakeupRecord record{};
     Aif_header header;
     const ImageFile onlyTest(DRAXIL_KERNEL_SIZE, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
     EXPECT_EQ(BuildWakeupParms(plain->board, onlyTest.file.get(), &header, &record), 0u);
 
-    // A file without an image
+    // The file is empty.
     const std::unique_ptr<FILE, int (*)(FILE*)> emptyFile(tmpfile(), fclose);
     EXPECT_EQ(BuildWakeupParms(plain->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
 }
@@ -345,7 +345,7 @@ TEST_F(Wakeup, ReadsStateOfSecureFirmware)
     EXPECT_EQ(state, ENABLED_STATE);
 
     // The register with the state cannot be read. The function first reads other registers, to identify the adapter.
-    // These reads must succeed. So the test counts all reads, and then only the last one fails.
+    // These reads must succeed. So the test counts all reads, and then lets only the last read fail.
     constexpr char READ_REGISTER[] = "KDL_ReadPciCfg";
     sim::resetCallCounts();
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);

@@ -96,7 +96,8 @@ TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
         EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port)), expected == FUNCTION_TYPE_FCOE);
     }
 
-    // The model of converged adapters sets this member if it contains the port.
+    // RizIsFCoEMapped() returns the member m_FcoeMapped. The model of converged adapters sets it for the ports that it
+    // contains.
     const int board = port(DIREZOV_G6)->board;
     EXPECT_EQ(RizIsFCoEMapped(board), 0);
     getInventory().GetHbaPortObject(unsigned(board))->m_FcoeMapped = true;
@@ -130,8 +131,8 @@ TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), RM_STATUS_OK);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
 
-    // The V3 text is a part of the product data (VPD). It cannot be read without an adapter. Then the test sets the
-    // VPD, and the text is returned. For Bandcore adapters, it is never returned.
+    // The V3 text is a part of the product data (VPD). Without an adapter, the text cannot be read. After the test has
+    // set the VPD, the function returns the text. It never returns the text for Bandcore adapters.
     char text[64] = "old";
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_ERROR_MAILBOX_FAILED);
     setValue(port.m_Vpd, PortVpd{.isPresent = true, .v3Text = "V3 text"});
@@ -199,7 +200,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutVpd->board, SerialNumber, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &longValue), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The attribute is a part of the missing record.
+    // DriverFeatureList is a part of the driver's record, which is missing for this port.
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutRecord->board, DriverFeatureList, &longValue),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 

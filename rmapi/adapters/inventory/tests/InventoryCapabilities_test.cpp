@@ -228,7 +228,7 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
         port->subsystemId = row.subsystem;
         startInventory();
 
-        // Of these capabilities, the port must have only the expected ones.
+        // The test reads the capabilities in this list. The port must have the expected capabilities, and no others.
         const Values values = readAll(port);
         std::vector<std::string> found;
         for (const uint32_t tag :
@@ -279,7 +279,7 @@ TEST_F(CapabilityTest, NoticesChangedFeaturesOfDriver)
 
 TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
 {
-    // These capabilities need no command.
+    // The library can read these capabilities without a command to the adapter.
     startInventory();
     const sim::Port& port = this->port(ZEVUDE);
     sim::resetCallCounts();
@@ -287,13 +287,13 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(readOne(port, FEATURE_ZEVUDE), 1);
     EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
 
-    // This capability needs a command. The function for single capabilities sends the command only once,
-    // and stores the result.
+    // To read FEATURE_TRUNKING_SUPPORTED, the library needs a command. GetHbaFeature() sends the command only once, and
+    // stores the result.
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
 
-    // The function for the whole list sends the command at each call.
+    // GetHbaFeatureList() sends the command at each call.
     sim::resetCallCounts();
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
@@ -443,7 +443,7 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesThatDoNotDependOnPort)
     EXPECT_EQ(readOne(port, FEATURE_SECURE_MGMT), 0);
     EXPECT_EQ(readOne(port, FEATURE_READ_ONLY_ROOT), IsReadOnlyFS());
 
-    // This capability says whether the port belongs to a converged adapter of the family Direzov.
+    // FEATURE_DIREZOV_CNA says whether the port belongs to a converged adapter of the family Direzov.
     EXPECT_EQ(readOne(port, FEATURE_DIREZOV_CNA), 0);
     EXPECT_EQ(readOne(this->port(DIREZOV_FCOE), FEATURE_DIREZOV_CNA), 1);
 }

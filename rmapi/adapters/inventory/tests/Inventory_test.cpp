@@ -52,7 +52,7 @@ TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
     EXPECT_EQ(direzovFcoe.Vpd()->portNumber, 0x1F);
     EXPECT_EQ(direzovFcoe.m_DefaultWWPN, loadLe<HBA_NAME>(port(DIREZOV_FCOE)->factoryWwpn));
 
-    // Two SLI-3 ports. The second one belongs to an old adapter without product data.
+    // Two SLI-3 ports. The second port belongs to an old adapter without product data.
     EXPECT_EQ(inventoryPort(port(SILVAR)).Vpd()->serialNumber, port(SILVAR)->serialNumber);
     const HbaPort& old = inventoryPort(port(DRAXIL));
     EXPECT_EQ(old.m_PortType, PORT_TYPE_OTHER);
@@ -314,12 +314,13 @@ TEST_F(InventoryTest, RecreatesModelOfConvergedAdaptersOnRequest)
     HbaPort* port = *inventory.GetHbaPortList()->begin();
     port->m_FcoeMapped = true;
 
-    // The model is kept.
+    // With KEEP, the model does not change.
     EXPECT_EQ(inventory.InitCNAMgmt(KEEP), 0);
     EXPECT_EQ(inventory.GetCNAMgmt(), model);
     EXPECT_TRUE(port->m_FcoeMapped);
 
-    // A new model is created, so the member is set again.
+    // With RECREATE, the function creates a new model. m_FcoeMapped is then false, because the model does not contain
+    // the port.
     EXPECT_EQ(inventory.InitCNAMgmt(RECREATE), 0);
     EXPECT_FALSE(port->m_FcoeMapped);
 

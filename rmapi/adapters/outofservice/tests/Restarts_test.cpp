@@ -190,8 +190,9 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The library recognizes a half-written adapter by its PCI function, and also by its name. One of them can change,
-    // and the library then stores the new value. So the adapter is still recognized if the other one changes later.
+    // The library recognizes a half-written adapter by its PCI function, and also by its name. If the name changes, the
+    // library still recognizes the adapter by its PCI function, and stores the new name. So the PCI function can change
+    // later. The same is true in the opposite order.
     const auto rename = [&] {
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -253,7 +254,8 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 {
     // The driver can change the board numbers of the ports. So the library reads the name of a port each time that it
-    // acquires the port. In this test, the driver does not report a name at this moment, but it does so a moment later.
+    // acquires the port. In this test, the driver does not report the name during the acquisition, but reports it
+    // shortly after that.
     constexpr uint32_t ONE_READ = 2, TWO_READS = 4;  // calls of the driver library: each read makes two attempts
 
     // A download to one adapter begins, and the driver exchanges the board numbers. Then a download to the other
