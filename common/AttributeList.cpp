@@ -23,7 +23,7 @@ static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, si
     return position + ENTRY_HEADER_SIZE;
 }
 
-// Appends an entry whose value has paddedLength bytes. The bytes after the first `length` bytes are zero.
+// Appends an entry. Its value consists of the `length` bytes at `value`, followed by zeros up to paddedLength bytes.
 static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
                          size_t paddedLength, uint16_t* used, uint16_t bufferSize)
 {
@@ -36,7 +36,8 @@ static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const vo
     return to + paddedLength;
 }
 
-// Returns the length of a text with its padding: at least one NUL, and then more up to a multiple of 4 bytes.
+// Returns the length of a text after padding. The padding consists of one to four NULs, so that the length is a
+// multiple of 4.
 static size_t computePaddedTextLength(size_t length)
 {
     return (length + 4) & ~size_t(3);

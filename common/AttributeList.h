@@ -13,7 +13,7 @@
 
 #include "RmTypes.h"
 
-constexpr uint16_t ATTRIBUTE_COUNT_SIZE = 4;  // the size of the number of entries, with which a list begins
+constexpr uint16_t ATTRIBUTE_COUNT_SIZE = 4;  // size in bytes of the number at the beginning of a list
 
 // These functions append one entry at the given position, and update the number of entries and of used bytes. They
 // return the position after the new entry. If the entry does not fit, they return null and change nothing.

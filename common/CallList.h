@@ -30,7 +30,7 @@ constexpr bool isBufferTooSmall(RM_STATUS status)
 template <typename List, typename Entry>
 class CallList {
 public:
-    static constexpr uint32_t MAX_CAPACITY = 0x10000;  // no port has so many entries
+    static constexpr uint32_t MAX_CAPACITY = 0x10000;  // prevents huge allocations; no port has so many entries
 
     explicit CallList(uint32_t capacity) { Allocate(capacity); }
 

@@ -25,7 +25,7 @@ constexpr bool isValidAgentPort(long number)
 
 struct IntervalSetting {
     const char* key;
-    int32_t defaultSeconds;  // the value that is used if the setting is missing
+    int32_t defaultSeconds;
 };
 constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
 constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};

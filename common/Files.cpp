@@ -27,7 +27,7 @@ static bool readUntilEnd(int fd, std::string& content, size_t limit)
     if (fstat(fd, &status) != 0)
         return false;
     // The buffer is one byte larger than the file. So the last read(), which detects the end of the file, does not need
-    // a larger buffer. The minimum is for files in /proc, whose size is 0.
+    // a larger buffer. Files in /proc report the size 0, so the buffer also has a minimum size.
     constexpr size_t MIN_EXPECTED_SIZE = 4095;
     content.resize(std::min(limit, std::max<size_t>(status.st_size, MIN_EXPECTED_SIZE)) + 1);
     size_t filled = 0;
@@ -136,7 +136,7 @@ static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& na
             break;
         name = place.name + TEMPORARY_MARK + hexText(random, sizeof random);
         Descriptor file = openAt(place, name, O_WRONLY | O_CREAT | O_EXCL);
-        if (!file && errno != EEXIST)  // another name would not help
+        if (!file && errno != EEXIST)  // the loop tries another name only if the file already exists
             return file;
         if (file && lockTemporaryFile(file))
             return file;
@@ -167,8 +167,8 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
         return false;
     const bool hasRightAccess =
         old >= 0 ? copyOwnerAndAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0;
-    // Only close() reports some write errors. Closing a copy of the descriptor reports them, too, and the file stays
-    // locked.
+    // Some write errors are reported only by close(). So close a copy of the descriptor: this reports the errors too,
+    // and the file remains locked.
     const bool isWritten = hasRightAccess && writeAll(file.get(), content) && fsync(file.get()) == 0 &&
                            close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
     const int directory = place.directory.get();

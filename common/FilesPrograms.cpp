@@ -137,7 +137,8 @@ static const char* findReasonToRefuse(const struct stat& directory, const struct
     return nullptr;
 }
 
-// Returns false if the path was added before. So each refused script is logged only once.
+// Stores the path of a refused script. Returns false if the path was already stored. The caller then does not log the
+// refusal again.
 static bool addToLoggedPaths(const std::string& path)
 {
     static std::mutex lock;

@@ -181,7 +181,7 @@ struct OptionKey {
     uint32_t maximum = UINT32_MAX;
 };
 
-static constexpr uint32_t MAILBOX_WORDS = 128;  // capacity of the buffers whose sizes these options set
+static constexpr uint32_t MAILBOX_WORDS = 128;  // capacity of the mailbox buffers; limits INSIZER and OUTSIZER below
 
 static constexpr OptionKey OPTION_KEYS[] = {
     {"DBG_MODE", &Options.debugMode},
@@ -222,7 +222,7 @@ static void setOption(const std::string& name, std::string_view value, int lineN
     uint64_t number = 0;
     const bool isNumber = parseNumber(value, number);
     if (name == "REMOTE_HBA_WWPN")
-        return;  // this option has no effect, but it is no error
+        return;  // the option has no effect, but must not be reported as unknown
     if (name == "FILLBYTE") {
         if (isNumber)
             Options.fillByte = uint8_t(number);

@@ -57,7 +57,7 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
-    // In the note, an empty value means that the setting was missing.
+    // In the note (see SettingsNote.h), an empty value means that the settings file did not contain the key.
     if (!found || (isNote && found->empty()))
         return RM_STATUS_ERROR_READING_RESOURCE;
     value[found->copy(value, size - 1)] = 0;

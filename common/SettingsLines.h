@@ -1,5 +1,5 @@
 // Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value. A line is also
-// used for all longer keys that begin with its key. The functions below call this a line that matches the key.
+// used for all longer keys that begin with its key. The comments below call such a line a line that matches the key.
 #pragma once
 
 #include <optional>

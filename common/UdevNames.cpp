@@ -69,9 +69,8 @@ static std::optional<std::string> runScript(std::vector<std::string> command, co
     return output;
 }
 
-// Finds the word "device:name" in a line that begins with '0'. In such a line, the number of blanks says which word
-// this is. For example, it is the second word if the line contains two blanks. Returns an empty text if the line has
-// fewer words.
+// Finds the word "device:name" in a line that begins with '0'. If the line contains n blanks, this is the n-th word.
+// Returns an empty text if the line has fewer words.
 static std::string_view findWordByBlankCount(std::string_view text)
 {
     std::string_view word;
@@ -83,8 +82,8 @@ static std::string_view findWordByBlankCount(std::string_view text)
     return word;
 }
 
-// Finds the part "device:name" of an output line, and returns it with the line end. The first character of the line
-// says where this part begins: after a '3', or as findWordByBlankCount() explains for a '0'. All other lines consist
+// Finds the part "device:name" of an output line, and returns it with the line end. If the line begins with '3', this
+// part follows the '3'. If the line begins with '0', findWordByBlankCount() finds the part. All other lines consist
 // only of this part.
 static std::string_view findDeviceAndName(std::string_view line)
 {

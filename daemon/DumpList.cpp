@@ -53,7 +53,7 @@ static void PrintProxyIp(const RM_IP_INFO& ip)
             bytes[14], bytes[15]);
 }
 
-// For a port with MAC addresses, the name fields of its record contain these addresses.
+// Logs the names of a port. If the port has MAC addresses, the name fields of its record contain these addresses.
 static void PrintNames(const HBA_info& info, uint32_t targetBindType, bool hasMac)
 {
     if (hasMac) {

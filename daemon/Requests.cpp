@@ -19,10 +19,10 @@
 static constexpr int DONE = 0;
 static constexpr int FAILED = -1;
 
-// ---- What the handlers share
+// ---- Functions that several handlers use
 
 // Reads a field of a request. Returns false if the client has closed the connection too early, or if reading failed.
-// The log contains caller, the name of the calling function, and name, the name of the field.
+// `caller` (the name of the calling function) and `name` (the name of the field) are written to the log.
 static bool readField(int connection, const char* caller, const char* name, void* field, size_t size)
 {
     const int received = readn(connection, field, size);
@@ -116,7 +116,7 @@ static int ProcessDirectedDiscoveryRequest(int connection)
 }
 
 // Reads the new interval from the request, passes it to discovery by calling applyInterval, and stores it in the
-// settings. The log contains functionName, the name of the function applyInterval.
+// settings. functionName is the name of the function applyInterval, and is written to the log.
 static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, const char* functionName,
                           void (*applyInterval)(uint32_t))
 {
@@ -153,7 +153,7 @@ static int ProcessChangeOOBDiscInterval(int connection)
 // ---- Remote hosts
 
 // Reads the name or address of a host from the request, passes it to addOrRemove, and replies with the returned status.
-// The log contains functionName, the name of the function addOrRemove.
+// functionName is the name of the function addOrRemove, and is written to the log.
 static int changeHostList(int connection, const char* caller, const char* functionName, int (*addOrRemove)(char* host))
 {
     int32_t length;

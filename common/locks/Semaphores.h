@@ -52,7 +52,7 @@ struct SemaphorePort {
 };
 // Replaces the list of ports. The port with board number n uses the semaphore "/RizHbaSem_nnn", if n is at most 255. A
 // thread that already holds a port can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The
-// new list also contains the port of this semaphore.
+// port of this semaphore is in the new list nevertheless.
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
 
 // Holds the semaphore of a port as long as this object exists.

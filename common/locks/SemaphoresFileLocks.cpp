@@ -22,7 +22,7 @@ static constexpr int FAILURE = 0;
 int RM_createSemaphore(int, const char* name, int* descriptor)
 {
     struct stat status {};
-    constexpr mode_t ONLY_FOR_ROOT = 0;  // other users need permission bits
+    constexpr mode_t ONLY_FOR_ROOT = 0;  // without permission bits, only root can use the directory
     const bool hasDirectory = stat(FLOCK_SEMAPHORE_DIRECTORY, &status) == 0 ||
                               createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
                               errno == EEXIST;

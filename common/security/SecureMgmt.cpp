@@ -231,7 +231,7 @@ static uint32_t getGroupsUsers(const char* user)
         }
         if (!hasMember(entry, account ? account->pw_name : user))
             continue;
-        // The members of a local group still get the rights of this group. The function only logs this case.
+        // The function only logs that the group is a local one. The members of the group get its rights nevertheless.
         if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
             trace(TRACE_SECURITY,
                   "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);

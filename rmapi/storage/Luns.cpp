@@ -55,7 +55,7 @@ bool readCapacity(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun,
     return sendCommand() || sendCommand();  // after a reset, a target refuses the first command
 }
 
-// Returns the number of the last block. Returns nothing if this number needs 64 bits and could not be read.
+// Returns the number of the last block. Returns nullopt if this number needs 64 bits and could not be read.
 std::optional<uint64_t> getLastBlock(const LunCapacity& capacity)
 {
     if (capacity.lastBlock != LAST_BLOCK_NEEDS_64_BITS)

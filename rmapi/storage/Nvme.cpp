@@ -70,7 +70,7 @@ struct SysfsInfo {
     ~SysfsInfo() { trace(TRACE_ENTRY, "EPT: freeSysfsInfo"); }
 
     size_t controllerCount = 0;
-    std::vector<FcPort> ports;  // only those of the frfc driver
+    std::vector<FcPort> ports;  // only the ports of the frfc driver
     std::vector<Controller> controllers;
 };
 
@@ -262,7 +262,7 @@ bool readNamespace(const std::string& controller, const std::string& name, Names
     found.id = uint32_t(strtoul(id.c_str(), nullptr, 10));
     found.size = strtoull(sectors.c_str(), nullptr, 10) * SECTOR_SIZE;
     found.blockSize = SECTOR_SIZE;
-    // The physical size is read last, because it is preferred if both sizes are known.
+    // The loop ends with the physical size, so that it replaces the logical size if both are known.
     for (const std::string& text : {logical, physical})
         if (const uint64_t blockSize = strtoull(text.c_str(), nullptr, 10))
             found.blockSize = blockSize;

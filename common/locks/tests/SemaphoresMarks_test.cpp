@@ -91,8 +91,8 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
         addPortMarks(PORT_2.board, KERNEL_WRITTEN);
     }
 
-    // Acquire both ports again. The restorer is called for each port that has marks, so its calls show the order. It
-    // must be the order of the board numbers, although the table lists PORT_2 first.
+    // Acquire both ports again. The restorer is called for each port that has marks, so its calls show in which order
+    // the ports are acquired. This must be the order of the board numbers, although the table lists PORT_2 first.
     {
         const AllPortsLock lock(PORT_2.name);
         clearPortMarks(PORT_1.board, KERNEL_WRITTEN);

@@ -247,7 +247,7 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
     EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
 }
 
-// Returns the result of a function that runs in another thread.
+// Runs a function in another thread, and returns its result.
 static bool runInThread(bool (*work)())
 {
     return std::async(std::launch::async, work).get();

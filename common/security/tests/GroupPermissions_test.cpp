@@ -68,8 +68,8 @@ protected:
 
 static constexpr gid_t NO_GROUP = 0;
 
-// Returns what a member of this group may do with a file, as some of the letters "rwx". With NO_GROUP, the function
-// returns what a user may do who is in none of the groups.
+// Returns what a member of this group may do with a file, as some of the letters "rwx". NO_GROUP stands for a user who
+// is in none of the management groups.
 static std::string readAccess(gid_t group, const std::string& path)
 {
     constexpr gid_t NOGROUP_OF_SYSTEM = 65534;
@@ -227,8 +227,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     runShell("setfacl -m u:1234:r '" + log + "'");
 
     // Two groups are deleted. In addition, the old id of vtmadmin loses its access to one file. AddGroupPrivileges()
-    // must not restore this access, but it must not remove any either: a group may only be missing for a short time,
-    // for example because a directory service does not reply.
+    // must not restore this access, and it must not remove the access of any group either: a group may be missing only
+    // for a short time, for example because a directory service does not reply.
     runShell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
     runShell("setfacl -x g:" + std::to_string(oldId) + " " PREF_SETTINGS_FILE);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
