@@ -11,7 +11,8 @@
 #include "common/FreeMemory.h"
 #include "common/Threads.h"
 
-// Returns whether the work may continue. Work that cannot be cancelled has no worker (null), so it always continues.
+// Returns false if the worker has been disabled, so that its work must stop. Pass null for work that cannot be
+// cancelled.
 inline bool isEnabled(const CRizTpThread* worker)
 {
     return !worker || worker->IsEnabled();

@@ -20,7 +20,7 @@ void Descriptor::reset(int fd)
     m_fd = fd;
 }
 
-// Reads from the current position to the end of the file.
+// Reads from the current position to the end of the file. Fails with EFBIG if the content is longer than `limit` bytes.
 static bool readUntilEnd(int fd, std::string& content, size_t limit)
 {
     struct stat status;

@@ -24,8 +24,8 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // The password is the last field, and may contain commas. So the line can have more parts between commas than it
-    // has fields. The function does not check all of these parts.
+    // The password is the last field, and may contain commas. So the line can have more parts than fields. The function
+    // checks only the first parts and the beginning of the next one.
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');

@@ -174,8 +174,8 @@ static RM_STATUS createDirectoryIfMissing(const char* path)
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// LastFWDir is the directory in which the front end first looks for firmware files. If it is not set, it becomes the
-// repository.
+// LastFWDir is the directory in which the front end first looks for firmware files. If this setting is missing, the
+// function sets it to the repository.
 static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
 {
     char last[256];

@@ -3,8 +3,8 @@
 
 #include "RmTypes.h"
 
-// Reads the names of all disks into a table. Returns RM_STATUS_OK, RM_STATUS_ERROR if a line is malformed, or
-// RM_STATUS_ERROR_FILE_NOT_FOUND if the script did not run.
+// Reads the names of all disks into a table. Returns RM_STATUS_OK, RM_STATUS_ERROR if the script printed a malformed
+// line, or RM_STATUS_ERROR_FILE_NOT_FOUND if the script did not run.
 RM_API RM_STATUS establish_udev_hash_table(void);
 // Finds the name of a disk in the table. The first call creates the table. Changes the text `device` to lower case.
 // Returns RM_STATUS_OK, or RM_STATUS_ERROR if the table does not contain the disk.

@@ -30,8 +30,9 @@ private:
     bool m_isHeld = false;
 };
 
-// Prevents several threads or processes from changing the same file at the same time. Hold it from reading the file
-// until the new file is written. If the lock could not be acquired in time, do not write the file.
+// Prevents several threads or processes from changing the same file at the same time. Acquire this lock before you read
+// the file, and hold it until the new file is written. If the lock could not be acquired in time, do not write the
+// file.
 //
 // To prevent deadlocks, do not acquire the semaphore of a port or a second FileChangeLock while you hold this one. You
 // may already hold a FileLock of Semaphores.h.

@@ -211,7 +211,8 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
         const uint32_t releases = m_slot->releases;
         const bool isLastTry = now >= until;
         if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {  // no other thread has waited longer
-            // This thread keeps its place in the queue while it holds the slot. The destructor releases both.
+            // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and
+            // the slot.
             if (setLock(m_file, F_WRLCK, m_slotNumber))
                 return State::Held;
             if (errno != EAGAIN && errno != EACCES)

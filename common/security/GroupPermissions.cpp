@@ -192,8 +192,8 @@ static bool removeAccess(const Removal& removal, const Paths& paths, int levelsB
 // ---- The installed files
 
 namespace {
-// The paths of the installed files. They are read from the note if it exists. Otherwise they are the paths that this
-// process uses.
+// The paths of the installed files. They are read from the note (see SettingsNote.h) if it exists. Otherwise they are
+// the paths that this process uses.
 class Installation {
 public:
     explicit Installation(bool isNoted)
@@ -362,7 +362,7 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    // Write the note if it is missing. Without a readable note, no group may get access.
+    // Write the note (see SettingsNote.h) if it is missing. Without a readable note, no group may get access.
     const bool isNoted = canReadNote() || (errno == ENOENT && writeSettingsNote());
     if (!isNoted)
         return RM_STATUS_ERROR_WRITING_FILE;

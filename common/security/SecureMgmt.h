@@ -44,7 +44,7 @@ constexpr size_t GROUP_NAME_SIZE = 32;
 int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
-// Copies the user and the password of the last login. They are empty if there was none.
+// Copies the user and the password that SM_AuthenticateUser() stored last. The texts are empty if there was no login.
 void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
 // There are two kinds of requests that need a login. Agents process some of them with the GS4 header, and convert the
@@ -57,8 +57,9 @@ enum ActiveCommands {
 // ActiveCommands).
 bool isActiveGsCommand(uint16_t command, int mode);
 
-// Adds the last login to a request before it is sent. The request is a header (see CtHeader.h) with its payload. A GS4
-// header is filled in place. For a GS3 header, the function allocates a longer request with malloc(), and stores it in
+// Adds the login that SM_AuthenticateUser() stored last to a request before it is sent. requestKey is the key that the
+// receiving agent has created for this request. The request is a header (see CtHeader.h) with its payload. A GS4 header
+// is filled in place. For a GS3 header, the function allocates a longer request with malloc(), and stores it in
 // *request, even if a later step fails. The caller must free both the old and the new request. Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_CT_CONVERSION if the header is invalid,

@@ -140,8 +140,8 @@ static constexpr RequestKey NO_REQUEST_KEY{};
 static std::mutex requestKeyLock;
 static RequestKey gCurrentRequestKey;  // the key that was created last, or NO_REQUEST_KEY after a request has used it
 
-// This lock can be held while a secret is read from its file. So fork() does not wait for it, and a child gets a
-// new lock.
+// A thread can hold requestKeyLock while it reads a secret from a file. So fork() does not wait for this lock, and a
+// child gets a new one.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { new (&requestKeyLock) std::mutex; });
 
 RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])

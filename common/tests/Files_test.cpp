@@ -42,7 +42,7 @@ TEST(Files, ReplacingAFileKeepsLinkModeAndAccessList)
     const std::string accessBefore = readAccess(file);
     ASSERT_EQ(symlink("real", link.c_str()), 0);
 
-    // Replace the file through the link.
+    // Replace the file through the link. The link and the access list of the file must remain.
     ASSERT_TRUE(replaceFile(link.c_str(), "new"));
     EXPECT_TRUE(std::filesystem::is_symlink(link));
     EXPECT_EQ(folder.read("real"), "new");
@@ -109,7 +109,7 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
     const auto countFiles = [&] { return listDirectory(folder.path("").c_str()).size(); };
 
     // Three writers are killed while they write. Each one leaves a temporary file, and the next one removes it. So
-    // there is never more than one of them beside the two other files.
+    // there is at most one temporary file beside the two other files.
     for (int writer = 0; writer < 3; ++writer) {
         const int status = replaceFileOnFullDisk(file, [](int) { raise(SIGKILL); });
         EXPECT_TRUE(WIFSIGNALED(status));
@@ -120,7 +120,8 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
     folder.write("file", "new");
     EXPECT_EQ(countFiles(), 2u);
 
-    // Writers that are still alive do not remove each other's temporary files: write() checks that it succeeds.
+    // Writers that are still alive do not remove each other's temporary files: folder.write() checks that the file was
+    // replaced.
     std::vector<std::jthread> living(4);
     for (std::jthread& writer : living)
         writer = std::jthread([&] {

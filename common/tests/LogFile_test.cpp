@@ -56,7 +56,7 @@ TEST(LogFile, ReadsAllOptions)
     EXPECT_EQ(Options.regionWriteInputWords, 32u);
     EXPECT_EQ(Options.regionWriteOutputWords, 128u);
 
-    // A different value for each option, and an unknown option, which must be reported
+    // The file sets each option to a different value. It also contains an unknown option, which must be reported.
     EXPECT_EQ(readOptions("DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
                           "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
               "\nError, Unknown Token: file=/etc/dovove/vorevuzad/rm.conf, line=11, token=FOO");
@@ -76,7 +76,7 @@ TEST(LogFile, ReadsAllOptions)
     EXPECT_EQ(Options.regionReadInputWords, 128u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
 
-    // The file is missing.
+    // If rm.conf is missing, OpenIniFile() fails and prints an error.
     unlink(SETTINGS_DIR "rm.conf");
     testing::internal::CaptureStdout();
     EXPECT_EQ(OpenIniFile(), 0);

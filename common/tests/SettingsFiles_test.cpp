@@ -95,15 +95,15 @@ TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
         bool isOn;
         const char* valueAfterwards;  // an empty value is replaced by the default
     } rows[] = {
-        // on unless the value is "false"
+        // This flag is on unless its value is "false". This is also its default.
         {"ManagementHost", getManagementHostMode, "yes", true, "yes"},
         {"ManagementHost", getManagementHostMode, "false", false, "false"},
         {"ManagementHost", getManagementHostMode, "", false, "false"},
-        // on only if the value is "true"
+        // This flag is on only if its value is "true".
         {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "true", true, "true"},
         {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "TRUE", false, "TRUE"},
         {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "", false, "false"},
-        // on only if the value is "enabled"
+        // This flag is on only if its value is "enabled".
         {"ServerRemoteOperation", getServerOperatingMode, "enabled", true, "enabled"},
         {"ServerRemoteOperation", getServerOperatingMode, "Enabled", false, "Enabled"},
         {"ServerRemoteOperation", getServerOperatingMode, "", false, "disabled"},
@@ -255,7 +255,7 @@ TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
         EXPECT_EQ(port, row.port);
     }
 
-    // The settings file is missing.
+    // Without a settings file, getTcpPortNumber() fails, but still returns the default port.
     fs::remove(DISC_SETTINGS_FILE);
     uint16_t port = 1;
     const auto [status, printed] = callAndCaptureOutput([&] { return getTcpPortNumber(&port); });

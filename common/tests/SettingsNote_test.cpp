@@ -141,12 +141,12 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_TRUE(runAsMember([] { return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE; }))
         << "for the member himself, the new value must be in effect";
 
-    // He also adds a line with a shorter key. A line is used for all longer keys that begin with its key, so this line
-    // would set LOG_PATH if root later removed only the line "LOG_PATH:".
+    // The member also adds a line with a shorter key. A line is used for all longer keys that begin with its key, so
+    // this line would set LOG_PATH if root later removed only the line "LOG_PATH:".
     EXPECT_TRUE(runAsMember(
         [] { return bool(std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n"); }));
 
-    // He cannot change the note itself, or who has access.
+    // The member can change neither the note itself nor the access of the groups.
     EXPECT_TRUE(runAsMember([] { return !std::ofstream(SETTINGS_NOTE_FILE); }));
     EXPECT_TRUE(runAsMember([] { return RemoveGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE; }));
     EXPECT_TRUE(runAsMember([] { return AddGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE; }));
@@ -302,7 +302,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         char repository[256];
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
 
-        // Root can neither restore the settings nor change one. So the note must remain, with its old values.
+        // The settings file is too large. So root can neither restore its settings nor change a setting. The note (see
+        // SettingsNote.h) must remain, with its old values.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         const std::string newPath = "/tmp/" + std::string(100, 'x');
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -319,8 +320,8 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // There, a member creates a link to the private directory. He also replaces a lock file by a link. Root must open
-    // neither of them.
+    // In the install directory, a member creates a link to the private directory. He also replaces a lock file by a
+    // link. Root must not open a file through these links.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
@@ -332,8 +333,8 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     EXPECT_FALSE(LogFp) << "the log must not be open";
     EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
 
-    // He replaces the whole directory of the lock files by a link, to an existing or to a missing directory. Root must
-    // not create a lock file behind this link, and the groups must not get access to the private directory.
+    // The member replaces the whole directory of the lock files by a link, to an existing or to a missing directory.
+    // Root must not create a lock file behind this link, and the groups must not get access to the private directory.
     constexpr int FAILURE = 0;  // result of RM_createSemaphore()
     for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
         SCOPED_TRACE("the directory of the lock files is a link to " + target);
@@ -390,7 +391,8 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
         return true;
     }));
 
-    // When the groups get access again, this must not help him.
+    // The groups get access again. Nevertheless, root must not run the member's script, and the member must not be able
+    // to write the program or the targets of the links.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_NE(access(startScript.c_str(), X_OK), 0) << "root must not run a script of a member";
     EXPECT_FALSE(canMemberWrite(config + "/program"));
@@ -421,7 +423,8 @@ TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
     char name[256];
     EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK) << "this function must not create its file behind the link";
 
-    // He replaces the host list by a pipe. Root must refuse it too, instead of waiting for a process that writes to it.
+    // The member replaces the host list by a pipe. Root must refuse the pipe too, instead of waiting for a process that
+    // writes to it.
     ASSERT_TRUE(runAsMember([&] { return fs::remove(hostList) && mkfifo(hostList.c_str(), 0666) == 0; }));
     EXPECT_FALSE(readLines(hostList.c_str(), lines));
     EXPECT_FALSE(replaceFile(hostList.c_str(), "10.0.0.1\n"));

@@ -61,7 +61,6 @@ TEST(Settings, ReadsFirstMatchingLine)
     EXPECT_EQ(getKeyValue(folder.path("none").c_str(), "Key", small, sizeof small), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_STREQ(small, "");
 
-    // The buffer is missing.
     EXPECT_EQ(getKeyValue(folder.path("file").c_str(), "Key", nullptr, sizeof small), RM_STATUS_ERROR_BUFFER_ALLOC);
 }
 

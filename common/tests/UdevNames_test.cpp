@@ -196,7 +196,7 @@ TEST_F(UdevNames, ReadsTheNameOfOneDevice)
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_OK);
     EXPECT_EQ(name, std::string(255, '0'));
 
-    // The script does not run for invalid device names, or if another user can change it.
+    // The script must not run for invalid device names. It must not run either if another user can change it.
     installScript(ONE_NAME, "touch /tmp/ran\n");
     for (const char* device : {"", "sixteencharacter", "../sdb"})
         EXPECT_EQ(get_udev_name(device, name), RM_STATUS_ERROR) << device;

@@ -166,20 +166,22 @@ TEST_F(Daemon, StartsAlthoughAUserHasOccupiedThePathOfItsSocket)
 {
     const fs::path socket = DAEMON_SOCKET;
 
-    // The user has created a directory with contents. The daemon must not remove it, but may rename it within /tmp.
+    // At the path of the socket, a user has created a directory with contents. The daemon must not remove this
+    // directory, but may rename it within /tmp.
     fs::create_directories(socket / "kept");
     EXPECT_TRUE(canStartAndServeAllUsers());
     const auto containsKeptFolder = [](const fs::path& entry) { return fs::exists(entry / "kept"); };
     EXPECT_EQ(std::count_if(fs::directory_iterator("/tmp"), {}, containsKeptFolder), 1);
 
-    // The user has created a link to a directory. The daemon may remove the link, but not what is in the directory.
+    // At the path of the socket, a user has created a link to a directory. The daemon may remove the link, but not what
+    // is in the directory.
     fs::remove(socket);
     fs::create_directories("/tmp/behind/link");
     fs::create_symlink("/tmp/behind", socket);
     EXPECT_TRUE(canStartAndServeAllUsers());
     EXPECT_TRUE(fs::exists("/tmp/behind/link"));
 
-    // A process of the user creates the directory again whenever the path is free.
+    // Another process creates a directory at this path whenever the path is free.
     const pid_t user = fork();
     while (user == 0)
         mkdir(DAEMON_SOCKET, 0777);

@@ -48,7 +48,7 @@ TEST_F(ProgramLocks, OfOtherUsersOnlyPreventChangesOfDiscoverySettings)
     const ForeignLock locksOfGroupMembers({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
                                           getgrnam("vtmlocaluser")->gr_gid);
 
-    // The daemon can start and stop.
+    // These locks must prevent the daemon neither from starting nor from stopping.
     RunningDaemon daemon(execInForeground);
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);

@@ -125,7 +125,7 @@ TEST_F(Program, StartsRequestedCycleOnSignalDuringAnotherCycle)
     while (!sim::callCount(ANY_BOARD))
         usleep(10000);
 
-    // The signal requests a cycle. The client must receive the end of this cycle, although another cycle was running.
+    // SIGCONT requests a cycle. The client must receive the end of this cycle, although another cycle was running.
     kill(m_daemon->pid(), SIGCONT);
     EXPECT_TRUE(receivePushWithReason(client, DISC_REASON_FORCED).reason & DISC_REASON_FORCED)
         << "the daemon must not close the connection";

@@ -157,11 +157,13 @@ TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
         directed::ports = {port, createPort(2)};
         startDaemon();
 
-        // A client requests the list. The second attempt shows that the daemon still works after the first one.
+        // A client requests the list, but the daemon closes the connection. The second request shows that the daemon
+        // still works after the first one.
         EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
         EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
 
-        // A registered client should receive a push.
+        // After a callback, a registered client normally receives a push. Here, the daemon closes the connection
+        // instead.
         RegisteredClient registered;
         directed::triggerCallback(DISC_REASON_EVERY);
         EXPECT_TRUE(isClosedWithoutReply(std::move(registered)));
@@ -263,7 +265,7 @@ TEST_F(Requests, ChangesAndStoresIntervals)
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(60)).waitUntilClosed());
     EXPECT_FALSE(directed::hasMoreCalls());
 
-    // Clients set new intervals.
+    // Clients set new intervals. The daemon passes them to discovery, and writes them to the settings.
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(3)).waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "ChangeDiscoveryInterval 3");
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_OOB_INTERVAL, int32_t(120)).waitUntilClosed());

@@ -50,7 +50,8 @@ static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& por
             return;
         case RM_ATTRIBUTE_BYTES8: {
             constexpr uint16_t SIZE = 8;
-            // source.text() also returns values of this type, for example addresses.
+            // source.text() also reads values that are not texts, such as addresses, and writes their 8 bytes to the
+            // buffer.
             if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
                 block.addBytes(tag, text, SIZE);
             return;

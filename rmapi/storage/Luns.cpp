@@ -30,7 +30,7 @@ void rescanLuns()
     runTrustedScript({std::string(FRFC_SCRIPTS_DIR) + "/lun_scan", "all"});
 }
 
-// If the first INQUIRY fails, rescans the LUNs and sends a second one.
+// If the first INQUIRY fails, the function rescans the LUNs and sends a second INQUIRY.
 bool readInquiryData(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
 {
     const auto sendInquiry = [&] {

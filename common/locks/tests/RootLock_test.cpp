@@ -121,7 +121,8 @@ TEST(RootLocks, OtherUsersDoNotWriteWithoutTheLock)
         ASSERT_EQ(setreuid(STRANGER + 1, STRANGER + 1), 0);
         EXPECT_EQ(setKey(old, "2"), RM_STATUS_ERROR_OPENING_RESOURCE);
         EXPECT_FALSE(createFileIfMissing(missing.c_str()));
-        // A file that he may not write stays empty. This is a success, because the file exists.
+        // This user may not write the file "empty". So the file remains empty. The call succeeds nevertheless, because
+        // the file exists.
         EXPECT_TRUE(createFileIfMissing(empty.c_str(), "KEY:1\n"));
     });
     EXPECT_TRUE(otherStranger.waitForSuccess());

@@ -22,7 +22,6 @@ constexpr int UNUSED = 0;                // first argument of RM_createSemaphore
 struct FileLocks : testing::Test {
     TestFolder folder;
 
-    // Sets the directory of the lock files.
     void useDirectory(const std::string& path)
     {
         snprintf(FLOCK_SEMAPHORE_DIRECTORY, sizeof FLOCK_SEMAPHORE_DIRECTORY, "%s", path.c_str());

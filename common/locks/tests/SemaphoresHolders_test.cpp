@@ -145,7 +145,6 @@ TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
         while (use.count < countBefore + 2)
             std::this_thread::sleep_for(100us);
 
-        // Kill them at a random time.
         for (const pid_t process : processes) {
             std::this_thread::sleep_for(random() % 300 * 1us);
             if (kill(process, SIGKILL) == 0)

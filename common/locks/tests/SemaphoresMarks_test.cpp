@@ -84,7 +84,7 @@ TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
 {
-    // Mark both ports of an adapter.
+    // PORT_1 and PORT_2 belong to the same adapter. Both ports get a mark.
     {
         const AllPortsLock lock(PORT_2.name);
         addPortMarks(PORT_1.board, KERNEL_WRITTEN);

@@ -23,7 +23,7 @@ static constexpr char SEMAPHORE_OF_PORT_0[] = "/RizHbaSem_000";
 
 TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
 {
-    // Acquire each port by its board number.
+    // Acquire each port by its board number. This must take only the semaphore of this port.
     static constexpr struct {
         int board;
         const char* countsWhileHeld;
@@ -36,7 +36,7 @@ TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
-    // Acquire a port by its name.
+    // Acquire a port by its name, and release it by its board number.
     EXPECT_EQ(acquireHbaSemaphore(PORT_1.name), RM_STATUS_OK);
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORT_1.board), RM_STATUS_OK);
@@ -205,7 +205,7 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
-    // The file can be created again. So the port of a killed process is released.
+    // The holders' file can be created again. So the port of a killed process is released.
     std::filesystem::remove(LOCK_FILE);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     OtherProcess([] { return acquire(PORT_0); }).kill();
@@ -323,6 +323,6 @@ TEST_F(Semaphores, OutputOfADaemonDoesNotDamageTheHoldersFile)
     };
     OtherProcess daemon(becomeDaemonAndAcquirePort, /* beforeExit */ [] { release(PORT_2); });
 
-    // After the output, the daemon must still hold the port.
+    // The daemon has written its messages. It must still hold the port.
     EXPECT_EQ(AdapterLock(PORT_2.board).status(), RM_STATUS_ERROR_HBA_BUSY);
 }

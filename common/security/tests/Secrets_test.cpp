@@ -29,7 +29,7 @@ TEST(Secrets, ReadsAKeyAsSoonAsItIsWellFormed)
         EXPECT_EQ(key, SecretKey{}) << malformed;
     }
 
-    // The text is correct. The key consists of the bytes from 0 to 23.
+    // The text is well-formed. It contains the bytes from 0 to 23.
     ASSERT_EQ(replaceKeyValue(SECRET_SETTINGS_FILE, "TestKey", text.c_str()), RM_STATUS_OK);
     ASSERT_TRUE(getSecretKey("TestKey", key));
     SecretKey expected;

@@ -37,7 +37,7 @@ TEST(SecureMgmt, ReadsItsModeFromTheSettings)
         EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), row.after);
     }
 
-    // The settings file is missing.
+    // If the settings file is missing, SM_Init() creates it.
     unlink(MAIN_SETTINGS_FILE);
     EXPECT_EQ(SM_Init(), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "SecureManagement:disabled\n");
@@ -121,9 +121,9 @@ TEST(SecureMgmt, FindsTheGroupOfAUser)
     runShell("useradd -M -g vtmadmin -G vtmuser double");
     EXPECT_EQ(findGroup("double"), GROUP_ADMIN);
 
-    // Both users are in more than 64 groups. Then the first management group that lists the user as a member is used.
-    // No management group lists "unnamed", because vtmadmin is his primary group. So his own list of groups is used
-    // again.
+    // The users "double" and "unnamed" are now in more than 64 groups. For such users, the first management group that
+    // lists them as members is used. No management group lists "unnamed", because vtmadmin is his primary group. So his
+    // own list of groups is used again.
     runShell("useradd -M -g vtmadmin unnamed");
     runShell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
     EXPECT_EQ(findGroup("double"), GROUP_USER);

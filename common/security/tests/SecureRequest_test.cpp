@@ -257,7 +257,8 @@ TEST_F(SecureRequest, IsAcceptedOnlyOnce)
     EXPECT_EQ(agent.check(request).status, RM_STATUS_ERROR_REPLAY_DIGEST);
     EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, zeroKey)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
 
-    // This request keeps the GS4 header, with the decrypted login.
+    // The agent does not convert a request that sets an adapter attribute. Such a request keeps its GS4 header, and the
+    // agent only decrypts the login.
     const Reply secured = agent.check(createSecuredRequest(SET_ADAPTER_ATTRIBUTE, agent.createKey()));
     EXPECT_EQ(secured.status, RM_STATUS_OK);
     ASSERT_EQ(secured.data.size(), plain.size() + GS4_HEADER_SIZE - GS3_HEADER_SIZE);

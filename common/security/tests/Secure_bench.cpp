@@ -5,7 +5,7 @@
 #include "common/security/Sha1.h"
 
 static constexpr int REPETITIONS = 1000;
-static constexpr uint8_t block[48] = {1, 2, 3};  // as long as 20 characters of credentials and both keys
+static constexpr uint8_t block[48] = {1, 2, 3};  // credentials (20 bytes), static key (24), request key (4)
 
 static void computeDigest(benchmark::State& state)
 {

@@ -48,7 +48,8 @@ inline ByteString singleDes(const SecretKey& key, int part, int direction, const
 }
 
 // Decrypts data as RM_3DES_Crypt() does. Three blocks of 8 bytes are processed together, and exchange their halves
-// between the stages. The last one or two blocks can remain.
+// between the stages. If the number of blocks is not a multiple of three, the last one or two blocks are processed in
+// the same way.
 inline ByteString decryptUnits(const SecretKey& key, const ByteString& input)
 {
     ByteString output;
@@ -77,7 +78,7 @@ inline ByteString sha1(const ByteString& message)
     return digest;
 }
 
-// Computes the digest of a request with a login (see generateAntiReplayHash()), from one long message.
+// Computes the digest that generateAntiReplayHash() must return for a request with a login.
 inline ByteString computeAntiReplayDigest(const std::string& credentials, const ByteString& requestKey)
 {
     const SecretKey staticKey = readSecretKey(ANTI_REPLAY_KEY);

@@ -264,7 +264,8 @@ TEST_F(HbaAttributes, BlockContainsTemperatureAndStateOfSecureFirmware)
 
 TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 {
-    // All commands that read the address from the adapter fail.
+    // All commands that could read the IEEE address from the adapter fail. The attribute then has a value that means
+    // "unknown".
     const sim::Port& port = this->port(DIREZOV_G5);
     sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = sim::ALL_CALLS, .result = 1});
     EXPECT_EQ(buildBlock(buildHbaAttributes, port).bytes(IeeeAddress),
@@ -349,12 +350,12 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
         return block;
     };
 
-    // The block of an SLI-3 adapter ends before the versions.
+    // The block of an SLI-3 adapter ends before the firmware versions.
     const Block sli3 = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(sli3.status, RM_STATUS_OK);
     EXPECT_EQ(toNames(sli3.tags()), toNames(getTagsUpTo(SLI3_FC, FirmwareVersion)));
 
-    // The block of an SLI-4 adapter contains the attributes before and after the versions.
+    // The block of an SLI-4 adapter contains all attributes before and after the firmware versions.
     const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(sli4.status, RM_STATUS_OK);
     const Tags beforeVersions = getTagsUpTo(SLI4_FC, SliMode),

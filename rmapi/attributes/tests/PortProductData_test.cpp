@@ -102,15 +102,15 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
                            {"FW", state.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
     }
 
-    // Only the first port of an adapter can read these data. So for the second port, the library sends no commands to
-    // this port. The data begin with the entry PA, whose text is the list of all port names.
+    // Only the first port of an adapter can read the data of the replaceable unit. So for the second port, the library
+    // sends no commands to this port. The data begin with the entry PA, whose text is the list of all port names.
     constexpr size_t FIRST_TEXT = 3;  // after the key and the length
     sim::resetCallCounts();
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(ZEVUDE, 1)), VPD_KIND_FRU);
     EXPECT_EQ(sim::callCount(port(ZEVUDE, 1)->board), 0u);
     EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[FIRST_TEXT]), wwpnOf(port(ZEVUDE, 0)));
 
-    // The call fails for an adapter without these data, and for null pointers.
+    // The calls fail for an adapter that has no data of a replaceable unit, and for null pointers.
     EXPECT_EQ(Vpd(LOCAL_HOST, wwpnOf(port(DRAXIL)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetVPDV2(LOCAL_HOST, wwpnOf(port(PELLIX)), VPD_KIND_FRU, nullptr, nullptr),
               RM_STATUS_ERROR_INVALID_ARG);

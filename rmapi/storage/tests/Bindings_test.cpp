@@ -289,7 +289,7 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
     EXPECT_EQ(readFile(), oldText);
     EXPECT_FALSE(fs::exists(PREVIOUS_FILE));
 
-    // The file system has no space for a second copy of the file.
+    // The function needs a second copy of the file, but the file system has no space for it.
     fs::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
     linkFile("full/frfc.conf");
@@ -297,7 +297,7 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
     EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
     EXPECT_EQ(readFile(), oldText);
 
-    // The file does not exist any more.
+    // The link now leads to a missing file.
     umount("/etc/full");
     EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
 

@@ -140,8 +140,7 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
         {SET_INFO, SECOND_CALL, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
     };
 
-    // HIGH_LUN is the LUN that will be changed. It has different priorities in the two lists. LUN 1 must not change
-    // either.
+    // HIGH_LUN is the LUN that will be changed. It has different priorities in the two lists. LUN 1 must not change.
     constexpr uint8_t NEW_PRIORITY = 9;
     setInDriver(KDL_OAS_CURRENT, 1, OFF, 2);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, ON, 5);

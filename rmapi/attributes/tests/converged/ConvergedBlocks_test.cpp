@@ -49,7 +49,7 @@ RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
 
 // ---- Groups of attributes. Several blocks contain them, always in this order.
 
-// In the block of the adapter
+// These groups are in the block of the adapter.
 static const Tags MODEL_AND_FIRMWARE = {SerialNumber,    Model,           ModelDescription,
                                         OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
                                         BootCodeVersion, BootBiosVersion};
@@ -64,13 +64,13 @@ static const Tags PCI_FUNCTION = {VendorId,          NumberOfPorts, DeviceId,   
                                   PciFunctionNumber, CnaHbaAttr559, CnaHbaAttr595,  SubsystemDeviceId,
                                   SubsystemVendorId, RevisionId,    FirmwareStatus, AttributeLevel};
 
-// In the block of the port
+// These groups are in the block of the port.
 static const Tags VNIC = {CnaPortAttr818, CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822};
 static const Tags LINK = {PortState,      PhysicalPortState, CnaPortText842, CnaPortAttr852,
                           CnaPortAttr866, ForcedLinkSpeed,   CnaPortAttr850, CnaPortAttr851,
                           CnaPortText847, CnaPortText848,    PortSpeedText};
 
-// In the block for discovery
+// This group is in the block for discovery.
 static const Tags IDENTITY = {HostName,     Manufacturer,     SerialNumber,      Model,
                               MacAddress,   FamilyCode,       SubsystemVendorId, SubsystemDeviceId,
                               FunctionType, PciBusNumber,     PciFunctionNumber, CnaHbaAttr559,
@@ -240,8 +240,8 @@ TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
 
 TEST_F(ConvergedBlocks, FcoeFunctionHasItsFamilyEvenIfThePciConfigurationCannotBeRead)
 {
-    // The PCI configuration contains the family. The library already read it when it created the board map, and uses
-    // this value when the configuration can no longer be read.
+    // The library reads the family of an adapter from the PCI configuration when it creates the board map. It uses this
+    // value if the configuration can no longer be read.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     rebuildModel();
     for (const Builder builder : {buildHbaAttributes, buildDiscoveryAttributes}) {
@@ -341,7 +341,8 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 
 TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 {
-    // The host is a real machine at first, and then a virtual machine. Only then the block has this attribute.
+    // At first, the host is a real machine, and the block does not contain the attribute. Then the host is a virtual
+    // machine, and the block ends with the attribute.
     EXPECT_FALSE(buildBlock(fcoe, buildDiscoveryAttributes).hasTag(DiscoveryInVirtualMachine));
     host.isVirtual = true;
     const Block block = buildBlock(fcoe, buildDiscoveryAttributes);
