@@ -111,8 +111,8 @@ int runProgram(const std::vector<std::string>& arguments, int output)
     return runProgramAndWait(arguments[0], arguments, output);
 }
 
-// The function does not have to read the access list of the file. No entry of this list can allow more than the
-// permission bits of the group.
+// The permission bits are sufficient, even if the file has an access list: no entry of this list can allow more than
+// the permission bits of the group.
 bool isWritableOnlyByRoot(const struct stat& status)
 {
     return status.st_uid == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;

@@ -34,7 +34,7 @@ std::string replaceOrAppendLine(std::string_view content, std::string_view key, 
 
 // Changes the lines of several keys, and replaces the file only once. For each key, edit(content, key, line, separator)
 // returns the new content. Some settings are also stored in a second file, the note (see SettingsNote.h). editNote
-// changes their lines there. If editNote is null, the note does not change.
+// changes the lines of these settings in the note. If editNote is null, the note does not change.
 //
 // Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if a file cannot be changed, or if a new line contains an
 // additional line end or is too long. In this case the file does not change.

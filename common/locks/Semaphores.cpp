@@ -208,7 +208,7 @@ static RM_STATUS acquirePort(const Port& port)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readMarks().value_or(0);
     if (hold->isHeld()) {
-        gAcquisitionsWithoutHold[port.board] = 0;  // older acquisitions of this thread were released by other threads
+        gAcquisitionsWithoutHold[port.board] = 0;  // other threads have released any earlier acquisitions
         gTable.exchangeHold(port.board, std::move(hold));
     } else {
         ++gAcquisitionsWithoutHold[port.board];

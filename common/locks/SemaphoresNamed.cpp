@@ -100,8 +100,8 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
-    // During the wait for the slot, another thread may have given up the rights of root. So check this again. Without
-    // these rights, the process may have been unable to open the holders' file.
+    // During the wait for the slot, another thread may have given up the rights of root. So check the rights again.
+    // Without them, the process may have been unable to open the holders' file.
     if (semaphore.m_isOwnedByRoot && !canBeRoot()) {
         m_lock.reset();
         return;

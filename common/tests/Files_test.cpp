@@ -146,7 +146,6 @@ TEST(Files, ReadsFilesUpToTheSizeLimit)
     EXPECT_FALSE(readWholeFile(folder.path("file").c_str(), content, 9999));
     EXPECT_EQ(errno, EFBIG);
 
-    // The file is missing.
     EXPECT_FALSE(readWholeFile(folder.path("none").c_str(), content));
 
     // The kernel reports the size 0 for this file, although it has content.

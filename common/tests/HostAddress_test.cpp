@@ -141,6 +141,5 @@ TEST(HostAddress, ConvertsAddressesToBytes)
     EXPECT_EQ(hexText(address, IPV4_SIZE, " "), "00 00 00 00");
     EXPECT_EQ(RIZ_HostAddrStrToIPAddr("10.1.2.3", address, IPV4_SIZE - 1, &isIpv6), FAILURE);
 
-    // The name cannot be resolved.
     EXPECT_EQ(RIZ_HostAddrStrToIPAddr("no.such.host.invalid", address, SIZE, &isIpv6), FAILURE);
 }

@@ -302,8 +302,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         char repository[256];
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
 
-        // The settings file is too large. So root can neither restore its settings nor change a setting. The note (see
-        // SettingsNote.h) must remain, with its old values.
+        // The settings file is too large, or a change would make it too large. So root can neither restore its settings
+        // nor change a setting. The note (see SettingsNote.h) must remain, with its old values.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         const std::string newPath = "/tmp/" + std::string(100, 'x');
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);

@@ -141,7 +141,6 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
     EXPECT_EQ(find("sdj"), "");
     EXPECT_EQ(find("sdk"), "sdk=k");
 
-    // The script is missing.
     unlink(ALL_NAMES.c_str());
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR_FILE_NOT_FOUND);
 }
@@ -209,7 +208,6 @@ TEST_F(UdevNames, ReadsTheNameOfOneDevice)
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_READING_FILE);
     EXPECT_TRUE(std::filesystem::exists("/tmp/ran"));
 
-    // The script is missing.
     unlink(ONE_NAME.c_str());
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_FILE_NOT_FOUND);
 }

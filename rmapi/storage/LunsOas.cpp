@@ -177,7 +177,7 @@ RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t
 
     int result = writer.write(path, OAS_CURRENT, lun, setting);
     trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.traceName, result);
-    // Although the driver reports one of these two errors, it may have changed the setting.
+    // Even if the driver reports one of these two errors, it may have changed the setting.
     const bool mayHaveChanged = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
     if (result != KDL_OK && !mayHaveChanged)
         return writer.convertResult(result);

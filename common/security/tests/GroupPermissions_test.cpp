@@ -208,7 +208,8 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
 
 TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 {
-    // One of the groups does not exist, and the file system of DATA does not support access lists.
+    // One of the groups does not exist, and the file system of DATA does not support access lists. The other groups
+    // must get access to the other files nevertheless.
     runShell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
     runShell("mount -t ramfs ramfs '" + DATA + "'");
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);

@@ -210,7 +210,8 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_DRIVER_TYPE);
 
-    // The same call succeeds once, and would then fail. One successful call is enough to find the type of the driver.
+    // HBA_GetAdapterAttributes() succeeds once, and would fail after that. One successful call is enough to find the
+    // type of the driver.
     const int secondCallFails =
         sim::injectFault({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = HBA_STATUS_ERROR});
     list->NumberOfEntries = CAPACITY;
@@ -225,7 +226,6 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, TARGETS + FABRIC_SERVICES);
 
-    // The port is not on this host.
     constexpr HBA_HANDLE NO_HANDLE = 0;
     EXPECT_EQ(GetAllNodeInfo(UNKNOWN_PORT, NO_HANDLE, list), RM_STATUS_ERROR_INVALID_HANDLE);
 }

@@ -129,7 +129,6 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
     EXPECT_THAT(addedBindings, ElementsAre(std::pair(sim::BindBy::Wwpn, 1), std::pair(sim::BindBy::FcId, 22),
                                            std::pair(sim::BindBy::Wwnn, 23), std::pair(sim::BindBy::Other, 24)));
 
-    // The port is not on this host.
     EXPECT_EQ(SetPersistentBindingsImmediate(UNKNOWN_PORT, list), RM_STATUS_ERROR_WWN_FORMAT);
 }
 

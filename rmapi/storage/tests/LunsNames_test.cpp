@@ -106,7 +106,6 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
     EXPECT_EQ(readDeviceName(port, newTarget, 0, RM_STATUS_ERROR_NOT_FOUND), "");
 
-    // The port is not on this host.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     char name[DEVICE_NAME_SIZE];
     EXPECT_EQ(getOSDeviceName(UNKNOWN_PORT, newTarget, 0, name), RM_STATUS_ERROR_WWN_FORMAT);
