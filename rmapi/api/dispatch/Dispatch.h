@@ -54,7 +54,7 @@ RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remot
     return isLocalPort(port) ? runImplementation(local) : runImplementation(remote);
 }
 
-// Calls `cim` if the host is a CIM host. Otherwise calls `local` or `remote`, like the function above.
+// Calls `cim` if the host is a CIM host. Otherwise calls `local` if this host has the port, and `remote` if not.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
 {

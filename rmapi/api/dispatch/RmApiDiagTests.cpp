@@ -42,8 +42,8 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // If the test has no end, RM_DIAG_UNTIL_CANCELED replaces the number of cycles. Only a CIM host receives the
-    // caller's number.
+    // If the test runs until it is cancelled, `count` is RM_DIAG_UNTIL_CANCELED. Only a CIM host receives the number
+    // that the caller has passed.
     const uint32_t count = getCycleCount(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagLoopBackTestV3(port, type, count, stopOnError, handle, infinite, pattern); },

@@ -149,8 +149,8 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     };
     if (hasDumpWithId(formatPortDumpId(port)))
         return true;
-    // Some dumps have the serial number of the adapter in their names instead of the port name. Only their image files
-    // count: if such a dump fails, it leaves a text file but no image.
+    // Some dumps have the serial number of the adapter in their names instead of the port name. For these dumps, only
+    // an image file counts as a new dump: a dump that has failed leaves a text file but no image.
     const auto isNoImage = [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); };
     std::erase_if(newNames, isNoImage);
     if (newNames.empty())
@@ -160,13 +160,14 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
 }
 
 // Generates a dump on a remote host. A dump can take so long that the request ends with a timeout. Then this function
-// waits until a new file appears in the dump directory. To recognise it, it also lists the directory before that.
+// waits until a new file appears in the dump directory. To recognise the new file, this function also lists the
+// directory before it requests the dump.
 static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;
     std::optional<FileNames> namesBefore = listRemoteDumps(host, port, isRefused);
     if (!namesBefore && !isRefused)
-        namesBefore = listRemoteDumps(host, port, isRefused);  // the first request may have been lost
+        namesBefore = listRemoteDumps(host, port, isRefused);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_GenerateDump(host, port);
     if (!canMeanLostReply(status))
         return status;

@@ -164,7 +164,7 @@ static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const ch
         return RRM_DownloadFirmware(host, port, name, flags);
     Versions before = readVersions(host, port);
     if (before == Versions{})
-        before = readVersions(host, port);  // the first request may have been lost
+        before = readVersions(host, port);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanLostReply(status))
         return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);

@@ -25,7 +25,7 @@ RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
 }
 
 // Reads the attributes of a port in the fabric. If the HBA API reports that its data are out of date, tries once to
-// refresh them, and accepts them if this fails.
+// refresh them. If the refresh fails, returns the old data.
 static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     const HBA_STATUS status =

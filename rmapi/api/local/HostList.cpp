@@ -185,7 +185,7 @@ RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO addres
         return RM_STATUS_ERROR;
     const std::vector<Host> erased = list.eraseSameNameOrAddress(host);
     if (erased.size() == 1 && erased[0].hasSameNameAndAddress(host))
-        return RM_STATUS_OK;  // the file already contains this host, and is not written
+        return RM_STATUS_OK;  // the file already contains this host, so do not write it
     // Copy the TCP port from the erased lines. If several lines had a port, use the line with the same address.
     for (const Host& oldHost : erased)
         if (oldHost.port && (!host.port || oldHost.address == host.address))

@@ -21,7 +21,8 @@
 // ---- fork()
 
 std::mutex gUseCountLock;
-// While the library is being started or stopped, this pointer points to its use count. Otherwise it is null.
+// While the library is being started or stopped, this pointer points to the use count of the library. Otherwise the
+// pointer is null.
 static std::atomic<int32_t*> gChangedUseCount;
 // True in a child process that was forked while the library was being started or stopped. The child's board map may
 // therefore be incomplete.
@@ -55,7 +56,7 @@ LibraryChange::~LibraryChange()
     gChangedUseCount = nullptr;
 }
 
-// ---- Steps of each start
+// ---- Steps that run at each start, even if the library is already running
 
 // Reads a path from the settings with the function `read`. If this fails, prints a message that contains callerName and
 // readName. Writes to `path` only if the new path is different, because other threads may be reading `path`.
@@ -81,7 +82,7 @@ bool initDirectoryPaths(const char* callerName)
     return true;
 }
 
-// ---- Steps of the first start
+// ---- Steps that run only at the first start
 
 bool readRepositoryPath(const char* callerName)
 {
@@ -120,7 +121,7 @@ bool openSemaphores(const char* callerName)
     return areOpen;
 }
 
-// ---- Steps of the last stop
+// ---- Steps that run only at the last stop
 
 void endWorkAndCloseSemaphores()
 {

@@ -1,5 +1,5 @@
 // Functions that download firmware files to local adapters. The library for local ports (libadmlocal) does not contain
-// this file. It has its own version in rmapi/localonly.
+// this file. That library has its own version of these functions in rmapi/localonly.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

@@ -15,8 +15,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// If an adapter is defective, each attempt to bring a port back can take a long time. So bringPortBack() makes only one
-// attempt. The next call tries again.
+// If an adapter is defective, each attempt to bring a port back into service can take a long time. So bringPortBack()
+// makes only one attempt. The next call tries again.
 constexpr int ONE_ATTEMPT = 1;
 
 RM_STATUS endLinkTest(int board)
@@ -80,7 +80,8 @@ void bringPortBack(int board, uint8_t marks)
     // The time of the next attempt for each port. This array needs no lock, because a thread uses the entry of a port
     // only while it holds the semaphore of the port.
     static Clock::time_point nextTries[HolderLock::PORT_COUNT];
-    constexpr std::chrono::seconds PAUSE(10);  // after a failed attempt, so that not every call is delayed
+    // The time between two attempts, because a failed attempt delays the caller.
+    constexpr std::chrono::seconds PAUSE(10);
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
     // To end these states, the adapter must restart. But if a firmware download was interrupted, the flash of the

@@ -16,8 +16,8 @@ struct EmptyRegion {
     uint32_t size;
     const char* signature;
     RM_STATUS (*write)(int board, const void* image);
-    // Where the region contains the topology, and the code for "point to point". This code is only written for adapters
-    // that support no other topology. Both values are 0 if the region does not contain the topology.
+    // The offset of the topology in the region, and the code for "point to point". This code is only written for
+    // adapters that support no other topology. Both values are 0 if the region does not contain the topology.
     uint8_t topologyOffset = 0;
     uint8_t topologyCode = 0;
 };

@@ -169,7 +169,7 @@ bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
         RM_BOOT_DEVICE_EFI& to = efi.BootDevices[i];
-        // If the target is still the same, the EFI settings keep their own D_ID for it.
+        // If the target is still the same, the EFI settings keep their own D_ID for this target.
         if (to.TargetWwpn != from.TargetWwpn)
             to.TargetDid = from.TargetDid;
         to.TargetWwpn = from.TargetWwpn;

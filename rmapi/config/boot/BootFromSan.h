@@ -90,8 +90,8 @@ RM_API void BFS_SwapEfiLunParam(void* to, const void* from);
 
 constexpr char NVME_BOOT_OBJECT[] = "/xrom/nvme.cfg";
 extern const char gSigEfiNvmeSruct[5];
-// Reads the object. If the adapter has no such object, acquires the port's semaphore and creates an object
-// without boot devices.
+// Reads the object with the NVMe boot devices. If the adapter has no such object, acquires the port's semaphore and
+// creates an object without boot devices.
 RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
 // Replaces the object by an object without boot devices.

@@ -29,7 +29,7 @@ struct ImageField {
     const CodeTable* codeTable = nullptr;
 
     int32_t load(const uint8_t* image) const;
-    // Writes a value into an image, which must still contain zeros at this place.
+    // Writes a value into an image, in which the bits of this field must still be zero.
     void store(uint8_t* image, int32_t value) const;
 };
 
@@ -41,8 +41,8 @@ constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
     return {ImageField::NUMBER, offset, mask};
 }
-// The codes in the table must have the position of the mask. For example, the codes for the mask 0x0C are 0x00, 0x04,
-// 0x08 and 0x0C.
+// The codes in the table must contain their bits at the position of the mask, because they are not shifted. For
+// example, the codes for the mask 0x0C are 0x00, 0x04, 0x08 and 0x0C.
 constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
     return {ImageField::CODE, offset, mask, &codeTable};

@@ -36,8 +36,9 @@ static RM_STATUS checkNvmeObjectExists(int board)
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
 }
 
-// Creates the object, without boot devices. Another process can create the object while this function waits for the
-// semaphore. Therefore the function checks whether the object exists when it has acquired the semaphore.
+// Creates the object that contains the NVMe boot devices. The new object contains no devices. Another process can
+// create the object while this function waits for the semaphore. Therefore the function checks whether the object
+// exists when it has acquired the semaphore.
 static RM_STATUS createNvmeObject(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");

@@ -10,7 +10,7 @@ bool isPointToPointOnly(int board);
 bool usesPellixSpeedCodes(int board);
 bool supportsFabricAssignedBoot(int board);
 // Checks whether the adapter can boot from NVMe devices, and writes the result to `isSupported`. Returns RM_STATUS_OK,
-// or the status of checkFeature() if this cannot be found out.
+// or the status of checkFeature() if the check fails.
 [[nodiscard]] RM_STATUS checkNvmeBootSupport(int board, bool& isSupported);
 
 // An adapter can offer its boot code when the host starts. The image of region 4 says whether this is enabled.

@@ -68,7 +68,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count);
 // Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count);
 // Changes a parameter in the running driver. If `flags` contains SET_PARAM_PERMANENT, then also changes the parameter
-// in the configuration file. Calls SdpLinuxDynamic() and one of the three functions after it.
+// in the configuration file. Calls SdpLinuxDynamic() and one of the SdpLinuxPerm functions.
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
 // Changes a parameter only in the running driver.
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);

@@ -12,13 +12,13 @@ struct Text {
     uint8_t width;
 };
 
-// Where a page contains the texts about the vendor and the module.
+// The positions of the texts about the vendor and the module in a page.
 struct VendorArea {
     Text name, part, revision, serial, date;
     uint8_t companyId;
 };
 
-// Where the pages of an SFP or a QSFP contain each value. Members without a comment are offsets.
+// The positions of all values in the pages of an SFP or a QSFP. Members without a comment are offsets.
 struct Layout {
     uint8_t identifiers;  // offset of three bytes: identifier, extended identifier, connector
     uint8_t wavelength;

@@ -166,7 +166,7 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
     RizSecAdapter record{};
     if (name)
         record.name = *name;
-    // convertName() returns no value for an empty name. But an empty name is valid here.
+    // convertName() returns no value for an empty name. But this function accepts an empty name.
     const bool isValidName = name || (adapter && !*adapter);
     return checkAndCall(pRizSec_SetSoftwareEncryption, isValidName && (on == 0 || on == 1), &record, on);
 }

@@ -4,7 +4,7 @@
 
 #include "RmEncryption.h"
 
-// This macro declares all these functions, for example CRM_ProvisionELun() for RM_ProvisionELun().
+// This macro declares all functions CRM_X(), for example CRM_ProvisionELun() for RM_ProvisionELun().
 #define DECLARE_LIBRARY_CALL(name, arguments, ...) RM_API RM_STATUS CRM_##name(__VA_ARGS__);
 RM_ENCRYPTION_CALLS(DECLARE_LIBRARY_CALL)
 #undef DECLARE_LIBRARY_CALL

@@ -187,7 +187,7 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     if (record.m_ChangePending)
         return;
     if (semaphore) {
-        // While a change is pending, the adapter already reports the new names. m_NonVolatile must keep the old ones.
+        // While a change is pending, the adapter already reports the new names. m_NonVolatile must keep the old names.
         newRecord.m_NonVolatile = record.m_NonVolatile;
         record.copyReadings(newRecord);
     }

@@ -41,8 +41,8 @@ void CRizWWN::clearPending()
 void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
-    // An earlier read has shown that the adapter will start with its non-volatile names. So it has lost the volatile
-    // names of the recorded change.
+    // The adapter can lose the volatile names of the recorded change. This has happened if an earlier read has shown
+    // that the adapter will start with its non-volatile names.
     const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                       hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
@@ -98,7 +98,8 @@ void CRizWWN::readNonVolatileNames()
     if (!m_NonVolatile.usesFactoryNames)
         return;
     m_NonVolatile.names = m_Factory.names;
-    // An adapter without non-volatile names uses the factory names. So they are the right result, and not a substitute.
+    // An adapter without non-volatile names uses the factory names. So the factory names are the right result, and the
+    // read has not failed.
     if (hasNoStoredNames(m_Board))
         m_NonVolatile.failure = RM_STATUS_OK;
 }

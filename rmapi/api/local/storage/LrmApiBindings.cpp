@@ -137,7 +137,7 @@ static RM_STATUS addToRunningDriver(const HBA_NAME& port, RM_BindingList& list)
 
 // Stores the bindings for the next time that the driver is loaded. `nodeState` of each entry receives the status of
 // storing this binding. If keepOldFailures is true, and a binding was stored successfully, `nodeState` does not change.
-// So it still contains the status of adding this binding to the running driver.
+// So `nodeState` still contains the status of adding this binding to the running driver.
 static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool keepOldFailures)
 {
     const ApiList apiList = convertToApiList(list);

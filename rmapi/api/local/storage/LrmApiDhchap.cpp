@@ -221,7 +221,8 @@ bool copyStatuses(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
 }
 
 // Converts the caller's list into the format of the driver, with copy(to, from) for each entry. Then calls
-// change(entries), which passes them to the driver. If the driver has accepted at least one, saves the configuration.
+// change(entries), which passes the entries to the driver. If the driver has accepted at least one entry, saves the
+// configuration.
 template <typename Change>
 RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
                         Change change)
@@ -296,7 +297,7 @@ RM_STATUS checkPortIsUnused(int board)
     return DHCHAP_STATUS_IN_USE;
 }
 
-// Like checkPortIsUnused(), but checks all ports of the adapter. These are all ports with the same serial number.
+// Like checkPortIsUnused(), but checks all ports of the adapter. The ports of one adapter have the same serial number.
 RM_STATUS checkAdapterIsUnused(int board)
 try {
     char serial[64] = {};
@@ -308,7 +309,7 @@ try {
 
     for (const uint32_t number : boards) {
         const int other = int(number);
-        if (other >= MAX_BOARDS)  // NIC and iSCSI functions have a different driver
+        if (other >= MAX_BOARDS)  // skip NIC and iSCSI functions, which have a different driver
             continue;
         char otherSerial[64] = {};
         if (const RM_STATUS failed = GetSerialNumUsingBoardNum(other, otherSerial))

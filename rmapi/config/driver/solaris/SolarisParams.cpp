@@ -299,8 +299,8 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
     forEachEntry(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
         if (!entry.instance.empty() && entry.instance != instance)
             return;
-        // Only one global entry and one entry for the instance can remain. If an earlier line contains such an entry,
-        // remove the entry in this line.
+        // Only one global entry and one entry for the instance can remain. If an earlier line already contains such an
+        // entry, remove the entry in the current line.
         std::string*& earlierLine = entry.instance.empty() ? globalLine : instanceLine;
         if (earlierLine)
             return removeFirstEntry(line);
