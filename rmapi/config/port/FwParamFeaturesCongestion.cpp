@@ -201,8 +201,8 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
         return status;
     }
     LogMessage2(LogFp, "[CRM_SetCgnParam] %d bytes written\n", written);
-    // `status` can be an activation: a code that says when the change takes effect. Callers do not receive this code
-    // here, because GetFwParamDefaultInfo() returns the same information.
+    // `status` can be an activation: a code that says when the change takes effect. This function does not return the
+    // activation, because callers receive it from GetFwParamDefaultInfo().
     return RM_STATUS_OK;
 }
 

@@ -16,7 +16,8 @@ static int restartPort(int board, int attempts)
 {
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
-    // The driver can reset newer adapters. All other adapters are taken away from the driver, and restart.
+    // The driver can reset newer adapters. To restart any other adapter, this process needs exclusive access: the
+    // driver must not use the adapter meanwhile.
     if (!isDirezovFC(board) && !isZevude(board)) {
         ExclusiveAccess access(board, attempts);
         const int restartStatus = AutomaticRestart(board);

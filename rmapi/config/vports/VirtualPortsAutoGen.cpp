@@ -17,7 +17,7 @@
 
 namespace {
 
-// The content of region 18, as described above.
+// The content of region 18, in the format that the start of this file describes.
 struct Counter {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
@@ -175,7 +175,7 @@ static void removeCreatedPort(HBA_NAME port, HBA_NAME created)
 
 // Creates a virtual port with the next generated names, and increments the counter. Returns
 // RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. In this case, the function also
-// increments the counter. So the caller can call it again, and it uses the next names.
+// increments the counter. So a second call of this function uses the next names.
 static RM_STATUS createPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     HBA_NAME wwpn, wwnn;

@@ -50,7 +50,7 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
         EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.byHost);
     }
 
-    // A public function chooses by the port, too.
+    // The public function RM_QueryHBA() also chooses its implementation by the port.
     EXPECT_EQ(RM_QueryHBA(REMOTE_HOST, localPort), RM_STATUS_OK);
     EXPECT_EQ(RM_QueryHBA(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

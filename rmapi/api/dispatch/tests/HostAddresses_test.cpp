@@ -16,7 +16,8 @@ static std::string formatBytes(const RM_IP_INFO& info)
 
 class HostAddressesTest : public testing::Test {
 protected:
-    // Gives this host an IPv4 and an IPv6 address. The name "both" has both addresses, "only6" only the second one.
+    // Gives this host an IPv4 and an IPv6 address. The name "both" has both addresses, and the name "only6" has only
+    // the IPv6 address.
     HostAddressesTest()
     {
         EXPECT_EQ(sethostname("Thishost", 8), 0);

@@ -22,8 +22,8 @@ protected:
         return name;
     }
 
-    // Reads a record from a port of this host, and from the same port of the remote host. Both calls must return this
-    // status, and both records must be equal.
+    // Reads a record from a port of this host, and from the same port of the remote host. Both calls must return
+    // `status`, and both records must be equal.
     template <typename Record>
     void expectSameRecordForBothHosts(RM_STATUS (*read)(HBA_NAME, HBA_NAME, Record*), uint16_t deviceId,
                                       RM_STATUS status = RM_STATUS_OK)
@@ -47,7 +47,7 @@ protected:
     sim::TestAgent agent{"rm-diag=10.73.0.2",
                          "adapterctl set " + std::to_string(port(PELLIX)->board) + " loop-map 'EF E8 01'"};
     const HBA_NAME host = agent.host();
-    uint32_t handle = 0;  // of the test that was started last
+    uint32_t handle = 0;  // identifies the test that was started last
 };
 
 }  // namespace

@@ -46,7 +46,8 @@ protected:
         std::istringstream receivedOpcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcode));
     }
-    // An older agent does not support the newer request, which starts a download and returns at once.
+    // Makes the agent behave like an older one. An older agent does not support the newer request, which starts a
+    // download and returns at once.
     void supportOnlyOlderRequest() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);

@@ -35,7 +35,8 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
 
 TEST_F(FirmwareOnSilentHost, DownloadFailsIfReplyIsLostAndVersionIsOld)
 {
-    // After the lost reply, the agent replies to other requests, and the adapter still has the old version.
+    // The reply to the download is lost. After that, the agent replies to other requests, and the adapter still has the
+    // old version.
     const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
     agent.carryOutWithoutReply(opcodes::DOWNLOAD);
     constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};

@@ -84,7 +84,8 @@ TEST_F(Names, ListsLocalPorts)
     EXPECT_EQ(std::count(boards, boards + count, port->board), 1);
     EXPECT_EQ(RM_GetNumberOfLocalAdapters(), PORT_COUNT + 1) << "the HBA API has one more adapter";
 
-    // The names of all ports. Only the first byte of the host says that it is this host.
+    // The names of all ports. The first byte of a host address is sufficient to identify this host. The other bytes are
+    // ignored.
     constexpr HBA_NAME LOCAL_HOST_WITH_MORE_BYTES = {{HOST_LOCAL, 1, 2, 3}};
     std::vector<uint64_t> memory(1 + PORT_COUNT);
     auto* list = reinterpret_cast<RM_NodeAddrList*>(memory.data());

@@ -54,7 +54,7 @@ protected:
 
 TEST_F(Params, ReadsChangedFirmwareParams)
 {
-    // Upper and lower case are equal in the names of parameters.
+    // The names of parameters are not case-sensitive.
     const struct {
         const char* param;
         int value;

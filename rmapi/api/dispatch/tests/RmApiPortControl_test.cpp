@@ -99,7 +99,7 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
             EXPECT_EQ(countRestarts(port), 0u);
         }
 
-        // A reset takes the port out of service. The port remains there after further resets.
+        // A reset takes the port out of service. The port remains out of service after further resets.
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
         EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_OK);
@@ -126,7 +126,8 @@ TEST_F(PortControl, EnablesPortThatIsResetAtTheSameTime)
             status = call();
     };
 
-    // Another operation holds the port. First a call that enables the port begins to wait for it, then a reset.
+    // Another operation holds the port. First, a call that enables the port begins to wait for the port. Then a reset
+    // begins to wait, too.
     std::optional<AdapterLock> otherOperation(port->board);
     uint8_t activation;
     std::jthread enabling([&] { repeatWhileBusy([&] { return setEnabled(port, ENABLE, activation); }); });

@@ -203,7 +203,8 @@ TEST_P(Bindings, ReportSupportedMethods)
     EXPECT_EQ(RM_GetBindingCapability(host, name, &capability), RM_STATUS_OK);
     EXPECT_EQ(capability, BIND_TO_D_ID | BIND_TO_WWPN | BIND_TO_WWNN | BIND_AUTOMAP | BIND_CONFIGURED);
 
-    // A port uses one of these methods. The running driver reports which one, but the stored configuration does not.
+    // The running driver reports by which method a port identifies its targets. The stored configuration does not
+    // contain this method.
     constexpr int32_t UNSET = 77;
     int32_t method = UNSET;
     EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CONFIGURED, &method), RM_STATUS_ERROR_NOT_SUPPORTED);

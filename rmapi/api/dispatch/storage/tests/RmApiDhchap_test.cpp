@@ -201,7 +201,7 @@ TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
     sim::reboot(COLD);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
 
-    // All three entries are deleted. The second one does not exist.
+    // All three entries are deleted. The second entry does not exist.
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), NO_FLAG), DHCHAP_STATUS_PARTLY_DONE);
     EXPECT_THAT(getEntryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
 
@@ -414,7 +414,8 @@ TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
 
-    // The configuration of this adapter cannot be removed, even if a call of the library fails.
+    // While a port of this adapter authenticates, the configuration cannot be removed, even if a call of the library
+    // fails.
     sim::testWithEachCallFailing({
         .prepare = [] {},
         .operation = [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },

@@ -128,7 +128,8 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
 
 TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
 {
-    // The agent keeps a list of the hosts that have registered. At the end of the test, the list is empty again.
+    // The agent keeps a list of the management hosts that have registered with it. At the end of the test, the list is
+    // empty again.
     const HBA_NAME host = startRemoteHost();
     constexpr char MANAGEMENT_HOST[] = "10.60.0.2";
     constexpr uint16_t RESERVED_TCP_PORT = 80, DEFAULT_TCP_PORT = 0;

@@ -71,7 +71,8 @@ protected:
             escaped += "\\x" + hexText(&byte, 1);
         port(DIREZOV_G5).changeSetting("scsi-data", escaped);
     }
-    // Lets the LUNs of this host return their usual data again. For this, the simulated adapter has a special value.
+    // Lets the LUNs of this host return their usual data again. The simulated adapter treats the text "its own" as the
+    // request for this data.
     void restoreLocalReplies() { setLocalReply("its own"); }
     // These functions return a part of the data that the last command has received. The second one returns the data as
     // hexadecimal digits.

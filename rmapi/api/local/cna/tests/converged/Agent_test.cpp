@@ -57,7 +57,7 @@ TEST_F(LocalAndAgent, ReturnTheSameSettings)
 TEST_F(LocalAndAgent, ProposeTheSameDefaults)
 {
     // The library proposes settings for a port, which depend on the applications of this port. The agent must propose
-    // the same.
+    // the same settings.
     constexpr RM_CEE_APP_ENTRY FCOE = {.ProtocolID = 0x8906, .PriorityBitMap = 0x01},
                                ISCSI = {.ProtocolSelector = 1, .ProtocolID = 3260, .PriorityBitMap = 0x02},
                                ROCE = {.ProtocolID = 0x8915, .PriorityBitMap = 0x04},
