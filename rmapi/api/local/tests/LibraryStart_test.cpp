@@ -32,7 +32,7 @@ namespace {
 // simulated adapter. The value contains the status and the data in hexadecimal digits, or the content of the file.
 using Results = std::map<std::string, std::string>;
 
-// Calls a function that fills a record, and adds its status and the record.
+// Calls a function that fills a record, and adds the status and the record to `results`.
 template <typename Record, typename Call>
 void addResult(Results& results, const std::string& name, Call call)
 {
@@ -99,7 +99,7 @@ void addResultsOfReading(Results& results, const HBA_NAME& port)
                                [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
 }
 
-// Changes nearly everything that can be changed on a port, and adds the status of each change.
+// Changes nearly everything that can be changed on a port, and adds the status of each change to `results`.
 void addResultsOfWriting(Results& results, const HBA_NAME& port)
 {
     const auto addStatus = [&](const std::string& name, RM_STATUS status) { results[name] = std::to_string(status); };
@@ -126,7 +126,7 @@ void addResultsOfWriting(Results& results, const HBA_NAME& port)
     addStatus("dump", RM_GenerateDump(LOCAL_HOST, port));
 }
 
-// Adds the state and all files of the simulated adapter.
+// Adds the state and all files of the simulated adapter to `results`.
 void addAdapterFiles(Results& results, const sim::Port& port)
 {
     results["state of the adapter"] = hexText(&port.state(), sizeof port.state());
@@ -331,8 +331,8 @@ TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
-    // This function of the HBA API must always return its data. Without a name, the HBA API takes the adapter for the
-    // previous one.
+    // This function of the HBA API must always return its data. Without a name, the HBA API mistakes the adapter for
+    // the previous one.
     constexpr char EXCLUDED[] = "HBA_GetAdapterName";
     testStartWithFailures(replyWithoutData, EACH_CALL, EXCLUDED);
 }

@@ -139,7 +139,7 @@ protected:
     const HBA_NAME name = wwpnOf(adapter);
 
 private:
-    // Each piece must have its new content. The old content is allowed only if the write reported a failure.
+    // Each piece of data must have its new content. The old content is allowed only if the write reported a failure.
     void checkOutcome(const Write& write, RM_STATUS status, const Contents& before, const Contents& after)
     {
         const bool hasFailed = status != RM_STATUS_OK;

@@ -150,7 +150,7 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 24, SETTINGS_SIZE = 60;
     const std::string signature = "45464942";  // "EFIB"
-    // WWPN, LUN, D_ID, and which of WWPN (1) and D_ID (2) are given
+    // WWPN, LUN, D_ID, and a mask that says which values are given: 1 for the WWPN, and 2 for the D_ID
     const std::string firstDevice = std::string(STORED_LAST_TARGET) + "01ff000000000000" + "e00201" + "03",
                       lastDevice = std::string(STORED_FIRST_TARGET) + "0022000000000000" + "000000" + "01";
     EXPECT_EQ(readRegion(port, EFI_REGION), formatImage(signature + firstDevice, SIGNATURE_SIZE + 7 * DEVICE_SIZE) +

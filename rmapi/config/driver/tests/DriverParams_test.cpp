@@ -12,7 +12,7 @@
 
 static constexpr HBA_NAME UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 
-// Flags of SetDriverParam(), in addition to those in RmParams.h: a change of one port, until the driver is loaded again
+// The flags of SetDriverParam() for a temporary change: it applies to one port, until the driver is loaded again.
 static constexpr uint32_t TEMPORARILY = 0;
 
 static constexpr uint32_t NO_SUCH_PARAM = ~0u;  // is returned by readCurrentValue()

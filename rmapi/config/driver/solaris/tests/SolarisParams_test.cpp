@@ -16,7 +16,8 @@ namespace {
 // The configuration files of the driver. Release 5.11 of Solaris uses both files, release 5.10 only the legacy file.
 constexpr char PRIMARY[] = "/etc/driver/drv/trvxs.conf", LEGACY[] = "/kernel/drv/trvxs.conf";
 
-// Flags of a change: permanently for all ports or for one port, or for one port until the driver is loaded again
+// The flags of three kinds of changes: permanent for all ports, permanent for one port, and for one port until the
+// driver is loaded again
 constexpr uint32_t FOR_ALL = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL, FOR_ONE = SET_PARAM_PERMANENT, UNTIL_RELOAD = 0;
 constexpr uint32_t UNUSED_FLAGS = 0;
 

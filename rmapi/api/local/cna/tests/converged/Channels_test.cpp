@@ -94,7 +94,7 @@ TEST_F(LocalChannels, ReportTheirModes)
         readModes(FCOE_FUNCTION),
         (Modes{.current = CHANNEL_MODE_QEV, .configured = CHANNEL_MODE_QEV, .supported = ALL_MODES_OF_OLDER_ADAPTER}));
 
-    // The management service reports the modes as texts. Upper and lower case are equal. An unknown text means that no
+    // The management service reports the modes as texts, which are not case-sensitive. An unknown text means that no
     // mode is configured. The mode ZJFlex cannot be chosen, and therefore does not count as a supported mode.
     management().set("SupportedMCTypes", "npar,vNIC1,ZJFlex,ZJQEV");
     constexpr uint32_t KNOWN_MODES = CHANNEL_OFFERS_NPAR | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_ZJQEV;

@@ -26,8 +26,8 @@ RM_CEE_APP_TLV makeApplicationList(const std::vector<RM_CEE_APP_ENTRY>& entries)
     return tlv;
 }
 
-// The applications that the tests use. The protocol selector says what the protocol id is: 1 for the TCP port of iSCSI,
-// and 0 for the others.
+// The applications that the tests use. The protocol selector is 1 if the protocol id is a TCP port (iSCSI), and
+// otherwise 0.
 constexpr RM_CEE_APP_ENTRY FCOE = {.ProtocolID = 0x8906, .PriorityBitMap = 0x01};
 constexpr RM_CEE_APP_ENTRY FIP = {.ProtocolID = 0x8914, .PriorityBitMap = 0x01};
 constexpr RM_CEE_APP_ENTRY ISCSI = {.ProtocolSelector = 1, .ProtocolID = 3260, .PriorityBitMap = 0x02};
@@ -211,7 +211,7 @@ TEST_F(LocalDcb, MovesPrioritiesAndBandwidthBetweenGroups)
     EXPECT_EQ(std::to_array(groups.Bandwidth), bandwidths);
     EXPECT_EQ(std::to_array(groups.PriorityMembership), priorities);
 
-    // Both are changed together. Now the first and the last group are in use.
+    // One call changes the bandwidths and the priorities together. Now the first and the last group are in use.
     groups = {.Bandwidth = {90, 0, 0, 0, 0, 0, 0, 10}, .PriorityMembership = {0xF7, 0, 0, 0, 0, 0, 0, 0x08}};
     EXPECT_EQ(RM_CNA_SetPGSetting(LOCAL_HOST, FIRST_NIC, &groups), RM_STATUS_OK);
     EXPECT_EQ(std::to_array(readSettings(FIRST_NIC).pgAdministered.Bandwidth), std::to_array(groups.Bandwidth));

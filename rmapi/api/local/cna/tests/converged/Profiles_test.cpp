@@ -334,7 +334,7 @@ TEST_F(LocalProfiles, AreIndependentOfThePersonality)
     EXPECT_STREQ(personalities.available[47], "46");
     EXPECT_STREQ(personalities.configured, "Custom");
 
-    // The management service has its own codes for failures. The last one has no meaning for this call.
+    // The management service has its own codes for failures. The last code has no meaning for this call.
     const std::pair<int32_t, RM_STATUS> FAILURES[] = {{176, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
                                                       {177, RM_STATUS_ERROR_CONFIGURED_PERSONALITY},
                                                       {178, RM_STATUS_ERROR_MAL}};
