@@ -50,8 +50,8 @@ public:
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
         return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
-    // Chooses the implementation by the host address, in the same way as dispatchByHost(). But if the address is that
-    // of this host, and this host does not have the port, calls `remote` and not `local`.
+    // Chooses the implementation by the host address, in the same way as dispatchByHost(). There is one exception: for
+    // the address of this host, calls `remote` if this host does not have the port.
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
         if (m_checkStatus != RM_STATUS_OK)

@@ -97,8 +97,8 @@ static constexpr std::chrono::seconds PAUSE = 5s;  // the time between two reads
 
 using FileNames = std::set<std::string>;
 
-// Returns the names of the files in the dump directory of a remote host. Returns an empty value if they cannot be read.
-// Then isRefused is true if the agent has refused the request, and false if it has not replied.
+// Returns the names of the files in the dump directory of a remote host. Returns an empty value if the names cannot be
+// read. In this case, isRefused is true if the agent has refused the request, and false if the agent has not replied.
 static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bool& isRefused)
 {
     constexpr uint32_t USUAL_CAPACITY = 100;
@@ -115,8 +115,8 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
     return FileNames(list.GetEntries().begin(), list.GetEntries().end());
 }
 
-// Reads the adapter's serial number, and returns it in the form that is part of the names of dump files. Returns an
-// empty value if the product data cannot be read.
+// Reads the adapter's serial number, and returns it in the form that the names of dump files contain. Returns an empty
+// value if the product data cannot be read.
 static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 {
     // If the last entry of the product data has a wrong length, GetNextVpdEntry() reads beyond the data. Therefore the

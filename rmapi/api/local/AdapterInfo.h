@@ -6,7 +6,7 @@
 #include "common/AttributeList.h"
 
 // Checks the field word2 of the record with which a caller selects a port. RmAdapterInfo.h says that callers must set
-// this field to 1. But only the value 0 is an error.
+// this field to 1. But this function rejects only the value 0.
 template <typename Port>
 bool isWord2Valid(const Port& port)
 {

@@ -1,4 +1,4 @@
-// Functions for dumps and firmware logs of local ports, and for the settings of both.
+// Functions for dumps and firmware logs of local ports, and for the settings of dumps and logs.
 #include <algorithm>
 
 #include "RmFirmwareLog.h"

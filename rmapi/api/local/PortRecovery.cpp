@@ -89,7 +89,7 @@ void bringPortBack(int board, uint8_t marks)
     // download has completed the flash.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
         marks &= ~NEED_RESTART;
-    // The mark KERNEL_WRITTEN does not mean that the port is out of service.
+    // The mark KERNEL_WRITTEN alone needs no recovery, because it does not mean that the port is out of service.
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;

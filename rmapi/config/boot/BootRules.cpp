@@ -53,8 +53,8 @@ bool isBootEnabled(int board, const uint8_t* wakeup)
 {
     if (!IsDrusselUsingBoardNum(board))
         return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
-    // The adapter is a converged adapter. Users can disable the boot code only on converged adapters of
-    // the Direzov family.
+    // On converged adapters, users can disable the boot code only if the adapter belongs to the Direzov family. On all
+    // other converged adapters, the boot code is always enabled.
     if (!isDirezov(board) || isDirezovFC(board))
         return true;
     uint8_t enabled = 0;

@@ -6,7 +6,6 @@
 #include "common/Log.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 
-// Returns the text before '='.
 static std::string getKey(const std::string& entry)
 {
     return entry.substr(0, entry.find('='));

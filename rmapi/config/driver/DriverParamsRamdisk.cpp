@@ -3,9 +3,9 @@
 //
 // A background process builds the ramdisk, because the process that changed the options can end at any time:
 //
-// - The background process first waits some seconds for more changes of the options. - If the options change while it
-// is building the ramdisk, it builds the ramdisk again. - Each change of the options starts a background process. If
-// there is already such a process, the new process ends.
+// - The background process first waits some seconds for more changes of the options.
+// - If the options change while it is building the ramdisk, it builds the ramdisk again.
+// - Each change of the options starts a background process. If there is already such a process, the new process ends.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>

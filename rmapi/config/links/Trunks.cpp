@@ -26,7 +26,6 @@ uint8_t getLinksOfTrunk(const KdlTrunkInfo& trunk)
     return trunk.linkMasks >> TRUNK_LINKS_SHIFT;
 }
 
-// Returns RM_STATUS_OK if the port supports trunks.
 RM_STATUS checkTrunkSupport(HBA_NAME port)
 {
     if (!hasFeature(port, FEATURE_ZEVUDE))
@@ -76,7 +75,6 @@ RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LI
     return RM_STATUS_OK;
 }
 
-// Reads the trunk of each port of an adapter.
 RM_STATUS readTrunksOfPorts(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
 {
     for (size_t i = 0; i < boards.size() && i < TRUNK_MAX_LINKS; ++i) {

@@ -115,7 +115,6 @@ static std::optional<Record> convertName(const char* name)
     return record;
 }
 
-// Returns the address of the record, or null if there is no record.
 template <typename Record>
 static const Record* getPointer(const std::optional<Record>& record)
 {
@@ -298,7 +297,7 @@ constexpr uint32_t CryptoModeTable[] = {0x0,     0x10210, 0x10220,   0x1010210, 
                                         0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140};
 
 // Converts a value of the encryption library into a crypto mode. Compares only the low 24 bits, and returns the first
-// mode that matches. So some modes are reported as a different one, for example mode 3 as mode 1.
+// mode that matches. So some modes are reported as a different mode, for example mode 3 as mode 1.
 static std::optional<int32_t> findCryptoMode(uint32_t value)
 {
     constexpr uint32_t COMPARED_BITS = 0xFFFFFF;

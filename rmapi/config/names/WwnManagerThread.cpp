@@ -59,8 +59,9 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
 // Call this after new non-volatile names were written. Sets `found` to true if the port would still start with other
 // names, because it has volatile names. Returns RM_STATUS_OK, or the reason why the names cannot be read.
 //
-// SLI-3 adapters are not checked. Until such an adapter restarts, it can report its current names instead of the next
-// ones. Then `found` would be wrong, and the caller would clear the volatile names, which restarts the adapter.
+// SLI-3 adapters are not checked. Until such an adapter restarts, it can report its current names instead of the names
+// that it will use next. Then `found` would be wrong, and the caller would clear the volatile names, which restarts the
+// adapter.
 RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
 {
     found = false;

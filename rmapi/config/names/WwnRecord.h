@@ -174,7 +174,7 @@ private:
     Reading m_NonVolatile;
     Reading m_Factory;
     // The names in the flash memory of the adapter. While a non-volatile change is pending, these are the new names,
-    // and m_NonVolatile contains the old ones. Empty if flash could not be read, or was not read again after a change.
+    // and m_NonVolatile contains the old names. Empty if flash could not be read, or was not read again after a change.
     std::optional<WwnPair> m_FlashNames;
     WwnPair m_Configured;  // the names of the pending change
     uint32_t m_Pending = PENDING_NONE;

@@ -187,7 +187,7 @@ static RM_STATUS createPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTR
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
     const RM_STATUS failed = incrementStoredCounter(board);
-    // Remove only a virtual port that this function has created. The disks of an older one may be in use.
+    // Remove only a virtual port that this function has created. The disks of an older virtual port may be in use.
     if (failed && status == RM_STATUS_OK)
         removeCreatedPort(port, wwpn);
     return failed ? failed : status;

@@ -85,7 +85,7 @@ TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
 
 TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 {
-    // The port already has a dump. The adapter fails to create the next one, and the agent does not reply to the
+    // The port already has a dump. The adapter fails to create the next dump, and the agent does not reply to the
     // request. The first reply with the list of dumps is lost, too.
     ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
     agent.replyNormally();

@@ -143,7 +143,7 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD), 0u);
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
 
-    // The file does not fit another adapter.
+    // The file does not fit an adapter of another family.
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_INCOMP_IMAGE);
 
     // The remote host must be restarted.

@@ -19,7 +19,8 @@ using Values = std::map<std::string, int>;  // by the name of the parameter
 
 class Params : public DriverParamsTest {
 protected:
-    // In place of a value that could not be read, returns the negative status code.
+    // Returns the value of each firmware parameter. If a value could not be read, the map contains the negative status
+    // code instead.
     Values readFirmwareParams() const
     {
         constexpr uint32_t CAPACITY = 12;
@@ -31,7 +32,7 @@ protected:
             values[params[i].name] = params[i].status ? -params[i].status : params[i].value;
         return values;
     }
-    // `list` is RM_GetDriverParams or RM_GetDriverParamsGlobal.
+    // Returns the value of each driver parameter. `list` is RM_GetDriverParams or RM_GetDriverParamsGlobal.
     template <typename List>
     Values readDriverParams(List list) const
     {
@@ -125,7 +126,7 @@ TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
         const uint32_t paramCount = count;
         EXPECT_GT(paramCount, 5u);
 
-        // The list lacks one entry. It must be unchanged.
+        // The capacity of the list is too small by one entry. The list must be unchanged.
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         strcpy(params[0].name, "untouched");
         count = paramCount - 1;
@@ -159,7 +160,7 @@ TEST_F(Params, ReadsCongestionStatistics)
     constexpr uint8_t READ = 0;
     uint32_t statistics[12] = {};
 
-    // The buffer lacks one byte. The caller receives the size that is needed.
+    // The buffer is one byte too small. The caller receives the size that is needed.
     uint32_t size = sizeof statistics - 1;
     EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, READ), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(size, sizeof statistics);

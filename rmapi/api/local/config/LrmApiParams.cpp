@@ -61,8 +61,8 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
     return found == end ? nullptr : found;
 }
 
-// Replaces the queue depth in a list of one port's parameters by the value that is set for all ports. The driver uses
-// this value for each port, unless the queue depth of a single port can be changed at once.
+// Replaces the queue depth in a list of one port's parameters by the value that is set for all ports. Does nothing if
+// the queue depth of a single port can be changed at once, because the driver then uses the value of the port.
 static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* portDepth = findQueueDepth(params, count);

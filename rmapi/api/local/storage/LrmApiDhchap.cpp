@@ -31,8 +31,8 @@ RM_STATUS convertDriverStatus(uint32_t driverStatus)
     return driverStatus;
 }
 
-// The functions for entries and secrets call this function at their end. If the driver reports
-// DHCHAP_STATUS_STORE_FAILED, they return DHCHAP_STATUS_CONFIGURATION_FAILED instead.
+// Replaces DHCHAP_STATUS_STORE_FAILED by DHCHAP_STATUS_CONFIGURATION_FAILED. The functions for entries and secrets call
+// this function before they return a status of the driver.
 RM_STATUS convertStoreFailure(RM_STATUS status)
 {
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;

@@ -235,6 +235,6 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
         EXPECT_EQ(getWithoutHost(PORT_OF_ANOTHER_HOST, block, &m_size), RM_STATUS_ERROR_NOT_SUPPORTED);
     }
 
-    // Only the host of a port can reset its statistics. A request for this does not exist.
+    // Only the host of a port can reset its statistics. Agents have no request that resets them.
     EXPECT_EQ(RM_ResetPortStatistics(REMOTE_HOST, PORT_OF_ANOTHER_HOST), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -88,8 +88,9 @@ protected:
         // The destructor of `killed` kills the process.
     }
 
-    // Starts another process, which only acquires the port and releases it. Meanwhile, the adapter has this fault.
-    // After that, sim::callCount() returns the calls of this process, without those of the start of the library.
+    // Starts another process, which only acquires the port and releases it. Meanwhile, the adapter has the fault
+    // `fault`. After that, sim::callCount() returns the calls of this process, without those of the start of the
+    // library.
     static void runNextHolder(const sim::Port& port, const sim::Fault& fault = NO_FAULT)
     {
         ChildProcess next([&] {

@@ -200,7 +200,7 @@ static std::string findFurtherEntries(const std::string& line)
     return rest.find('=') < rest.find('#') ? rest : "";
 }
 
-// Changes the value of the first entry in a line.
+// Changes the value of the first entry in a line. Other entries in the same line remain.
 static void setValueOfFirstEntry(std::string& line, uint32_t value, bool useHex)
 {
     line = line.substr(0, line.find('=')) + formatValue(value, useHex) + findFurtherEntries(line);

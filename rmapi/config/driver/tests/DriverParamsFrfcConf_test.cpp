@@ -154,7 +154,7 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
     // The link has no target any more.
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_OPEN);
 
-    // A file instead of a link is not replaced.
+    // If FRFC_CONF_FILE is a file and not a link, the library does not replace it.
     std::filesystem::remove(FRFC_CONF_FILE);
     write(FRFC_CONF_FILE, BEFORE);
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);

@@ -50,7 +50,8 @@ protected:
     };
 
     // Repeats the change once for each command to the adapter, and lets this command fail. The names must be as
-    // expected if the change reports success. Otherwise, they must be as expected when the change is repeated.
+    // expected if the change reports success. If it reports a failure, the test repeats the change. After that, the
+    // names must be as expected.
     void testWithEachCommandFailing(const Change& change)
     {
         writeNamesAndReloadDriver(change.hasVolatileNames);

@@ -237,7 +237,7 @@ TEST_F(PortNames, RefusesUnsuitableNames)
             EXPECT_EQ(changeNames(firstPort, row.names, row.kind), row.expectedResult);
         }
 
-        // The factory WWPN of the first port belongs to this port, although the port is not using it.
+        // No other port can get the factory WWPN of the first port, although the first port is not using this WWPN.
         EXPECT_EQ(changeNames(secondPort, {factoryNames.wwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
                   DUPLICATE_WWPN);
 
@@ -433,7 +433,7 @@ TEST_F(PortNames, KeepsDataFileThatCannotBeRead)
     const std::string before = readFile(dataFile());
     std::filesystem::resize_file(dataFile(), TOO_LARGE);
 
-    // The second change succeeds, and does not overwrite the first one in the file.
+    // The second change succeeds, and does not overwrite the first change in the file.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     std::filesystem::resize_file(dataFile(), before.size());

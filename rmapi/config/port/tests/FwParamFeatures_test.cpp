@@ -15,7 +15,7 @@ namespace {
 constexpr int WRITE_OBJECT = 0x1AC;              // a command to the adapter
 constexpr char PORT_CONFIG[] = "/cfg/port.cfg";  // the object with the congestion parameters
 
-// Offsets in this object
+// Offsets in the object PORT_CONFIG
 enum : size_t {
     MODE = 5,
     DETECTION_METHOD = 6,

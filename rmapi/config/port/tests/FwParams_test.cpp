@@ -207,7 +207,8 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
 
 TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
 {
-    // The first list makes the library read which parameters the port supports. This must not fail below.
+    // The first list makes the library read which parameters the port supports. The faults below must not affect this
+    // step.
     const sim::Port& adapter = port(DIREZOV_G6);
     listParams(adapter);
 

@@ -80,7 +80,7 @@ TEST_F(LinkSettings, ReportsLinkThatIsKeptDown)
             << "result of the driver: " << row.driverResult;
     }
 
-    // All failures of this call become the same status.
+    // For each failure of KDL_GetLinkInfo(), the function returns the same status.
     sim::injectFault({.call = "KDL_GetLinkInfo", .result = 3});
     EXPECT_EQ(CRM_GetLinkInfo(adapter->board, &state), RM_STATUS_ERROR);
     EXPECT_EQ(state, KDL_LINK_HELD_DOWN) << "a failure must not change the output";

@@ -48,8 +48,9 @@ struct Row {
     Statuses statuses;
 };
 
-// Makes the first three members of a row from a function and its arguments after the port. The numbers among these
-// arguments must be valid, but have no other meaning.
+// Makes the first three members of a row: the name of a public function, a call of this function, and a call of the
+// function for local ports, whose name begins with L. The other arguments of the macro are the arguments after the
+// port. Numbers among them must be valid, but have no other meaning.
 // clang-format off
 #define CALL(name, ...) #name, \
     [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Record record) { return name(host, port __VA_OPT__(,) __VA_ARGS__); }, \

@@ -98,7 +98,7 @@ protected:
                                       : textOf(secrets.localSecret) + "/" + textOf(secrets.remoteSecret);
     }
 
-    // If the driver has accepted a change, but the library cannot save it on the adapter, the log has such a line.
+    // Returns whether the log contains the line that the library writes if it cannot save a change on the adapter.
     static bool hasLineForUnsavedChange(const std::string& log)
     {
         return log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos;

@@ -152,7 +152,7 @@ TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
 
 TEST_F(PortServices, ReportsHotAdapterToCallback)
 {
-    // Register a callback for the temperature of a port. When the adapter becomes hot, the library calls it.
+    // Register a callback for the temperature of a port. When the adapter becomes hot, the library calls this callback.
     static std::promise<PortEventRecord> reported;
     const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
     const PortEventCallback callback = [](HBA_NAME, CNA_PortEventType_s, void* data, uint32_t) {

@@ -244,7 +244,7 @@ TEST_F(Solaris, SimultaneousChangesAreAllKept)
 
 TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
 {
-    // A change consists of several calls to the driver library. In each repetition, a different one of them fails.
+    // A change consists of several calls to the driver library. In each repetition, a different call fails.
     const auto check = [&](const sim::Outcome& outcome) {
         const bool isSuccess = outcome.status == RM_STATUS_OK;
         const bool isInFile = fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0;

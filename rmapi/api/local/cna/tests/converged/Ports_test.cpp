@@ -221,7 +221,7 @@ TEST_F(LocalPorts, PassCallsOnToTheManagementService)
     EXPECT_EQ(service.takeChanges(),
               "SetPortSpeed(1Gb,Force,5) RefreshEventLog() ClearEventLog() EraseNICConfiguration()");
 
-    // The NIC has three virtual functions. The last one is read.
+    // The NIC has three virtual functions. The test reads the properties of the last virtual function.
     struct {
         uint32_t count = 3;
         HBA_NAME functions[3];

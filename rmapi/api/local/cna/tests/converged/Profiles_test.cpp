@@ -216,7 +216,7 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
-    // The same happens when the ports are no longer split into channels.
+    // These protocols are also removed when the ports are no longer split into channels.
     useAdditionalFunctions();
     configuredProfile().set("Port0/MCType", "NPAR");
     RM_ADAPTER_CONFIG_INFO config = readConfig();
@@ -354,14 +354,16 @@ TEST_F(LocalProfiles, ReportEachFailure)
     getFunction(newProfile, 0, 2).protocol = PROTOCOL_ISCSI;
     const auto writeNewProfile = [&] { return writeConfig(newProfile); };
 
-    // The adapter first uses NPAR with 16 functions. The unchanged configuration of the adapter ends this mode.
+    // useNpar() configures the mode NPAR with 16 functions. endNpar() writes the original configuration, which ends
+    // this mode.
     const auto useNpar = [&] {
         useAdditionalFunctions();
         configuredProfile().set("Port0/MCType", "NPAR");
     };
     const auto endNpar = [&] { return writeConfig(unchanged); };
 
-    // The profiles keep only a few functions. So the change of their number makes fewer calls that can fail.
+    // Removes most functions from the profiles. So a change of the number of functions makes fewer calls that can fail,
+    // and the test takes less time.
     const auto removeMostFunctions = [&] {
         useAdditionalFunctions();
         profiles().at("ActiveProfile").removeAll("Port");
