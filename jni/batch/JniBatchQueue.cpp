@@ -37,7 +37,7 @@ void BatchCB(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* re
                                reason == BOE_CB_FWDL_DOWNLOAD_TWICE || reason == BOE_CB_FWDL_RESET_PENDING;
     BatchEventEntry event{jobId, reason};
     if (isKnownReason && record) {
-        // The WWPN and the name of the host have the same offsets in both types.
+        // The record and `event.adapter` have different types, but both begin with the WWPN and the name of the host.
         memcpy(&event.adapter, record, sizeof event.adapter);
         event.status = isFromParameterJob ? record->param.status : record->status;
         if (isFromParameterJob)

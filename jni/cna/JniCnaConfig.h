@@ -6,8 +6,8 @@
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportFetch.h"
 
-// Reads and writes the settings of one port and of its adapter. Each function has the same results as the function of
-// the management library that LibraryRecords calls for it (see JniCnaConfig.cpp).
+// Reads and writes the settings of one port and of its adapter. The functions return the status codes of the management
+// library. JniCnaConfig.cpp shows which of its functions they call.
 class CnaRecords {
 public:
     virtual ~CnaRecords() = default;
@@ -28,8 +28,8 @@ public:
 
 // Creates an object for the settings of a port. In demo mode, this port belongs to an invented adapter.
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
-// Like the function above, for the Java objects of the host and the port. If the Java class Mac has no method
-// getMacByte(), the native ends, because this library does not support such a version of the front end.
+// Creates an object for the settings of a port, from the Java objects of the host and the port. If the Java class Mac
+// has no method getMacByte(), the native ends, because this library does not support such a version of the front end.
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
 // Creates an object for a port of the invented adapter that the front end has selected. Returns null if demo mode is
 // not enabled.

@@ -12,16 +12,16 @@ RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
 {
     if (const RM_STATUS failed = records.readChannels(info))
         return failed;
-    // A remote host can report more channels than the record contains.
+    // A remote host can report a count that is larger than the array. So count only the channels in the array.
     info.channelCount = uint32_t(getUsedEntries(info.channels, info.channelCount).size());
     return info.channelCount ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// ---- Records to Java
+// ---- Creating Java objects from records
 
 constexpr uint32_t LINK_UP = 1;  // a value of `logicalLinkStatus`
 
-// Creates Java entries. Java has a different setter for each channel mode.
+// Creates a Java object for each channel. Its Java class has a different setter for each channel mode.
 struct EntryFactory {
     const JavaClass type;
     const Constructor<> make = lookUp(type);
@@ -34,7 +34,7 @@ struct EntryFactory {
     jobject createEntry(const RM_CHANNEL_ENTRY& channel, int32_t mode) const
     {
         const jobject entry = make();
-        // All setters have the same parameters. Some also have parameters for values that only their mode has.
+        // `set` is the setter for the channel mode. `modeValues` are the arguments that only this setter has.
         const auto fill = [&](const auto& set, const auto&... modeValues) {
             set(entry, channel.functionNumber, channel.functionType, convertMacToName(channel.mac),
                 jint(channel.logicalLinkStatus == LINK_UP), modeValues..., channel.lpvid, channel.minBandwidth,
@@ -50,7 +50,7 @@ struct EntryFactory {
     }
 };
 
-// ---- Java to records
+// ---- Reading records from Java objects
 
 struct EntryGetters {
     const JavaClass type;

@@ -27,10 +27,11 @@ struct ConfigTypes {
     const Method<void(jint, String, jboolean, jboolean)> setProfile = lookUp(profile, "SetProfileConfig");
 };
 
-// ---- Records to Java
+// ---- Creating Java objects from records
 
-// Returns the largest numbers of functions with each protocol, in the order that Java expects. In the record, the field
-// `key` of entry i says which entry contains limit i: key 1 means the first entry. If a key is invalid, the limit is 0.
+// Returns how many functions can use each protocol, in the order that Java expects. The entries of
+// `record.protocolLimits` have a different order: the `key` of entry i is the position of limit i, counted from 1. If a
+// key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -112,7 +113,7 @@ struct ConfigFiller : ConfigTypes {
     }
 };
 
-// ---- Java to records. If Java does not have a field of a record, the field keeps its value.
+// ---- Reading records from Java objects. The fields that a Java object does not contain keep their values.
 
 struct ConfigGetters : ConfigTypes {
     const Method<jint()> getProfileId = lookUp(config, "getProfileID"), getMode = lookUp(port, "getMCType"),
@@ -120,7 +121,7 @@ struct ConfigGetters : ConfigTypes {
     const Method<jboolean()> hasSriov = lookUp(function, "isSriovEnabled");
 
     // Calls a getter of a port or a function. If the getter throws an exception, the native ends with BRIDGE_NO_OBJECT,
-    // because the front end expects this code here.
+    // because the front end expects this code.
     template <typename Result>
     auto getValue(const Method<Result()>& get, jobject object) const
     {
@@ -157,7 +158,7 @@ struct ConfigGetters : ConfigTypes {
     void readObject(jobject object, RM_PROFILE_CONFIG& record) const
     {
         record.profileId = getProfileId(object);
-        readList(getPorts(object), record.PortList.Port);  // their number is not stored: it cannot be changed
+        readList(getPorts(object), record.PortList.Port);  // the user cannot change the number of ports
     }
 };
 

@@ -17,8 +17,8 @@ using CeeQCNInfo = Object<"CeeQCNInfo">;
 constexpr size_t PRIORITY_COUNT = 8;
 
 // Returns the addresses of the host and the port from two Java Wwn objects. One kind of port has no world-wide name.
-// Its Wwn object contains a Java Mac object instead, which identifies the port. If this object is null, the native ends
-// with BRIDGE_EXCEPTION.
+// Its Wwn object contains a Java Mac object instead, which identifies the port. If this Mac object is null, the native
+// ends with BRIDGE_EXCEPTION.
 PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind);
 
 struct QcnSupport {

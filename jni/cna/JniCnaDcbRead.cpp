@@ -51,7 +51,7 @@ private:
                             feature.bSync != 0, feature.bError != 0);
     }
 
-    // Creates a Java array with an element for each entry. If an entry is not used, its element is null.
+    // Creates a Java array with an element for each application TLV. The element of an unused TLV is null.
     jobjectArray readTLVArray(const RM_CEE_APP_TLV& tlv) const
     {
         const jobjectArray array = m_tlvType.newArray(std::size(tlv.entries));

@@ -74,8 +74,8 @@ struct InfoType {
 
 constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two entries
 
-// Returns the entries that the user has edited, followed by the entries of the port that the user cannot edit. The list
-// must contain these other entries, too, because it replaces the whole list of the port. It does not contain:
+// Returns the entries that the user has edited, followed by the entries of the port that the user cannot edit. The
+// result replaces the whole list of the port. It does not contain:
 // - unused entries, because the adapter ignores all entries after an unused entry
 // - entries for a protocol to which an edited entry now assigns priorities
 RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)

@@ -29,10 +29,10 @@ struct AdapterDescription {
     RM_ChannelMode mode;
     uint32_t offeredModes;
     uint32_t capabilities;
-    uint32_t profileCount;               // the adapter offers so many profiles from the beginning of CATALOGUE
+    uint32_t profileCount;               // the adapter offers this number of profiles, the first ones of CATALOGUE
     bool hasFurtherProfiles = false;     // the adapter also offers FURTHER_PROFILES, and the first of these is active
     uint32_t profile = DEFAULT_PROFILE;  // the number of the active and of the configured profile
-    Ports configured = {};               // only for ports whose configured functions differ from the active ones
+    Ports configured = {};               // empty for ports whose configured functions are the active functions
     uint32_t version = 2;
     uint32_t storageFunctions = 4;  // the largest number of FCoE functions, and also of iSCSI functions
     uint32_t maxFunctions = 0;      // the number of functions, and its largest value; 0 if it cannot be changed

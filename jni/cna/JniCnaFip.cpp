@@ -1,7 +1,7 @@
 // Natives for the FIP settings of an FCoE function. FIP is the protocol with which the function finds its FCoE switch
 // (FCF). There are two groups of settings: the FIP parameters, and the first entry of the connect list. This list says
 // to which switches the function may connect. In the names of Java methods, "CIN" means the FIP parameters, and "CEE"
-// means the entry.
+// means the first entry of the connect list.
 //
 // This file also contains the native that changes the dump directory of a host.
 #include "RmDiag.h"
@@ -62,7 +62,7 @@ RM_STATUS traceFailure(RM_STATUS status, const char* operation)
     return status;
 }
 
-// ---- Java to records
+// ---- Reading records from Java objects
 
 struct FipGetters {
     const JavaClass type;

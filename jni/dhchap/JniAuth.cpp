@@ -26,7 +26,7 @@ jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, js
     });
 }
 
-// ---- Entries in Java
+// ---- Reading entries from Java
 
 EntityPairReader::EntityPairReader(Java& java)
     : m_java(java),

@@ -42,7 +42,7 @@ static std::string formatGroups(std::span<const uint8_t> groups)
     return text.substr(0, MAX_GROUP_TEXT_LENGTH);
 }
 
-// ---- Between records and Java
+// ---- Converting entries between records and Java objects
 
 namespace {
 
@@ -126,7 +126,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto setStatus = type.method<void(jint)>("setStatus");
         const JavaList entries = java.list(entriesArg);
         const PortAddress address = java.readAddress(hostArg, portArg);
-        constexpr jint ALL_ENTRIES = 0;  // this selector needs no names
+        constexpr jint ALL_ENTRIES = 0;  // this selector uses no names of entities
         const bool isPair = selector == DHCHAP_OF_PAIR;
         const EntityPair key = {selector != ALL_ENTRIES ? java.readName(local) : HBA_NAME{},
                                 isPair ? java.readName(remote) : HBA_NAME{}};
@@ -195,7 +195,7 @@ private:
     const EntityPairReader m_readEntities;
     const Method<void(jint)> m_setStatus;
     const JavaList m_entries;
-    const jint m_count;  // the length of the list at first; later, another thread can change the length
+    const jint m_count;  // the length of the Java list when this object was created; the length can change later
 };
 
 }  // namespace
@@ -236,7 +236,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
         java.requireMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
         const PortAddress address = java.readAddress(hostArg, portArg);
         const ListChange change(java, entries);
-        if (all)  // this native only deletes the entries of the list
+        if (all)  // this native cannot delete all entries of the port, only those of the list
             return RM_STATUS_ERROR;
         constexpr uint8_t ONLY_LISTED_ENTRIES = 0;
         constexpr bool REPORTS_SUCCESS = false;

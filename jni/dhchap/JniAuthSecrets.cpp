@@ -135,7 +135,8 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
 
 namespace {
 
-// The Java getters for a new secret, of the local or of the remote entity. All their names begin with `prefix`.
+// The Java getters for the new secret of an entity. The names of the getters begin with `prefix`, which says whether it
+// is the local or the remote entity.
 struct SecretGetters {
     SecretGetters(const JavaClass& entry, const std::string& prefix)
         : type(entry.method<jint()>((prefix + "Type").c_str())),

@@ -105,7 +105,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
 // element of the list is invalid, nothing is downloaded.
 static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint count)
 {
-    // This method ends the native if an element of the list is not a String.
+    // Calling toString() ends the native if an element of the list is not a String.
     const auto toString = java.method<String()>("java/lang/String", "toString");
     const JavaList list = java.list(listArg);
     std::vector<std::string> names;
@@ -152,7 +152,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             listType.requireMethod<Object<"java/lang/Object">(jint)>("get");
             listType.requireMethod<jint()>("size");
             const auto [host, port] = java.readAddress(hostArg, portArg);
-            if (count <= 0)  // then the native succeeds, even if `listArg` or `failures` is null
+            if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;
             const std::vector<std::string> names = readFileNames(java, listArg, count);
             java.requireNotNull(failures);

@@ -24,8 +24,8 @@ constexpr struct {
 };
 constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
 
-// Returns the destinations of a module in the order of DESTINATIONS. The adapter can report them in any order. If it
-// does not report one of them, the entry of this destination contains zeros.
+// Returns the destinations of a module in the order of DESTINATIONS. The adapter can report them in any order. If the
+// adapter does not report a destination, its entry contains zeros.
 std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> sortDestinations(const RM_EVENTLOG_MODULE& module, size_t count)
 {
     std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};

@@ -140,9 +140,9 @@ static void cancelTestsOfHost(std::vector<StartedTest> tests, Clock::time_point 
     waitForCancelledLinkTests(runningLinkTests, end);
 }
 
-// Uses a thread for each host, because a request can take minutes if the host does not reply. This function waits for
-// these threads, but not longer than 10 seconds. After that, threads that still wait for a reply continue in the
-// background.
+// Cancels the tests of each host in a separate thread, because a request can take minutes if the host does not reply.
+// This function waits for these threads, but not longer than 10 seconds. After that, threads that still wait for a
+// reply continue in the background.
 void cancelRemoteTests()
 {
     struct Progress {

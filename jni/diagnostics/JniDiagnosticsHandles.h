@@ -2,9 +2,9 @@
 // - Endless tests continue until they are cancelled.
 // - Link tests (D_Port tests) release their port only when their results are read.
 //
-// Usually the front end ends these tests. For this it needs the handle of the test, which is stored in the Java object
-// of the test. The functions below end a test if its handle could not be stored. They also end all such tests on remote
-// hosts when this library is unloaded.
+// Usually the front end ends these tests. To end a test, the front end needs its handle, which is stored in the Java
+// object of the test. The functions below end a test whose handle could not be stored. When this library is unloaded,
+// they also end all tests of these two kinds on remote hosts.
 #pragma once
 
 #include "RmDiag.h"
@@ -27,8 +27,8 @@ void cancelTestAndWait(const StartedTest& test);
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
 void addRemoteTest(const StartedTest& test);
-// Erases a test from the list if `status` says that the test has ended. This is the status that the remote host has
-// returned when the test was cancelled, or when its results were read.
+// Erases a test from the list if `status` says that the test has ended. `status` is what the remote host has returned
+// when the test was cancelled, or when its results were read.
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);
 // Cancels all tests in the list, and waits until they have ended, but not longer than 10 seconds. From now on, each
 // test that is added to the list is cancelled at once.

@@ -71,7 +71,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    // The indexes of the entries in the record. Each entry has two words, except for FLAGS, which has one.
+    // The indexes of the entries in the record. FLAGS has one word, and each other entry has two.
     enum Word { INITIAL = 0, FLAGS = 2, BOOT_BIOS = 3, SLI_1 = 5, SLI_2 = 7, SLI_3 = 9, SLI_4 = 11, ROM = 13 };
     using Set = void(IntArray, jint, IntArray, IntArray, IntArray, IntArray, IntArray, IntArray, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {

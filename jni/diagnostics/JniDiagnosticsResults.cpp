@@ -8,8 +8,8 @@
 
 namespace {
 
-// `status` is the result of a function that reads the results of a test. Returns true if this function has filled its
-// record. It also does this for a running test, which already has preliminary results.
+// `status` is the result of a function that reads the results of a test. Returns true if that function has filled its
+// record. This is also the case for a running test, which already has preliminary results.
 bool hasResults(RM_STATUS status)
 {
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TEST_RUNNING;
@@ -104,9 +104,9 @@ constexpr jint DPORT_PASSED = 0, DPORT_FAILED = 1;
 
 using PhaseConstructor = Constructor<jint, jint, jint, jint, jint>;
 
-// Creates the Java object for a phase of a link test. If there were no errors, it contains the latency. Otherwise it
-// contains two numbers of errors: those that the local port has detected, and those that the remote port has detected.
-// In this case, the record contains the first number in the field PhaseLatency.
+// Creates the Java object for a phase of a link test. If there were no errors, the Java object contains the latency.
+// Otherwise it contains the number of errors that the local port has detected, and the number that the remote port has
+// detected. The record then stores the errors of the local port in PhaseLatency.
 jobject createPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 {
     const jint number = phase.Phase, result = phase.PhaseResult;

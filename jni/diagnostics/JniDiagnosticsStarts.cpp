@@ -16,7 +16,7 @@ namespace {
 // ---- The settings of a test
 
 struct TestRequest {
-    jint kind;                    // a value of RM_DIAG_TEST. Java can also pass any other number
+    jint kind;                    // a value of RM_DIAG_TEST, or another number if Java passes an unknown kind
     std::optional<uint8_t> lane;  // the link to be tested, only if the port belongs to a trunk
     uint32_t cycles;
     uint8_t stopOnError, isInternal, isInfinite;  // flags, as Java has passed them
@@ -62,9 +62,9 @@ struct TestClass {
 
 // Returns true if a port belongs to a trunk. Returns false if this cannot be read.
 //
-// For a port of this host, the function tries to read this three times. If it returned a wrong result, the test could
-// use the wrong link of the trunk, and report success for this link. For a port of a remote host, the function tries
-// only once, because each request can take 30 seconds.
+// For a port of this host, the function tries to read the trunk three times. If it returned false for a port of a
+// trunk, the test could use the wrong link of the trunk, and report success for this link. For a port of a remote host,
+// the function tries only once, because each request can take 30 seconds.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
     constexpr std::chrono::milliseconds RETRY_DELAY(100);
@@ -255,7 +255,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     return runNative(env, [&](Java& java) {
-        // The result of the cancellation is not returned. The front end reads it with JniGetDiagTestStatus().
+        // Always returns RM_STATUS_OK. The front end reads the state of the test with JniGetDiagTestStatus().
         cancelTestAndWait(readStartedTest(java, "DiagnosticTest", hostArg, portArg, test));
         jniTrace(" \t\tJava_RmApiJni_JniCancelDiagTest() done\n");
         return RM_STATUS_OK;

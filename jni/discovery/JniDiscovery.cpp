@@ -43,12 +43,12 @@ try {
     RM_RemoveOOBAddrFromLookupTable(address);
     updateAgentPort(address);  // adds the address with its new port
 } catch (const std::bad_alloc&) {
-    // the callback cannot report a failure
+    // The TCP port is not updated. A callback cannot report this failure.
 }
 
 static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
-    // Only these two kinds of events always contain the current address.
+    // Other kinds of events can contain an old address of the host.
     const bool hasCurrentAddress = type == HBALIST_ADDED || type == HBALIST_INFO_CHANGED;
     if (hasCurrentAddress && record->discInfo.hasProxyIp)
         updateAgentPort(record->discInfo.proxyIp);

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr jint ALWAYS_ONE = 1;  // an argument of the SetPortInfo() methods for which the front end expects this value
+constexpr jint ALWAYS_ONE = 1;  // the front end expects this value for one argument of the SetPortInfo() methods
 
 // Returns the model of an adapter. If the record does not contain the model, the function finds it by the type of the
 // adapter, or reads it from the adapter. Returns an empty text if the model cannot be read.
@@ -61,7 +61,7 @@ struct PortValues {
 };
 
 // Passes an event to Java. The constructor looks up all Java methods, even those that this event does not need. So if a
-// method is missing, the first event already fails.
+// Java method is missing, even the first event fails.
 class EventWriter {
 public:
     EventWriter(Java& java, const DiscEvent& event) : m_java(java), m_event(event), m_port(event.port) {}

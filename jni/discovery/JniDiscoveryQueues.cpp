@@ -156,7 +156,8 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
     const auto event = std::ranges::find_if(EVENTS, [=](const auto& row) { return row.type == type; });
     if (terminating || event == std::end(EVENTS))
         return;
-    // queueDiscEvent() prints a trace, too. The order of both traces depends on the kind of event, and must not change.
+    // queueDiscEvent() prints a trace, too. At the end of a cycle, its trace comes first; for all other events, it
+    // comes last.
     const bool isEndOfCycle = type >= HBALIST_DIRECTED_DONE;
     if (isEndOfCycle)
         queueDiscEvent(type, nullptr);

@@ -41,7 +41,7 @@ constexpr int DISC_EVENT_SLOTS = 20;
 
 // Prepares the slots when this library is loaded: no slot is in use, and each will receive only events of local ports.
 void openDiscEventQueues();
-// Removes all events when this library is unloaded. The cached list must have stopped before.
+// Removes all events when this library is unloaded. Stop the cached list before you call this function.
 void closeDiscEventQueues();
 
 // Reserves the first free slot, and returns its number. Returns DISC_EVENT_SLOTS if all slots are in use.
@@ -52,7 +52,7 @@ bool setShowLocalHBAsOnly(int slot, bool isLocalOnly);
 
 // ---- Events
 
-// If this flag is set, the front end does not want any events. Then no event is stored or returned.
+// True while the front end does not want any events. No event is stored or returned then.
 extern std::atomic<bool> terminating;
 
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void* userData);  // callback for HBAList_EnumHbasV5()

@@ -186,7 +186,7 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
     return runNative(env, [&](Java& java) {
-        // This method ends the native if an element of the list is not a String.
+        // Calling toString() ends the native if an element of the list is not a String.
         const auto toString = java.method<String()>("java/lang/String", "toString");
         std::vector<JavaText> texts;
         std::vector<char*> pointers;

@@ -108,7 +108,7 @@ HostRangeDiscovery& hostRangeDiscovery()
 
 void hostRangeDiscoveryThread(bool addCimHosts)
 {
-    constexpr uint32_t NO_DISCOVERY_CYCLE = 0;  // a discovery cycle starts after the scan
+    constexpr uint32_t NO_DISCOVERY_CYCLE = 0;  // do not start a cycle for each host; one cycle starts after the scan
     jniTrace(" JNI: hostRangeDiscoveryThread()\n");
     RM_NewThread();
     while (const auto address = hostRangeDiscovery().takeAddress()) {
@@ -122,8 +122,8 @@ void hostRangeDiscoveryThread(bool addCimHosts)
     jniTrace(" JNI: hostRangeDiscoveryThread()DONE !!!\n");
 }
 
-// Tries all addresses with several threads, because a host without an agent only fails after some time. Returns when
-// all threads have ended.
+// Tries all addresses with several threads, because it takes some time until an address without an agent fails. Returns
+// when all threads have ended.
 void runThreads(bool addCimHosts)
 {
     std::jthread threads[10];

@@ -71,10 +71,10 @@ try {
     return RM_STATUS_ERROR;
 }
 
-// Returns the RM_ParamActivation of a global parameter. It says what must happen until a changed value is used, for
-// example a restart of the host. Usually the record of the parameter contains the right value. There is one exception:
-// a Linux driver uses a changed queue depth at once if the host has newer management software. The first number of its
-// version must be greater than 11, and the second number greater than 5.
+// Returns the RM_ParamActivation of a global parameter. It says what must happen before the driver uses a changed
+// value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
+// is one exception: a Linux driver uses a changed queue depth at once if the host has newer management software. The
+// first number of its version must be greater than 11, and the second number greater than 5.
 jint getGlobalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;

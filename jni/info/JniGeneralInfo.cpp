@@ -62,7 +62,8 @@ static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 {
     uint32_t value = 0;
     const auto readCapability = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
-    // One of these capabilities must be readable. Its value does not matter.
+    // Only an adapter for which one of these capabilities can be read supports secure firmware. The value does not
+    // matter.
     if (!readCapability(FEATURE_DIREZOV_FC) && !readCapability(FEATURE_DIREZOV_CNA) && !readCapability(FEATURE_ZEVUDE))
         return false;
     value = 0;

@@ -43,7 +43,7 @@ jint getTemperatureState(const AttributeValues& values)
     return state;
 }
 
-// ---- Other values that are converted for Java
+// ---- Values that Java expects in another form than the attributes
 
 jint getAdapterNumber(const AttributeValues& values)
 {

@@ -37,8 +37,7 @@ constexpr AttributeRow STATISTICS[] = {
     number64(PrimitiveSeqTimeouts),
     number64(ElasticBufOverruns),
     number64(ArbitrationTimeouts),
-    // The native itself passes these 15 values. They are the counters of a port in target mode (see
-    // readTargetCounters()).
+    // The next 15 values are not attributes. They are the counters of a port in target mode (see readTargetCounters()).
     given<jlong>(),
     given<jlong>(),
     given<jlong>(),
@@ -61,8 +60,8 @@ constexpr AttributeRow STATISTICS[] = {
     number64(CnaStat1064),
 };
 
-// Reads the counters of a port in target mode: its driver offers disks to other hosts. For other drivers, the function
-// returns RM_STATUS_OK and does not change `statistics`.
+// Reads the counters of a port in target mode, in which the driver offers disks to other hosts. For other drivers, the
+// function returns RM_STATUS_OK and does not change `statistics`.
 static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
 {
     uint32_t driver = 0;

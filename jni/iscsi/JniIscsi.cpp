@@ -164,7 +164,7 @@ void LoginSettings::read(jobject from)
         readTargetChap(from);
     if (m_auth.AuthMethod == MUTUAL_CHAP)
         readInitiatorChap(from);
-    // An empty name counts as missing, but an empty secret is valid.
+    // An empty name means that the user has not entered a name. An empty secret is valid.
     m_auth.InitNameValid = m_auth.InitCHAPName[0] != '\0';
     m_auth.TargetNameValid = m_auth.TargetCHAPName[0] != '\0';
 

@@ -14,12 +14,11 @@
 
 PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 
-// Returns the message that some natives print if a Java method does not exist. `native` is the name in this message. It
-// is not always the real name of the native.
+// Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
+// this message, which is not always its real name.
 std::string noMemberMessage(const char* native, const char* member);
-// Ends the native if the Java class Wwn or Mac does not have its getter for bytes. The native then prints a
-// message. `nativeForWwn` and `nativeForMac` are the names of the native in the message for each class, and
-// are not always equal.
+// Ends the native with a message if the Java class Wwn or Mac has no getter for its bytes. `nativeForWwn` and
+// `nativeForMac` are the names of the native in the message for each class, and are not always equal.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
 
 // ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
@@ -83,7 +82,7 @@ public:
     explicit SessionReader(const JavaClass& type);
 
     _RM_ISCSI_SESSION_ID operator()(jobject from) const;
-    // Like operator(), but without the TCP port. A session of type 0 has no address either.
+    // Like operator(), but without the TCP port. For a session of type 0, the result also has no address.
     _RM_ISCSI_SESSION_ID readForBooting(jobject from) const;
 
 private:
@@ -103,8 +102,8 @@ public:
     LoginSettings(const JavaClass& type, const char* methodGetter);
 
     void read(jobject from);
-    // Both functions return null if the user has not entered settings. The management API then uses the settings
-    // of the iSCSI function.
+    // login() and auth() return null if the user has not entered settings. The management API then uses the settings of
+    // the iSCSI function.
     const _RM_ISCSI_LOGIN_INFO* login() const { return m_hasUserSettings ? &m_login : nullptr; }
     const _RM_ISCSI_AUTH_INFO* auth() const { return m_hasUserSettings ? &m_auth : nullptr; }
 

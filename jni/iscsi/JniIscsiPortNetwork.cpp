@@ -9,7 +9,7 @@ namespace {
 
 using AddressGetter = Method<TcpIpInfo()>;
 
-// Connects an address in a record with its Java object.
+// An IP address of a record, and the Java getter for the object that contains the same address.
 template <typename Field>
 struct AddressRow {
     const char* getter;  // returns a Java TcpIpInfo
@@ -25,8 +25,8 @@ std::array<AddressGetter, N> lookUpGetters(const JavaClass& type, const AddressR
     return getters;
 }
 
-// Looks up the Java setter for an IP address. It is only needed if the IP version is not stored in the address itself.
-// For all other addresses, use Java::setIpAddress().
+// Looks up the Java setter for an IP address. Use this setter only if the IP version is not stored in the address
+// itself, and otherwise Java::setIpAddress().
 auto lookUpAddressSetter(Java& java)
 {
     return java.method<void(ByteArray, jint port, jint version)>("TcpIpInfo", "setTcpIpInfo");

@@ -16,8 +16,8 @@ public:
     {
     }
 
-    // `listValue` is the capacity of the list that the remote host has reported. Only for iSNS servers, Java receives
-    // another number instead (see JniIscsiGetSnsList()).
+    // `listValue` is the capacity of the list that the remote host has reported. For iSNS servers, it is a different
+    // number (see JniIscsiGetSnsList()).
     template <typename Entry>
     void fill(uint32_t listValue, std::span<Entry> entries, uint8_t isnsState = 0) const
     {
@@ -143,15 +143,15 @@ jint Java_RmApiJni_JniIscsiSetSendTargetPortalProperties(JNIEnv*, jobject, jobje
 
 // ---- iSNS
 
-// Lists the iSNS servers, and whether iSNS is enabled. If this state cannot be read, the native still lists the
-// servers, and returns the status of the failed read.
+// Lists the iSNS servers, and reads whether iSNS is enabled. If it cannot read whether iSNS is enabled, the native
+// still lists the servers, and returns the status of the failed read.
 jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         // Remote hosts do not change the field `reserved`. The front end expects 4 in this field. But if the list was
-        // too long for the first buffer, and had to be read a second time, it expects 0.
+        // too long for the first buffer, and is read again, the front end expects 0.
         uint32_t expectedValue = 4;
         const auto servers =
             fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* buffer) {

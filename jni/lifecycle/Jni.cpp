@@ -20,8 +20,9 @@
 static std::mutex loadLock;
 static bool rmapiLibraryLoaded;
 
-// Returns true if the management library is running after RM_InitLib() has returned this status. After two of the
-// failures, the library is running, but could not read all of its settings.
+// Returns true if the management library is running after RM_InitLib() has returned this status. After
+// RM_STATUS_ERROR_OPENING_RESOURCE and STARTED_WITHOUT_SETTINGS, the library is running, but could not read all of its
+// settings.
 static bool isRunningAfter(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h

@@ -23,7 +23,7 @@ struct ReceivedSignal {
     bool isIgnored;  // value of gIgnoreSignals when the signal arrived
 };
 
-std::atomic<int> signalPipe{-1};  // the end to which the handlers write
+std::atomic<int> signalPipe{-1};  // the write end of the pipe; -1 if there is no pipe
 std::atomic<pid_t> process;       // the process that has installed the handlers
 
 void cleanUpAndExit(int signal)

@@ -61,8 +61,7 @@ static jint readHighestLun(const TargetPath& path)
 // The numbers that the front end uses for the types of LUNs
 enum LunType : jint { LUN_CONTROLLER = 1, LUN_DISK = 2, LUN_TAPE = 3, LUN_CHANGER = 4 };
 
-// The device types that a native distinguishes. The native reports all other devices as disks, and also LUNs
-// that do not reply.
+// The device types that a native distinguishes. It reports all other devices, and LUNs that do not reply, as disks.
 using LunTypes = std::initializer_list<std::pair<DeviceType, LunType>>;
 
 static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes types)

@@ -35,8 +35,8 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
     return found != entries.end() && lunOf(*found) == lun && found->flags == 0;
 }
 
-// Passes to Java whether each of the two lists masks the LUN. The front end and the management API use different
-// numbers for the lists.
+// Passes two values to Java: whether the first list masks the LUN, and whether the second list masks it. The front end
+// and the management API use different numbers for the lists.
 void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
@@ -95,9 +95,9 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
 
 enum MaskLevel : jint { MASK_LEVEL_HBA = 1, MASK_LEVEL_TARGET = 2, MASK_LEVEL_LUN = 3 };
 
-// Returns the operation for RM_SetLunMask(). All LUNs of a port or of a target can be masked together, but not
-// unmasked: then the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the function returns
-// 0, which RM_SetLunMask() refuses.
+// Returns the operation for RM_SetLunMask(). All LUNs of a port or of a target can be masked together, but not unmasked
+// together. For such a request to unmask, the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the
+// function returns 0, which RM_SetLunMask() refuses.
 static uint32_t findMaskOperation(jint level, bool masked)
 {
     if (level == MASK_LEVEL_LUN) {

@@ -7,7 +7,7 @@
 #include "common/LetterCase.h"
 #include "jni/luns/JniLun.h"
 
-static constexpr uint8_t VERSION = 1;  // of the records RM_OAS_LUN_LIST_V2 and RM_OAS_LUN_INFO
+static constexpr uint8_t VERSION = 1;  // the version of the records RM_OAS_LUN_LIST_V2 and RM_OAS_LUN_INFO
 
 // Returns the name of the port or virtual port that sends commands to the target.
 static HBA_NAME getInitiator(const TargetPath& path)

@@ -1,4 +1,5 @@
-// Natives for firmware files, firmware downloads and resets of an adapter. They return when the work has finished.
+// Natives for firmware files, firmware downloads and resets of an adapter. Each native returns only when its download
+// or reset has finished.
 #include <chrono>
 #include <thread>
 

@@ -43,8 +43,8 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
     });
 }
 
-// Ends the native if the Java class does not have these methods. The native does not call them, because
-// BootParamsFiller fills each setting separately.
+// Ends the native if the Java class lacks one of the methods that store all settings at once. The native does not call
+// these methods, because BootParamsFiller fills each setting separately.
 static void requireUnusedSetters(Java& java)
 {
     using Z = jboolean;

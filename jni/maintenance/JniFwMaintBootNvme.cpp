@@ -25,11 +25,11 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillKindSpecific(record);
 
-        // Devices that are reached with SCSI commands
+        // Pass the devices to Java that are reached with SCSI commands.
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.fillDevice(device, settings.Efi.BootDevices[index]);
         });
-        // NVMe devices
+        // Pass the NVMe devices to Java.
         forEachBootDevice(java, getNvmeDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
             const EFI_NVME_BOOT_DEVICE& from = settings.Nvme.BootDevices[index];
             setNvmeDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);
@@ -38,9 +38,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     });
 }
 
-// Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the
-// native ends with RM_STATUS_ERROR_PARAM_VALUE. The result contains only the settings that the front end has. All
-// other fields are 0.
+// Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the native
+// ends with RM_STATUS_ERROR_PARAM_VALUE. Fields that the front end does not support are 0.
 static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");
@@ -88,8 +87,8 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         const EFI_NVME_STRUCT entered = readNvme(java, params);
         const RM_BOOT_PARAMS_EFI efi = reader.read(BOOT_EFI).efi;
 
-        // RM_SetBootParamsEFI_V2() replaces the whole record. But the front end does not have all fields of the record.
-        // So read the present record first, and change only the fields that the front end has.
+        // RM_SetBootParamsEFI_V2() replaces the whole record. But the front end does not support all fields of the
+        // record. So read the present record first, and change only the fields that the front end supports.
         RM_BOOT_PARAMS_EFI_V2 present{};
         if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &present))
             return failed;

@@ -68,7 +68,7 @@ void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(job
         java.runInScope([&] { visit(devices.at(jint(i)), i); });
 }
 
-// ---- Records to Java
+// ---- Storing records in Java objects
 
 BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m_params(params)
 {
@@ -126,7 +126,7 @@ void BootParamsFiller::fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from
     m_setEfiDevice(device, from.TargetWwpn, from.TargetDid, from.Lun);
 }
 
-// ---- Java to records
+// ---- Reading records from Java objects
 
 BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m_params(params)
 {

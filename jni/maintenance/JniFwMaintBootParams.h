@@ -8,8 +8,8 @@
 
 enum BootKind : jint { BOOT_X86 = 0, BOOT_EFI = 1, BOOT_OPEN_BOOT = 2 };
 
-// Boot settings of one kind. Only the member that belongs to `kind` is used. Java can also pass an unknown kind. Then
-// Java receives only the settings that all kinds have in common.
+// Boot settings of one kind. Only the member that belongs to `kind` is used. If Java has passed an unknown kind, it
+// receives only the settings that all kinds have in common.
 struct BootRecord {
     jint kind;
     RM_BOOT_PARAMS_X86 x86{};

@@ -16,13 +16,13 @@ struct Names {
     PortNames current, pending, nonVolatile, factory;
     PortNames last;  // the names of the kind that has been read last
     uint32_t capability = 0;
-    RM_STATUS result = RM_STATUS_OK;  // the status of the last call, which can be RM_GetWWNCapability()
+    RM_STATUS result = RM_STATUS_OK;  // the status of the last API call, even if this was RM_GetWWNCapability()
 };
 
 }  // namespace
 
 // Reads the names of one kind, or of all kinds. If the names cannot be read, the native ends with the status of the
-// failed call. But it continues after a failure of RM_GetWWNCapability().
+// failed call. A failure of RM_GetWWNCapability() does not end the native.
 static Names readNames(const PortAddress& address, jint which)
 {
     Names names;

@@ -31,7 +31,7 @@ enum PlatformType : int32_t {
 
 constexpr mplIdentifier mplNullIdentifier{};
 
-// The value of an identifier of type MPL_ID_FC_PATH.
+// The data of an mplIdentifier whose type is MPL_ID_FC_PATH
 struct FcPath {
     HBA_NAME port, target;
     uint8_t lun;
@@ -173,8 +173,8 @@ public:
     Paths readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
     // Reads the exported paths with two calls, because the driver has no function that counts them. The first call has
-    // a buffer for `firstCapacity` paths, and returns the number of paths. If there are more than `maxCount`, there is
-    // no second call: the result contains the status of the first call, and no paths.
+    // a buffer for `firstCapacity` paths, and returns the number of all exported paths. If this number is greater than
+    // `maxCount`, the function makes no second call. It then returns the status of the first call, and no paths.
     PathsResult readExportedPaths(uint32_t firstCapacity, uint32_t maxCount = UINT32_MAX) const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
@@ -205,16 +205,16 @@ private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// Cleans up after a failed move: exports those of the paths that are free now. When a route is created, `chosen` is the
-// path that the route must contain. If this path is not free, the function exports nothing: then the driver has created
-// the route in spite of the failure, or has moved no path at all.
+// Cleans up after a failed move: exports those of `paths` that are free now. If the move was part of creating a route,
+// `chosen` is the path that the route must contain. If `chosen` is not free, the function exports nothing, because the
+// driver has either created the route in spite of the failure, or moved no path at all.
 //
 // The function reads from the driver which paths are free. The failed request does not show this: the driver may have
 // carried out the request although its reply was lost.
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* chosen = nullptr);
 
-// ---- Look-ups
+// ---- Finding devices and numbers
 
 // Finds the device to which a path or a route leads. Returns 0, or 1 if there is no path or route with this text.
 enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED = 1 };

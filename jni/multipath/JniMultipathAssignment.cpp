@@ -1,4 +1,4 @@
-// Creates a route for the selected device, and adds paths to its route.
+// Creates a route for the selected device, and adds paths to the route of this device.
 #include <charconv>
 #include <cstdlib>
 
@@ -119,7 +119,7 @@ std::unique_lock<std::shared_mutex> PathMove::waitForAllAndLock()
     return lockMoves<std::unique_lock<std::shared_mutex>>();
 }
 
-// Returns an empty list if the paths cannot be read.
+// Reads the free paths to a device. Returns an empty list if they cannot be read.
 static Paths readFreePathsToDevice(const RendlowDriver& driver, const mplIdentifier& device)
 try {
     const uint32_t count = driver.countPaths(device, RendlowDriver::FREE, {});
@@ -236,8 +236,8 @@ static std::optional<PathList> importPath(const RendlowDriver& driver, const Ext
 }
 
 // Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
-// there is no such path. The owner of this list must be the route. But the list that importPath() returns must have the
-// device as its owner.
+// there is no such path. The driver expects the route as the owner of this list, but the device as the owner of the
+// list that importPath() returns.
 static std::optional<PathList> findFreePath(const RendlowDriver& driver, const ExtendableRoute& route,
                                             const std::string& text, decltype(findPath)* find)
 {
@@ -255,7 +255,8 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, {USE_CALL_STATUS});
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, {});
     // `text` can be only the beginning of a path's text. But "...:lun:1" is a complete text, and also the beginning of
-    // "...:lun:12". So if any path has exactly this text, only this path must be found.
+    // "...:lun:12". So if the text of a path is equal to `text`, the native must not find a path whose text only begins
+    // with `text`.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);
     const mplPathEntry* const exportedPath = findPath(exported, text);

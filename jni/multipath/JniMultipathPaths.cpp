@@ -4,7 +4,7 @@
 
 // ---- Status and information
 
-// Returns the path with this text. If there is none, the function prints a message with `routeText`,
+// Returns the path with this text. If no path has this text, the function prints a message that contains `routeText`,
 // and ends the native.
 static mplPathEntry findPathOrFail(const Paths& paths, const std::string& text, const std::string& routeText)
 {

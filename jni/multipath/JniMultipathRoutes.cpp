@@ -18,7 +18,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
             return RM_STATUS_ERROR;
         }
         auto [failed, paths] = driver.readRoutePaths(*route);
-        if (!failed && paths.empty())  // the last path of this route was removed before, so there is nothing to export
+        if (!failed && paths.empty())  // the route had no paths left, so there is nothing to export
             return driver.call(RM_mplDeleteRoute, &route->routeId);
         mpFilterPathList(paths);
         if (paths.empty())
@@ -76,8 +76,8 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 }
 
 // Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
-// the front end uses for the option. Unknown settings have no effect. The value 1 for one of the EXCLUSIVE_OPTIONS also
-// switches off the others of these options.
+// the front end uses for the option. Unknown settings have no effect. If one of the EXCLUSIVE_OPTIONS receives the
+// value 1, the function also switches off the other EXCLUSIVE_OPTIONS.
 static void changeOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;

@@ -86,7 +86,8 @@ jint Java_RmApiJni_JniSetTrunkMode(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto [host, port] = java.readAddress(hostArg, portArg);
         if (const RM_STATUS failed = RM_SetTrunkMode(host, port, mode))
             return failed;
-        // This call only makes the management library read the state of the port again. Its result is not used.
+        // RM_ReadWWN() makes the management library read the state of the port again. The names that it returns are not
+        // used.
         HBA_NAME wwpn{}, wwnn{};
         RM_WWN_STATUS pending = RM_WWN_STATUS_NONE;
         RM_ReadWWN(host, port, WWN_READ_PENDING, &wwpn, &wwnn, &pending);

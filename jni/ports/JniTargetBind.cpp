@@ -8,7 +8,8 @@
 
 // ---- Methods of binding
 
-// The binding methods, in the order in which Java receives them. Each has a getter in Java.
+// The binding methods, in the order in which Java receives them. `getter` is the method of the Java class
+// BindingCapability that returns whether it contains the binding method.
 constexpr struct {
     RM_BindingSupport bit;
     const char* getter;

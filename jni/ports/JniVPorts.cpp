@@ -9,8 +9,8 @@
 // ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual
 // port can be created.
 
-// Signatures of Java methods that receive the eight flags of the checklist. Some methods receive the flags first, and
-// one method receives two names before the flags.
+// Signatures of Java methods that receive the eight flags of the checklist. `More` are the types of further parameters
+// after the flags. One Java method has two names before the flags.
 template <typename... More>
 using SetChecklist = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, More...);
 using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean,

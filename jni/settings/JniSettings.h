@@ -28,7 +28,7 @@ void restartManagementServices();
 void setServiceEnabled(const char* unit, bool isEnabled);
 
 // ---- Credentials for CIM hosts. The records of these functions contain the password as plain text. So declare such a
-// record as Wiped<CIMCredentials>, whose destructor overwrites it with zeros.
+// record as Wiped<CIMCredentials>, whose destructor overwrites the record with zeros.
 
 // Reads the stored credentials. Values that are not stored are replaced by their
 // defaults. Always returns RM_STATUS_OK.

@@ -6,8 +6,8 @@
 
 // ---- The file
 
-// Returns the path of the file. Returns an empty path if the library is not loaded, because the installation folder is
-// not known then.
+// Returns the path of the file with the credentials. Returns an empty path if the library is not loaded, because the
+// installation folder is not known then.
 static std::string findCredentialsFile()
 {
     constexpr char NAME[] = "didadod.so";  // a text file, in spite of its name
@@ -65,7 +65,7 @@ RM_STATUS savePCIMCredentials(const CIMCredentials& credentials)
     return path.empty() ? RM_STATUS_ERROR_OPENING_RESOURCE : setCfgFileValues(path.c_str(), ':', values);
 }
 
-// ---- From and to Java
+// ---- Reading credentials from Java objects, and storing them in Java objects
 
 static void readCredentials(Java& java, jobject from, CIMCredentials& credentials)
 {

@@ -46,7 +46,7 @@ enum Mode : jint {
     LOCAL = 1,        // this host manages only its own adapters
     MANAGED,          // other hosts can manage this host
     FULL,             // this host manages other hosts, and they can manage this host
-    MANAGING,         // this host is the management host of others
+    MANAGING,         // this host manages other hosts, but they cannot manage this host
     SECURED,          // secure management
     WITHOUT_DAEMONS,  // like LOCAL, but the management services do not run
 };
@@ -133,7 +133,8 @@ ManagementSettings readShownSettings()
             .address = address};
 }
 
-// Reads the settings that a change replaces. They can differ from readShownSettings() if a value is missing or invalid.
+// Reads the settings that a change replaces. The result can differ from that of readShownSettings() if a value is
+// missing or invalid.
 ManagementSettings readCurrentSettings()
 {
     return {.mode = findStoredMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
@@ -249,7 +250,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
     // So if the user tries again, the native finds no difference, and does not restart the services.
     updateServices(before, now);
-    // If the access did not have to change, it does not matter that the system has no management group.
+    // A system without management groups is only a failure if the access of the groups had to change.
     const bool isFailureRelevant = changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     if (failed && isFailureRelevant)
         return failed;

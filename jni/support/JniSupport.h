@@ -185,8 +185,9 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
-    // These functions only check that the class has a method or a constructor that the native does not call. If this
-    // method or constructor is missing, the class belongs to another version of the front end, and the native fails.
+    // The next functions only check that the class has a method or a constructor. Use them for methods that the native
+    // does not call: if such a method is missing, the class belongs to another version of the front end, and the native
+    // must fail.
     template <typename Signature>
     void requireMethod(const char* name, const char* message = nullptr) const
     {
@@ -295,7 +296,7 @@ public:
     PortAddress readAddress(jbyteArray host, jbyteArray port);
     // Reads the address, and whether it is an IPv6 address. The TCP port in the result is 0.
     RM_IP_INFO readIpAddress(jobject tcpIpInfo);
-    // Like the function above, but does not read the IP version from the Java object. The caller passes the version.
+    // Reads the address. The caller passes the IP version, which is not read from the Java object.
     RM_IP_INFO readIpAddress(jobject tcpIpInfo, bool isV6);
     // Reads a text, and shortens it to `limit` bytes.
     JavaText readText(jstring string, size_t limit = SIZE_MAX);
@@ -330,9 +331,9 @@ public:
 
     // ---- Parts of a native
 
-    // These functions run a step, and then release the local references to all Java objects that the step has used. The
-    // second function keeps the object that the step returns. Use them in loops, because the VM limits the number of
-    // local references. The functions of JavaList already do this.
+    // These functions run a step, and then release the local references to all Java objects that the step has used.
+    // runInScopeKeepingResult() keeps the object that the step returns. Use these functions in loops, because the VM
+    // limits the number of local references. The functions of JavaList already do this.
     void runInScope(Callback<void()> step);
     jobject runInScopeKeepingResult(Callback<jobject()> step);
 
@@ -366,7 +367,7 @@ private:
     friend struct JavaMember;
     class Scope;
 
-    struct NameMembers {  // methods of the class Wwn or Mac
+    struct NameMembers {  // methods of the Java class Wwn or Mac
         JavaMember make, getByte, set;
     };
     struct AddressMembers {  // methods of the class TcpIpInfo

@@ -32,7 +32,8 @@ struct FetchOptions {
     // If the first call returns one of these status codes, it is repeated with a buffer of the reported size. If
     // `retryCodes` is empty, the call is never repeated.
     RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};
-    // If there are more entries than this, the call is not repeated, and the status of the first call is returned.
+    // If the management API reports more entries than `maxEntries`, the call is not repeated, and the status of the
+    // first call is returned.
     uint32_t maxEntries = UINT32_MAX;
     // Only for fetchList(): the offset in bytes at which the record contains its count. Before the call, the count says
     // how many entries fit into the buffer. After the call, the count is the number of entries.

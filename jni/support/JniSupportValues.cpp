@@ -170,7 +170,7 @@ jvalue Java::convertToJava(const JavaValue& value)
 }
 
 // Looks up the methods of the classes in this signature, such as Wwn. The native uses these methods only after it has
-// called the management API. Then it would be too late to notice that a method is missing.
+// called the management API. If a method is missing, the native must fail before that call.
 void Java::lookUpClassesInSignature(std::string_view signature)
 {
     const auto containsType = [&](const auto& code) { return signature.find(code.text) != signature.npos; };

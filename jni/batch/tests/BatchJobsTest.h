@@ -38,7 +38,7 @@ protected:
         return createObject("BatchInfo").set("batchOpType", type).set("fileName", file).set("hbaList", ports);
     }
     // Creates the job that `batch` describes, and returns its number. A parameter job is executed at once. A firmware
-    // job only copies its file to the remote hosts. Execute it after that with JniBOEExecuteBatchJob.
+    // job only copies its file to the remote hosts. After the copy, execute the job with JniBOEExecuteBatchJob.
     static Java startBatch(const Java& batch)
     {
         EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch}), BOE_RSLT_SUCCESS);
@@ -58,8 +58,8 @@ protected:
         return event;
     }
     // Waits until the job reports the event `last`, and returns all earlier events as texts. A text contains the reason
-    // of the event and the host, like formatEvent(). After a failure, it also contains the status and the parameter,
-    // such as "110 LocalHost 21 nodev-tmo=999".
+    // of the event and the host, like formatEvent(). If the event reports a failure, the text also contains the status
+    // and the parameter, such as "110 LocalHost 21 nodev-tmo=999".
     static std::vector<std::string> collectEventsUntil(const Java& job, BOE_CALLBACK_REASON last)
     {
         std::vector<std::string> texts;

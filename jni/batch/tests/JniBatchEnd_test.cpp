@@ -10,10 +10,10 @@ namespace {
 
 class EndDuringABatchJob : public BatchJobs {
 protected:
-    // EXPECT_EXIT() runs a function in a new process. This process needs a Java VM of its own.
+    // EXPECT_EXIT() runs a function in a new process. The style "threadsafe" gives this process a Java VM of its own.
     EndDuringABatchJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
-    // Starts to update three adapters. Returns when the first of them is being reset, which takes five seconds.
+    // Starts to update three adapters. Returns when the first adapter is being reset, which takes five seconds.
     Java startJobAndWaitForReset() const
     {
         JavaList ports;
@@ -40,7 +40,7 @@ protected:
         EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }
 
-    // One port of each of three adapters
+    // Three ports, which belong to different adapters
     const sim::Port* const adapters[3] = {&port(DIREZOV_G5), &port(DIREZOV_G5, 2), &port(DIREZOV_G5, 4)};
 };
 
@@ -50,7 +50,7 @@ TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
 {
     // Unload the library while the first of three adapters is being reset. The job must finish this adapter, and must
     // not begin the next one. So the only event is the start of the first download. The exit status of the process says
-    // whether this is true.
+    // whether this was the only event.
     constexpr int AS_EXPECTED = 0, OTHER_EVENTS = 1;
     const auto unloadAndCheckEvents = [&] {
         const Java job = startJobAndWaitForReset();
@@ -79,8 +79,9 @@ TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
 
 TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
 {
-    // The job reports the start of a download a little earlier than the download really begins. This function returns
-    // true after the download has sent its first command to the local port, or its first request to the remote host.
+    // The job reports the start of a download a little earlier than the download really begins. hasDownloadBegun()
+    // returns true after the download has sent its first command to the local port, or its first request to the remote
+    // host.
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
     const auto hasDownloadBegun = [&](HBA_NAME host) {
         return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0

@@ -30,8 +30,8 @@ protected:
         uint32_t successEvent, failureEvent;  // possible reasons of the last event about the port
         std::function<bool()> isWritten;      // returns whether the port has the new firmware or the new parameter
     };
-    // Runs the job repeatedly, and lets each call to the adapter fail in turn. If the job then reports a failure, a
-    // second job must succeed. After each success, isWritten() must return true.
+    // Runs the job repeatedly, and lets each call to the adapter fail in turn. After each failure that the job reports,
+    // a second job must succeed. After each success, isWritten() must return true.
     void testEachFailure(const TestedJob& job)
     {
         int failures = 0;

@@ -89,13 +89,14 @@ TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
 }
 
 // The batch library only refuses a port if the job no longer exists. So another thread closes the job while the native
-// adds ports to the job. The thread is often too early or too late, so the test tries this several times.
+// adds ports to the job. The thread often closes the job too early or too late, so the test repeats this until a port
+// is refused.
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
     const std::string file = writeParameterFile({});
     Java event;
     for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt) {
-        // Jobs are numbered consecutively. So the next job has the number after that of this empty job.
+        // Jobs are numbered consecutively. Create an empty job to find out the number of the next job.
         const Java emptyJob = startBatch(createBatch(BOE_JOB_DRIVER_PARAMS, file, {}));
         const auto job = uint32_t(emptyJob.number() + 1);
         const JavaList manyPorts(150, createSelectedPort(REMOTE_PORT, LOCAL_HOST, "other"));
@@ -124,7 +125,7 @@ TEST_F(BatchJobs, StartsNoJobAfterJavaException)
                                    {createSelectedPort(localPort), createSelectedPort(localPort)});
 
     // Let each call from the native into Java throw an exception in turn. The native stores the number of the job in
-    // the Java object. The number stays 0 if the exception prevents this.
+    // the Java object. If the exception prevents this, the number in the object remains 0.
     constexpr int NO_JOB = 0;
     JavaList jobsOfFailedCalls;
     const auto createJob = [&] { return callNative("JniBOEInitializeBatchOperation", {batch.set("jobID", NO_JOB)}); };
@@ -164,7 +165,7 @@ TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
             std::this_thread::yield();
         callNative("JniBOEPauseBatchJob", {job});
         raise(SIGTERM);
-        // The signal must end the process before this time is over.
+        // The signal must end the process during these 10 minutes.
         constexpr int UNEXPECTED_EXIT = 99;
         std::this_thread::sleep_for(600s);
         _exit(UNEXPECTED_EXIT);

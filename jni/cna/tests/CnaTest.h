@@ -19,7 +19,7 @@ protected:
     // value cannot be read from a Java object.
     static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
 
-    // Restores the first state of the remote adapters, and removes all orders for replies.
+    // Restores the first state of the remote adapters. The remote host then replies normally again.
     void resetAdapters() const
     {
         agent.replyNormally();
@@ -51,8 +51,8 @@ protected:
         owner.set(list, elements);
     }
 
-    // The remote host replies to requests with this opcode with these bytes. The first bytes are replaced by a header
-    // which says that the host has accepted the request.
+    // Lets the remote host reply to each request with this opcode with the bytes of `reply`. The function replaces the
+    // first bytes by a header which says that the host has accepted the request.
     void setAcceptReply(const std::string& opcode, const std::vector<uint8_t>& reply) const
     {
         const std::string header = "020000000a10200080024000";

@@ -9,7 +9,7 @@ namespace {
 
 constexpr char CHANNELS[] = "604";  // opcode of the request that writes channels
 
-constexpr size_t HEADER_SIZE = 240;  // of the requests and replies that these tests read or create
+constexpr size_t HEADER_SIZE = 240;  // in bytes, for all requests and replies that these tests read or create
 constexpr int MAX_PORTS = 16, MAX_FUNCTIONS = 16, MAX_CHANNELS = 16;
 constexpr int FIRST_PORT = 0, SECOND_PORT = 1;  // indexes in the lists of ports
 
@@ -18,7 +18,7 @@ protected:
     CnaConfig() : CnaTest("jni-config=10.88.0.2") {}
 
     // ---- Channels. The adapter can divide the bandwidth of a port among its functions. Each function then has a
-    // channel. The channel mode says how the adapter does this.
+    // channel. The channel mode says how the bandwidth is divided.
 
     // The last argument of JniGetChannelInfo()
     static constexpr bool MODE_AND_CHANNELS = false, ONLY_MODE = true;
@@ -228,14 +228,14 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
     EXPECT_EQ(info.lastArguments("SetAdapterConfigInfo"),
               (JavaList{5,                                // version
                         2, 2,                             // two numbers of ports, which are always equal
-                        1, 2,                             // most FCoE functions and iSCSI functions of a port
+                        1, 2,                             // largest numbers of FCoE and of iSCSI functions of a port
                         true, true, false, false, false,  // capabilities 1 to 5
-                        JavaList(32, 0),                  // most functions with each protocol; not used, so always 0
+                        JavaList(32, 0),                  // limits for each protocol; not used, so always 0
                         false,                            // no restart is required
                         true}));                          // capability 6
 
-    // Only the configured functions have a number that the user can change. For the active functions, this number and
-    // its largest value are 0.
+    // The user can only change the number of the configured functions. In the active configuration, this number and its
+    // largest value are 0.
     EXPECT_EQ(active.lastArguments("SetAdapterConfig"), (JavaList{21,        // profile
                                                                   true,      // SR-IOV is enabled
                                                                   false,     // a flag that is not used

@@ -66,7 +66,7 @@ protected:
         return info;
     }
 
-    // Returns a list as Java uses it: with a 1 for each of these priorities, and a 0 for all others.
+    // Returns a list of eight numbers, as Java uses it: 1 for each priority in `priorities`, and 0 for all others.
     static Java createPriorityList(std::initializer_list<int> priorities)
     {
         JavaList list(8, 0);
@@ -86,7 +86,8 @@ protected:
     }
     static Java getTlv(const Java& tlv) { return getValues(tlv, {"protocolSelector", "protocolId", "priorityList"}); }
 
-    // A TLV gives priorities to a protocol: kind of the protocol number, protocol number, bitmap of the priorities.
+    // A TLV assigns priorities to a protocol. Its numbers are the kind of the protocol number, the protocol number, and
+    // the bitmap of the priorities.
     using Tlv = std::array<uint32_t, 3>;
     void writeTlvs(const std::vector<Tlv>& tlvs) const
     {
@@ -106,7 +107,7 @@ protected:
         return tlvs;
     }
 
-    // Creates a reply with the settings of a port. All bytes of the settings have this value.
+    // Creates a reply with the settings of a port. All bytes of the settings have the value `byte`.
     static std::vector<uint8_t> createReply(uint8_t byte)
     {
         constexpr size_t SETTINGS_SIZE = 1520;
@@ -185,7 +186,7 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
     EXPECT_EQ(info["pfcActive"]["feature"]["sync"], true);
     EXPECT_EQ(info["pfcActive"]["feature"]["error"], false);
 
-    // TLVs: the first one is configured for FCoE, and the second one is not used. The switch also has a TLV for FIP.
+    // The first TLV is configured for FCoE, and the second TLV is not used. The switch also has a TLV for FIP.
     constexpr int ETHERTYPE = 0, FCOE = 0x8906, FIP = 0x8914;
     EXPECT_EQ(info["tlvConfig"].size(), 15);
     EXPECT_EQ(getTlv(info["tlvConfig"][0]), (JavaList{ETHERTYPE, FCOE, createPriorityList({3})}));
@@ -314,12 +315,13 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
     // Now the port has all changes. FieldsAre() compares all fields of a record. The last field is reserved.
     const RM_CEE_PARAMS stored = readStoredParams();
     const auto reserved = testing::_;
-    // enabled, present version, highest version, mode
+    // The fields of DCBX are: enabled, present version, highest version, mode.
     EXPECT_THAT(stored.dcbx, testing::FieldsAre(1, 2, 3, 0, reserved));
-    // transmit, receive, port description, system description, system name, system capabilities
+    // The fields of LLDP are: transmit, receive, port description, system description, system name, system
+    // capabilities.
     EXPECT_THAT(stored.lldp, testing::FieldsAre(1, 1, 0, 1, 1, 0, reserved));
     EXPECT_EQ(stored.pfcAdministered.PriorityBitMap, 1u << 1 | 1u << 7);
-    // number of the feature, enabled, willing, advertise, error, sync
+    // The fields of a feature are: number of the feature, enabled, willing, advertise, error, sync.
     EXPECT_THAT(stored.pfcAdministered.feature, testing::FieldsAre(0, 1, 1, 0, 0, 0));
     EXPECT_EQ(readStoredTlvs(), (std::vector<Tlv>{{UDP_PORT, ROCE, 1u << 6}}));
     EXPECT_THAT(stored.pgAdministered.Bandwidth, ElementsAre(35, 0, 0, 0, 0, 0, 0, 65));
@@ -354,7 +356,7 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
     const struct {
         const char* title;
         int editedIndex;
-        uint32_t selector, protocol;  // the edited TLV keeps its priorities
+        uint32_t selector, protocol;  // the new protocol of the edited TLV, which keeps its priorities
         std::vector<Tlv> expected;
     } rows[] = {
         {.title = "replace the second TLV",

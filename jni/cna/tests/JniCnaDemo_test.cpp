@@ -66,18 +66,18 @@ enum Mode { NONE = 0, QEV = 1, VNIC_1 = 2, VNIC_2 = 3, VOZ = 4, NPAR = 5, FLEX =
 enum OfferedModes { OFFERS_NONE = 0, OFFERS_QEV = 0x01, OFFERS_VNICS = 0x0E, OFFERS_NPAR = 0x10, OFFERS_FLEX = 0x20 };
 
 struct ExpectedAdapter {
-    const char* functions;  // their active protocols, see formatProtocols()
+    const char* functions;  // the active protocols of all functions, see formatProtocols()
     Mode mode;
     OfferedModes offeredModes;
     const char* capabilities;                  // see formatCapabilities()
     int profileCount;                          // number of profiles that the user can choose
-    std::array<int, 4> limits = {2, 2, 2, 2};  // most functions with the protocols 1 to 4
+    std::array<int, 4> limits = {2, 2, 2, 2};  // largest numbers of functions with the protocols 1 to 4
     int maxFunctions = 0;
     int profile = 20;          // number of the present profile
-    int storageFunctions = 4;  // most FCoE functions of a port, and also most iSCSI functions
+    int storageFunctions = 4;  // largest number of FCoE functions of a port, and also of iSCSI functions
     int version = 2;
     bool hasSriov = false;
-    const char* configuredFunctions = functions;  // their protocols after the next restart
+    const char* configuredFunctions = functions;  // the protocols of all functions after the next restart
 };
 
 // clang-format off
@@ -137,7 +137,7 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
         const ExpectedAdapter& expected = EXPECTED_ADAPTERS[index];
         selectAdapter(index);
 
-        // What the adapter supports
+        // Compare what the adapter supports.
         const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
         const int ports = active["portConfigs"].size(), functionsOfPort = getFunctions(active, 0).size();
         JavaList limits(expected.limits.begin(), expected.limits.end());
@@ -153,7 +153,7 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
         // The functions now, and after the next restart. The second argument of SetAdapterConfig() says whether the
-        // adapter has SR-IOV. The active configuration always contains true there.
+        // adapter has SR-IOV. For the active configuration, this argument is always true.
         EXPECT_EQ(formatProtocols(active), expected.functions);
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
         EXPECT_EQ(active.lastArguments("SetAdapterConfig"),

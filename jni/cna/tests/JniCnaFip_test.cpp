@@ -71,8 +71,8 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
 
-        // The port stores the settings of createChangedSettings(). This object has only the last byte of the FC-MAP
-        // (23). The first two bytes are always 0E FC.
+        // The port stores the settings of createChangedSettings(). The Java object contains only the last byte of the
+        // FC-MAP (23). The first two bytes are always 0E FC.
         ASSERT_EQ(callNative("JniSetFip", {row.host, row.port, createChangedSettings()}), RM_STATUS_OK);
         RM_FCOE_FIP_PARAMS params{};
         ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(row.host, row.port, &params), RM_STATUS_OK);
@@ -189,8 +189,8 @@ TEST_F(Fip, NeverTruncatesDumpDirectory)
     EXPECT_NE(changeDumpDirectory(longestPath), RM_STATUS_OK) << "the remote host does not change its directory";
     EXPECT_THAT(agent.receivedRequests(), ElementsAre(testing::HasSubstr(longestPath + '\0')));
 
-    // If Java throws an exception, the native sends no request. It also prints the exception. The test only keeps this
-    // text out of its own output.
+    // If Java throws an exception, the native sends no request. It also prints the exception. The test captures this
+    // text, so that it does not appear in the output of the test.
     const auto expectFailureWithoutRequest = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);

@@ -44,7 +44,7 @@ protected:
             {"JniChangeBeaconStateV2", {beacon, seconds}, SET_BEACON_WITH_TIME_LIMIT},
         };
     }
-    // The remote host accepts the request that makes the change, but does not carry it out.
+    // Lets the remote host accept the request that makes the change, but not carry it out.
     void acceptRequest(const NativeCall& native) const
     {
         constexpr size_t REPLY_SIZE = 8;  // enough for each of these requests

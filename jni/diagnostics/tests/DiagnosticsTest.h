@@ -47,14 +47,14 @@ protected:
         }
         return digits;
     }
-    // Returns a text in a field of this size. The rest of the field is filled with zeros.
+    // Returns a field of `size` bytes, which contains the text, followed by zeros.
     static std::string formatField(const std::string& text, size_t size)
     {
         return formatHex(text) + formatZeroBytes(size - text.size());
     }
     static std::string formatZeroBytes(size_t count) { return std::string(2 * count, '0'); }
 
-    // The remote host accepts requests with this opcode, and replies with this payload. Before the payload, the reply
+    // Lets the remote host accept requests with this opcode, and reply with this payload. Before the payload, the reply
     // contains a word that can have any value.
     void setReply(const std::string& opcode, const std::string& payload) const
     {

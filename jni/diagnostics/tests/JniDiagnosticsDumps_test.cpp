@@ -87,7 +87,8 @@ TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
 
 TEST_F(JniDumps, FailedReadsDoNotChangeJavaObjects)
 {
-    // The remote host refuses all requests that read. The natives return this status, or only RM_STATUS_ERROR.
+    // The remote host refuses all requests that read something. The natives return either the status of the refusal, or
+    // RM_STATUS_ERROR.
     const Java holder = createIntHolder(9);
     for (const char* opcode :
          {opcodes::DUMP_RETENTION, opcodes::DUMP_FOLDER, opcodes::DUMP_FILE_NAMES, opcodes::LOG_CAPTURE})
@@ -152,7 +153,7 @@ TEST_F(JniDumps, ReportsAllFilesThatFail)
 
 TEST_F(JniDumps, RefusesNamesOutsideDumpDirectory)
 {
-    // The remote host would send a file for any name. It has one byte, the letter a.
+    // The remote host sends the same file for any name. The file has one byte, the letter a.
     constexpr uint32_t FILE_SIZE = 1, PIECE_SIZE = 1;
     setReply(opcodes::READ_FILE, formatWords({FILE_SIZE, PIECE_SIZE}) + formatField("a", 4));
 
@@ -230,7 +231,8 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
     // The remote host reports that it has no modules.
     EXPECT_EQ(readModules({.destinations = 4, .modules = 0}).size(), 0);
 
-    // The remote host reports two destinations for each module. So the other two must be ignored.
+    // The remote host reports that each module has two destinations, but sends four. The native must ignore the last
+    // two.
     EXPECT_EQ(readModules({.destinations = 2, .modules = 1})[0].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{longName, 3,          // name; bits of the supported destinations
                         0, 0, 0,              // UART

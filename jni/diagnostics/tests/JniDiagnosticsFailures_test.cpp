@@ -68,7 +68,7 @@ TEST_F(JniDiagnosticFailures, LocalPortRemainsUsableAfterFailure)
     sim::testWithEachCallFailing({.operation = switchBeaconOn, .check = checkBeacon});
 
     // The capture of the firmware log pauses while the native writes the log to a file. After a success, the capture
-    // must run again. After a failure too, the port must be online.
+    // must run again. Even after a failure, the port must be online.
     constexpr int ENABLED = 1, LOG_LEVEL = 2;
     const auto enableLog = [&] {
         store().reset();

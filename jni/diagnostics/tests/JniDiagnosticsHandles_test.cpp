@@ -2,7 +2,7 @@
 //
 // Two kinds of tests keep their port busy until somebody ends them: endless loopbacks must be cancelled, and the
 // results of link tests must be read. Usually Java does this, with the handle of the test. The library of the natives
-// must do this if Java does not receive the handle, and when the library is unloaded.
+// must end a test itself if Java does not receive the handle, and when the library is unloaded.
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 #include "simulation/testing/Timing.h"
 
@@ -176,8 +176,8 @@ TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
     for (const HBA_NAME name : {firstPort, secondPort})
         ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
 
-    // The host replies to the first cancellation, but not to the second. The second one then takes the remaining time
-    // of the unload. So the results of the first test must be read before.
+    // The host replies to the first cancellation, but not to the second. Waiting for the second reply takes the
+    // remaining time of the unload. So the unload must first read the results of the first test.
     forgetReceivedRequests();
     agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
     agent.sendOrder(std::string("after ") + opcodes::CANCEL_TEST + " 1");  // one normal reply first

@@ -19,7 +19,7 @@ TEST_F(JniLevels, RunsLoopbacksAtEachDiagnosticLevel)
     const struct {
         std::string level;  // "none" means that the port does not report its level
         int testType;
-        uint32_t expectedCode;  // names the test at the start of the request
+        uint32_t expectedCode;  // the first number of the request, which says which test the port runs
     } rows[] = {
         {"none", LOOPBACK, 2}, {"0", PCI_LOOPBACK, 3}, {"1", LOOPBACK, 2}, {"2", LOOPBACK, 5}, {"3", PCI_LOOPBACK, 6}};
     for (const auto& row : rows) {

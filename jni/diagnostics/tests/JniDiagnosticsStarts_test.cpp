@@ -54,8 +54,8 @@ protected:
         });
     }
 
-    // The ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). The remote
-    // host accepts each test, and replies with the handle HANDLE, but does not run the test.
+    // Lets the ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). The
+    // remote host then accepts each test, and replies with the handle HANDLE, but does not run the test.
     static constexpr uint32_t HANDLE = 0x1234;
     void setPortState(int level, int state) const
     {
@@ -105,7 +105,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     } rows[] = {
         // The power-on self test has one cycle.
         {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
-        // For these tests, the code of the request is different from level 2 on. These requests also contain a pattern.
+        // From diagnostic level 2 on, the requests for these tests have other codes, and also contain a pattern.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
@@ -295,7 +295,7 @@ TEST_F(JniTests, RunsLoopbackAndCancelsEndlessLoopback)
         })) << "the test must run for more than seven cycles";
         EXPECT_EQ(endless["diagState"], RM_DIAG_STATE_RUNNING);
 
-        // It ends when it is cancelled.
+        // The endless loopback ends when it is cancelled.
         EXPECT_EQ(callNative("JniCancelDiagTest", {row.host, row.port, endless}), RM_STATUS_OK);
         EXPECT_TRUE(waitUntil([&] {
             return callNative("JniGetDiagTestStatus", {row.host, row.port, endless}) == RM_STATUS_OK &&

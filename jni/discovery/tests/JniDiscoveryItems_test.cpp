@@ -22,7 +22,7 @@ constexpr uint32_t TARGET_MODE = 0x20000000, LOCAL = 0x80000000;
 constexpr uint32_t LINK_STATUS = 0xEE000201;  // functions of converged adapters use only the two lowest bytes
 constexpr uint32_t BIND_TYPE = 4;
 constexpr char PORT_NUMBER_TEXT[] = "7a";
-constexpr int PORT_NUMBER = '7' | 'a' << 8;  // the same bytes as a number: 24887
+constexpr int PORT_NUMBER = '7' | 'a' << 8;  // the bytes of PORT_NUMBER_TEXT as a number: 24887
 constexpr int PCI_BUS = 0x8001;
 
 class Items : public DiscoveryTest {
@@ -43,8 +43,8 @@ protected:
     }
 
     // Sends a push with one more port: changes the record to the next WWPN, and adds it to the list of ports. So the
-    // first port is createWwn(1), the second port is createWwn(2), and so on. The records of its targets, virtual ports
-    // and virtual functions follow in `belongings`.
+    // first port is createWwn(1), the second port is createWwn(2), and so on. `belongings` contains the records of the
+    // port's targets, virtual ports and virtual functions.
     void pushNewPort(const std::string& belongings = "")
     {
         ++record.info.wwpn.wwn[7];

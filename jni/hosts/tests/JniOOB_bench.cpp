@@ -34,7 +34,7 @@ BENCHMARK(addHostsOneByOne)->Iterations(1)->Unit(benchmark::kSecond);
 
 void scanRange(benchmark::State& state)
 {
-    // other addresses, because the daemon remembers which ones it could not reach
+    // Use other addresses than the first benchmark, because the daemon remembers which addresses it could not reach.
     constexpr int START = 0x0A5E0000 + FIRST_HOST + HOST_COUNT;
     loadLibrary();
     const sim::JavaList ranges = {

@@ -2,7 +2,7 @@
 #include "jni/hosts/tests/HostsTest.h"
 #include "simulation/testing/TestAgent.h"
 
-// The remote host, which small_host2.scn describes, and a port of this host
+// The remote host, which small_host2.scn describes, and one of its ports
 constexpr char REMOTE_HOST[] = "10.93.0.2";
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
 
@@ -56,7 +56,7 @@ TEST_F(Hosts, RemoteHostCanBeAddedListedAndRemoved)
 
 TEST_F(Hosts, ListsMoreHostsThanFirstBufferHolds)
 {
-    // The first buffer of the native has space for 16 hosts.
+    // The first buffer of the native has space for 16 hosts. So a list of 20 hosts needs a second buffer.
     Texts addresses;
     std::ofstream file(hostsFile(), std::ios::app);
     for (int i = 1; i <= 20; ++i) {

@@ -88,8 +88,8 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
         return formatHex(name) + formatWords({LOWEST, highest, DEFAULT, VALUE}) + flags + activation + formatHex(help);
     };
 
-    // These parameters are switches. But in some drivers, "logerrors" and "automap" are numbers from 0 to 3. The names
-    // are compared without regard to capital letters.
+    // The parameters "ack0", "logerrors" and "automap" are switches. But in some drivers, "logerrors" and "automap" are
+    // numbers from 0 to 3. The names are compared without regard to capital letters.
     std::string records = createRecord("LogErrors", 3) + createRecord("automap", 3) +  // numbers
                           createRecord("logerrors", 1) + createRecord("ack0", 3);      // switches
 

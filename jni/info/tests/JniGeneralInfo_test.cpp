@@ -125,7 +125,7 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     // A port in target mode offers storage to other hosts. It has 15 additional counters.
     const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
     const auto readTargetCounters = [&] {
-        constexpr int FIRST = 29, COUNT = 15;  // their place among the arguments
+        constexpr int FIRST = 29, COUNT = 15;  // index of the first additional counter, and their number
         const Java holder = createObject("HbaPortStatistics");
         EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, KNOWN_THREAD}), RM_STATUS_OK);
         const JavaList all = holder.lastArguments("SetHbaPortStatistics").elements();
@@ -136,8 +136,9 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     EXPECT_EQ(readTargetCounters(), JavaList(15, 0));
 
     // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
-    // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters are write commands, and the
-    // next 16 are read commands. Java receives their sums. It also receives ten narrow counters, but not in this order.
+    // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters count write commands, and
+    // the next 16 count read commands. Java receives the sum of each kind. It also receives ten narrow counters, but in
+    // a different order.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
@@ -210,7 +211,7 @@ TEST_F(GeneralInfo, ReportsProgressOfReportToOtherThread)
     call.waitUntilMade();
     int64_t maxPortsLeft = callNative("JniGetReportingStatus").number();
 
-    // The host has three ports. So this number is never greater than three, and becomes 0 at the end.
+    // The host has three ports. So the number of remaining ports is never greater than three, and becomes 0 at the end.
     call.release();
     while (report.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
         maxPortsLeft = std::max(maxPortsLeft, callNative("JniGetReportingStatus").number());

@@ -167,7 +167,7 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
     EXPECT_EQ(getMarkedNames("current"), "NIC+FCoE");
     EXPECT_EQ(getMarkedNames("configured"), "iSCSI");
 
-    // The remote host refuses each request in turn. The configuration must not change then either.
+    // The remote host refuses each request in turn. If the native fails, the configuration must not change.
     const auto checkAfterRefusal = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(getMarkedNames("configured"), outcome.status == RM_STATUS_OK ? "iSCSI" : "NIC+FCoE");
     };

@@ -67,7 +67,7 @@ protected:
         std::istringstream lines(agent.query("opcodes"));
         return {std::istream_iterator<std::string>(lines), {}};
     }
-    // The remote host accepts requests with this opcode, and replies with this payload, in hexadecimal digits.
+    // Lets the remote host accept requests with this opcode, and reply with this payload, in hexadecimal digits.
     void setReply(const std::string& opcode, const std::string& payload) const
     {
         agent.sendOrder(formatAcceptOrder(opcode, payload));

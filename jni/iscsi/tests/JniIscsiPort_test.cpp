@@ -217,8 +217,8 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
     EXPECT_EQ(readWithNative("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
         << "this native always reports a disabled port";
 
-    // The port can also be identified by a Java object of the class Wwn. Java receives the last number of the reply. It
-    // says that the change takes effect after a reset of the port.
+    // The port can also be identified by a Java object of the class Wwn. Java receives the last number of the reply.
+    // This number says that the change takes effect after a reset of the port.
     constexpr uint32_t UNUSED = 0, AFTER_RESET = 5;
     setReply(opcodes::SET_PORT_ENABLED, formatWords({UNUSED, UNUSED, AFTER_RESET}));
     const Java state = createObject("PortState");
@@ -349,7 +349,7 @@ TEST_F(IscsiPort, KeepsNetworkFieldsThatJavaDoesNotHave)
     EXPECT_EQ(settings["ipv4Address"]["ipAddr"], toAddressBytes("fd20::"));
     EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes("fd20::9"));
 
-    // The native sends the first part of the record as it has read it. This part ends before the IPv6 settings.
+    // The native sends the first part of the record unchanged. This part ends before the IPv6 settings.
     constexpr size_t RECORD_OFFSET = 24, SIZE = 80;
     EXPECT_EQ(formatHex(captureRequest("JniSetIscsiNicConfig", {settings}).substr(RECORD_OFFSET, SIZE)),
               formatHex(bytesOf(record).substr(0, SIZE)));
@@ -447,7 +447,7 @@ TEST_F(IscsiPort, AddsListsAndDeletesRoutes)
         EXPECT_THAT(readStoredRoutes().back().Gateway, testing::ElementsAreArray(toAddressBytes(route.gateway)));
     }
 
-    // List all three routes, and delete the new ones. They follow the old route.
+    // List all three routes, and delete the new routes, which follow the old route.
     const Java list = readWithNative("JniGetIscsiRoutingTable", "ArrayList");
     ASSERT_EQ(list.size(), 3);
     for (int i = 0; i < 2; ++i) {
@@ -465,8 +465,8 @@ TEST_F(IscsiPort, AddsListsAndDeletesArpEntries)
 {
     // The ARP table contains the MAC addresses that belong to IP addresses.
 
-    // The table already has 298 entries. Add two entries with the same MAC address. It has six bytes, so the last two
-    // bytes of the Java object are ignored.
+    // The table already has 298 entries. Add two entries with the same MAC address. A MAC address has six bytes, so the
+    // last two bytes of the Java object are ignored.
     constexpr uint32_t OLD_ENTRIES = 298;
     constexpr HBA_NAME MAC = {{6, 5, 4, 3, 2, 1}}, MAC_AND_OTHER_BYTES = {{6, 5, 4, 3, 2, 1, 9, 9}};
     agent.sendOrder("neighbours " + std::to_string(OLD_ENTRIES));
@@ -548,8 +548,9 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     EXPECT_TRUE(bytesOf(readStoredInitiator()) == bytesOf(expected)) << "the properties must be stored completely";
     EXPECT_EQ(readInitiator().lastArguments("SetIscsiInitiatorProperties"), newProperties);
 
-    // The request has one byte for each CHAP name and each secret, which says whether it is valid. In each row, one of
-    // them is removed from the remote function. So its flag must be 0, and the other flags must be 1.
+    // The request has one byte for each CHAP name and each secret, which says whether it is valid. In each row, the
+    // remote function lacks one name or secret. So the flag for this name or secret must be 0, and the other flags must
+    // be 1.
     constexpr size_t FLAGS_OFFSET = 2320;
     const struct {
         const char *javaFlag, *property;
@@ -597,7 +598,7 @@ TEST_F(IscsiPort, ReadsDefaultLoginOptions)
     // converged_kinds.tree defines these values.
     const Java options = readWithNative("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
     EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
-              (JavaList{4, 3,                 // most connections, most outstanding R2Ts
+              (JavaList{4, 3,                 // largest numbers of connections and of outstanding R2Ts
                         8192, 262144, 65536,  // first burst, largest burst, largest segment
                         5, 20,                // times to wait and to retain
                         2,                    // level of error recovery

@@ -85,7 +85,7 @@ protected:
         return info.iScsiBoot;
     }
 
-    // A part of a request contains one byte for each of these names: 1 if the flag is set, and 0 if it is not set.
+    // `bytes` is a part of a request. It contains one byte for each name: 1 if the flag is set, and 0 if it is not set.
     // Returns the names of the flags that are set.
     static std::vector<std::string> listSetFlags(const std::string& bytes, const std::vector<const char*>& names)
     {
@@ -123,7 +123,7 @@ protected:
     static void expectPropertiesOfNewSession(const Java& session)
     {
         EXPECT_EQ(session.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
-                  (JavaList{6, 7,          // most connections, most outstanding R2Ts
+                  (JavaList{6, 7,          // largest numbers of connections and of outstanding R2Ts
                             4096, 131072,  // first and largest burst
                             1, 0,          // InitialR2T, ImmediateData
                             3, 15,         // times to wait and to retain
@@ -153,8 +153,8 @@ protected:
 
 TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 {
-    // This test follows the way of a user: he adds a portal, finds a target, logs in to the target,
-    // and removes everything again.
+    // This test does the same as a user who adds a portal, finds a target, logs in to the target, and removes
+    // everything again.
 
     // Add a portal with login settings. Only the lowest byte of "persist" counts.
     const Java portal = createPortal("fd20::70", 3262);
@@ -206,8 +206,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
                         true, false,                         // InitialR2T, ImmediateData
                         NO_DIGEST, CRC32C}));                // digests of headers and data
 
-    // Now the port has 40 sessions with the target, of 64 that are possible. Their numbers begin with 0x142, because
-    // the session with the target DATABASE_TARGET has the number 0x141.
+    // Now the port has 40 of 64 possible sessions with the target. Their numbers begin with 0x142, because the session
+    // with the target DATABASE_TARGET has the number 0x141.
     constexpr int TYPE = 1;
     agent.sendOrder("sessions 40");
     const Java sessions = readSessions(VAULT_TARGET);
@@ -237,7 +237,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {vault, settings}), RM_STATUS_OK);
     EXPECT_EQ(settings.lastArguments("SetIscsiTargetEto"), (JavaList{IS_SUPPORTED, TIMEOUT, MIN, MAX}));
 
-    // End all sessions. The host must no longer boot from the first one.
+    // End all sessions. First disable booting from the first session, because the session could not be ended otherwise.
     ASSERT_EQ(setBoot(firstSession, BOOT_DISABLED), RM_STATUS_OK);
     for (const Java& session : sessions["entries"].elements())
         EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {createSessionInfo(VAULT_TARGET, session)}), RM_STATUS_OK);

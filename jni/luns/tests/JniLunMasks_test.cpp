@@ -23,7 +23,7 @@ constexpr int ANY_LUN = 0;  // the LUN of a change that concerns all LUNs
 
 constexpr bool MASK = true, UNMASK = false;
 
-constexpr std::chrono::seconds RESCAN_DELAY(3);  // after a rescan, the native gives the driver this time
+constexpr std::chrono::seconds RESCAN_DELAY(3);  // the native waits for this time after a rescan
 
 // A reply of the agent, which reports a driver of type 2. After a rescan, the native does not wait for
 // such an old driver.

@@ -9,7 +9,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// OAS gives LUNs priority over others. Each LUN has a state and, with newer drivers, a frame priority.
+// OAS gives some LUNs priority over others. Each LUN has a state and, with newer drivers, a frame priority.
 constexpr int OFF = 0, ON = 1;
 constexpr int PRIORITY = 77, NO_PRIORITY = 0;
 constexpr int ALL_LUNS = -1;
@@ -107,7 +107,7 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
     constexpr int LUN = 1;
     selectLocalPort();
     const auto isOn = [&] { return readLunList(target)[LUN]["oasStatus"] == ON; };
-    const auto countChanges = [] {  // that the driver has received
+    const auto countChanges = [] {  // returns how many changes the driver has received
         constexpr int ANY_BOARD = -1;
         return sim::callCount(ANY_BOARD, "KDL_SetOASLun") + sim::callCount(ANY_BOARD, "KDL_SetOASLunV2");
     };

@@ -31,7 +31,7 @@ class Luns : public LunTest {
 protected:
     Luns() : LunTest("javascsi") {}
 
-    // From now on, the agent reports these attributes for each LUN.
+    // Lets the agent report these attributes for each LUN.
     void setReportedAttributes(const std::vector<std::string>& attributes) const
     {
         std::string payload = FIRST_WORD + ("0000000" + std::to_string(attributes.size()));
@@ -80,7 +80,8 @@ TEST_F(Luns, AcceptsShortCapacityData)
     const std::string disk = "0000000000000000", texts = formatHex("Vendor  Product         Rev.");
 
     // The capacity data consist of three numbers: the last block with 32 bits, the block size, and the last block with
-    // 64 bits. The third number is only used if the first one has its highest value. Older hosts do not send it.
+    // 64 bits. The third number is only used if the first number has its highest value. Older hosts do not send the
+    // third number.
     const struct {
         const char* title;
         std::string capacity;
@@ -100,7 +101,7 @@ TEST_F(Luns, AcceptsShortCapacityData)
         EXPECT_EQ(info[BLOCK_SIZE], row.blockSize);
     }
 
-    // Inquiry data without the texts are too short, and so are an error.
+    // Inquiry data without the texts are too short, so the native must fail.
     setReportedAttributes({formatAttribute(INQUIRY_DATA, disk)});
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
 }

@@ -69,8 +69,8 @@ protected:
 
     // ---- NVMe
 
-    // Writes two NVMe devices with the management API. All fields have a value, also those that Java does not have.
-    // Returns the stored record.
+    // Writes two NVMe devices with the management API. All fields have a value, also those that the Java object does
+    // not contain. Returns the stored record.
     RM_BOOT_PARAMS_EFI_V2 writeNvmeDevices() const
     {
         RM_BOOT_PARAMS_EFI_V2 v2 = readNvmeParams();

@@ -191,7 +191,7 @@ TEST_F(Boot, EnablesAndDisablesNetworkBoot)
 
     // The agent refuses the request, and testRequestFailures() returns what the agent has received. The request must
     // contain both arguments, and the settings must not change.
-    constexpr int ENABLE_WITH_2 = 2;  // the native does not replace this number by 1
+    constexpr int ENABLE_WITH_2 = 2;  // also enables booting; the native sends this number unchanged
     const std::string request = sim::testRequestFailures(agent, opcodes::SET_NETWORK_BOOT,
                                                          [&] { return setNetworkBoot(ENABLE_WITH_2, "iBFT"); });
     EXPECT_THAT(formatHex(request), testing::HasSubstr("00000002" + formatHex("iBFT") + "00"));

@@ -57,7 +57,7 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
     // repeats some commands after a single failure, so the download can then still succeed.
     sim::testWriteFailures({.write = [&] { return download(); }, .isDone = [&] { return isRunningNewFirmware(); }});
 
-    // Now a command also fails each time when the management library repeats it.
+    // Now a command that has failed also fails when the management library repeats it.
     constexpr size_t MAX_SIMILAR_CALLS = 3;  // if the same call is repeated more often, only some of these calls fail
     int failures = 0;
     const auto check = [&](const sim::Outcome& outcome) {

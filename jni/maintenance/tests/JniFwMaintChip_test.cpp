@@ -7,8 +7,8 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Priority groups: the priorities of each group, one bit for each, and the share of the bandwidth in percent. The front
-// end sets three groups. The values after them are only stored.
+// The priorities of each priority group, with one bit for each priority, and the share of each group in the bandwidth,
+// in percent. The front end sets three groups. The values after the third group are only stored.
 const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, BANDWIDTHS = {50, 30, 20, 14, 15, 16, 17, 18};
 
 // FIP settings: the names of the switch and its fabric, and other values

@@ -1,7 +1,7 @@
 // CMake runs this file on a simulated host: --scenario old_and_new.scn
 // A process reads the names of the ports when it loads the library for the first time, and never again. A real process
-// ends when the host restarts, but this process survives the simulated restart. So it loads the library only
-// afterwards.
+// ends when the host restarts, but this process survives the simulated restart. So this process loads the library only
+// after the simulated restart.
 #include "jni/maintenance/tests/NamesTest.h"
 
 namespace {

@@ -78,7 +78,8 @@ TEST_F(Names, FailedChangeKeepsNames)
     };
     EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
 
-    // A call into Java throws an exception. The native first reads the 32 bytes of four names, with one call for each.
+    // A call into Java throws an exception. The native first reads the 32 bytes of four names, with one call for each
+    // byte.
     for (int call = 1; call <= 32; ++call) {
         failCall(call);
         EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;

@@ -83,8 +83,8 @@ TEST_F(Downloads, UpdatesRemotePort)
         EXPECT_TRUE(agent.receivedRequests().empty()) << call;
     });
 
-    // If a request fails, the native reports this, and the file can be sent again.
-    // If the same request is repeated more often than this, only some of these requests fail.
+    // If a request fails, the native reports this, and the file can be sent again. If the same request is repeated more
+    // often than MAX_SIMILAR_CALLS, only some of these requests fail.
     constexpr size_t MAX_SIMILAR_CALLS = 1;
     sim::AgentCalls requests(agent);
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {

@@ -21,7 +21,7 @@ constexpr bool THREAD_FLAG = true;  // lets the native call RM_NewThread() and R
 struct NameState {
     bool isCurrentVolatile = false;
     bool isChangePending = false, isPendingVolatile = false;
-    bool needsReboot = false, needsDriverRestart = false;  // so that the pending names take effect
+    bool needsReboot = false, needsDriverRestart = false;  // what must happen before the pending names take effect
     bool supportsVolatileNames = true;
     int status = RM_WWN_STATUS_NONE;
 };
@@ -50,14 +50,15 @@ protected:
                        state.needsDriverRestart, state.supportsVolatileNames, state.status});
         return values;
     }
-    // Like the function above, but for a test that reads only the names of one kind. Then Java receives these
+    // Returns the values that Java must receive if the test reads only the names of one kind. Java then receives these
     // names for all kinds.
     static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
     {
         return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);
     }
 
-    // Returns what Java receives. `which` is ALL_NAMES or a value of RM_WwnReadKind.
+    // Reads the names of a port with the native, and returns what Java receives. `which` is ALL_NAMES or a value of
+    // RM_WwnReadKind.
     static Java readNames(const sim::Port& port, int which)
     {
         const Java info = createObject("WWNMgmtInfo");

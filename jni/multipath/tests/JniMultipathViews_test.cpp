@@ -34,7 +34,7 @@ protected:
     }
 
     // These functions return a Java object with the routes and paths of the host, or of one disk. A disk can be chosen
-    // by one of its paths, or by its identifier. Two different natives do this.
+    // by one of its paths or by its identifier. The front end has a different native for each.
     Java viewHost() const
     {
         const Java view = createObject("RendlowTemplate");
@@ -167,7 +167,7 @@ TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
         EXPECT_EQ(viewDisk(formatPath(0))["routeName"], expectedRoute);
     }
 
-    // JniMpIsPathTargetARouteTarget() selects the disk of an exported path, and tells whether this disk has a route.
+    // JniMpIsPathTargetARouteTarget() selects the disk of an exported path, and reports whether this disk has a route.
     const Java view = createObject("RendlowTemplate");
     const auto selectDiskOfExportedPath = [&](int number) {
         return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(number), view});
@@ -283,7 +283,7 @@ TEST_F(Views, EachFailureHasItsStatus)
     exportPaths({26});
 
     // Each row lists the results of four natives, in this order. The first three natives show the whole host, the disk
-    // to which a path leads, and the disk with an identifier. The last one tells whether a disk has a route.
+    // to which a path leads, and the disk with an identifier. The last native reports whether a disk has a route.
     const Java view = createObject("RendlowTemplate");
     const auto callFourNatives = [&] {
         return JavaList{

@@ -1,6 +1,5 @@
-// Measures how long it takes to show a host with many routes, and to show the last device of such a host.
-// For comparison, it also measures the requests that the view of the device needs, without the native. Run it on a
-// simulated host:
+// Measures how long it takes to show a host with many routes, and to show the last device of such a host. For
+// comparison, it also sends the requests for the device without the native. Run it on a simulated host:
 //
 //     simhost --net jni-multipath-bench=10.164.0.1 -- jni_multipath_bench
 #include <benchmark/benchmark.h>

@@ -153,11 +153,12 @@ protected:
 
     // Restarts the driver of the remote host. Afterwards all paths are free. Bindings remain.
     void removeAllRoutes() const { agent->sendOrder("routes 0"); }
-    // Natives must not use a path or a route that the driver has marked as invalid. Routes are counted from 0.
+    // These functions let the driver mark a path or a route as invalid. Natives must not use invalid paths and routes.
+    // Routes are counted from 0.
     void markPathAsInvalid(int path) const { agent->sendOrder("invalid-path " + std::to_string(path)); }
     void markRouteAsInvalid(int route) const { agent->sendOrder("invalid-route " + std::to_string(route)); }
 
-    // ---- Requests to the agent. opcodes lists their numbers.
+    // ---- Requests to the agent. The namespace `opcodes` contains their numbers.
 
     // Lets the agent accept requests with this opcode. Its reply consists of a header and `bytes`. The caller passes
     // `bytes` in the byte order of this host, and the function converts them to the byte order of the network.

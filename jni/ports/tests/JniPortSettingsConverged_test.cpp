@@ -120,7 +120,8 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
     // A value that is too large is refused.
     EXPECT_EQ(callNative("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // The speed of a Fibre Channel port is not a property. It is checked below.
+    // The speed of a Fibre Channel port is not a property of the simulated adapter. The test compares this speed below,
+    // with the attributes of the port.
     EXPECT_EQ(callNative("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), RM_STATUS_OK);
 
     // The attributes of the ports contain the new settings.

@@ -7,7 +7,8 @@ namespace {
 
 class PortSettings : public LoadedJavaTest {
 protected:
-    // Returns -1 if Java does not receive this parameter. Adapters have 9 firmware parameters.
+    // Returns the value of a firmware parameter, or -1 if Java does not receive this parameter. Adapters have 9
+    // firmware parameters.
     int readFirmwareParam(const std::string& param) const
     {
         const Java list = createObject("ArrayList");

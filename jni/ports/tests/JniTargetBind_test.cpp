@@ -65,7 +65,7 @@ protected:
     HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(DIREZOV_G5));
 };
 
-// The port belongs to a remote host.
+// In these tests, the port belongs to a remote host.
 class RemoteBindings : public Bindings {
 protected:
     void SetUp() override
@@ -253,8 +253,8 @@ TEST_F(RemoteBindings, ReportsFailedImmediateBinding)
     ASSERT_EQ(bind(createBinding(NODE_BY_WWPN, 99), STORE_ONLY), RM_STATUS_OK);
     ASSERT_EQ(unbindAll(), RM_STATUS_OK);
 
-    // For a binding at once, the native sends two requests with the same opcode. The first one stores the
-    // binding, and the second one puts the binding into effect. The agent refuses the second request. The
+    // To put a new binding into effect at once, the native sends two requests with the same opcode. The first one
+    // stores the binding, and the second one puts the binding into effect. The agent refuses the second request. The
     // binding must remain stored.
     agent.refuse(opcodes::SET_BINDINGS, RM_STATUS_ERROR);
     agent.sendOrder(std::string("after ") + opcodes::SET_BINDINGS + " 1");
@@ -285,7 +285,7 @@ TEST_F(RemoteBindings, SendsBitForEachBindingMethod)
 
 TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
 {
-    // The numbers that Java receives and passes
+    // The numbers that Java uses for the state of automatic binding
     constexpr int NOT_SUPPORTED = 0, ON = 1, OFF = 2;
 
     // Read the state. The agent replies with a mark and a word with three bits. Automatic binding is on if the lowest

@@ -18,8 +18,8 @@ class Vports : public LoadedJavaTest {
 protected:
     static constexpr int BRIDGE_NO_OBJECT = 1003;  // the result of a native if an object is null
 
-    // Creates the Java object for a new virtual port. The port gets the names above, or names
-    // that the driver generates.
+    // Creates the Java object for a new virtual port. The port gets the names WWPN and WWNN, or names that the driver
+    // generates.
     static Java createSettings(bool hasGeneratedNames, const std::string& text = "guest")
     {
         return createObject("VportCreateInfo")
@@ -121,7 +121,7 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
 
     // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another one. So
-    // the virtual port is kept, because it can log in later. Therefore it can be deleted now.
+    // the native must keep the virtual port, which can log in later. The test can then delete this port.
     adapter.changeSetting("virtual-port-state", FAILED);
     EXPECT_EQ(create(createSettings(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(remove(WWPN), RM_STATUS_OK);
@@ -157,7 +157,8 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 
 TEST_F(Vports, CreatesNoPortIfJavaCannotReceiveItsName)
 {
-    // The native stores the generated name in this Java object.
+    // The native would store the generated WWPN in the Java object `vportWwpn`, which is null here. So the native must
+    // not create the virtual port.
     EXPECT_EQ(create(createSettings(GENERATED_NAMES).set("vportWwpn", nullptr)), BRIDGE_NO_OBJECT);
     EXPECT_EQ(countVirtualPorts(), 0);
 }

@@ -189,8 +189,8 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
 }
 
 // The settings files can contain a combination of values that belongs to no mode. Then the native that reads the mode
-// assumes one mode, and the native that changes the mode assumes another mode as the old one. The second mode is
-// visible in the services: they do not restart if the new mode is the same as the assumed old mode.
+// assumes one mode, and the native that changes the mode assumes a different old mode. The services show which old mode
+// the second native assumes: they do not restart if the new mode is the same.
 TEST_F(ManagementMode, ReadAndChangeAssumeDifferentModesForInvalidSettings)
 {
     // The host manages other hosts, as in the mode FULL. All other values are those of the mode LOCAL.

@@ -10,7 +10,7 @@ enum Mode {
     LOCAL = 1,       // this host manages only its own adapters
     MANAGED,         // other hosts can manage this host
     FULL,            // this host manages other hosts, and they can manage this host
-    MANAGING,        // this host is the management host of others
+    MANAGING,        // this host manages other hosts, but they cannot manage this host
     SECURED,         // secure management
     WITHOUT_DAEMONS  // like LOCAL, but the management services do not run
 };

@@ -390,8 +390,8 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
 
 TEST_F(JniSupport, PassesAttributesToJavaMethod)
 {
-    // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. Here this is a
-    // method of the class PrintWriter, so the test can compare the printed text.
+    // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. In this test, the
+    // method belongs to the class PrintWriter, so the test can compare the printed text.
 
     // SHORT has fewer bytes than a number, and CUT is longer than the rest of the block.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
@@ -446,7 +446,8 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
 
 TEST_F(JniSupport, ProcessDoesNotEndDuringProtectedNative)
 {
-    // Another thread calls the function that delays the end of the process. It must wait as long as the native runs.
+    // Another thread calls the function that delays the end of the process. This function must not return while the
+    // native is running.
     std::future<void> waiting;
     const auto startWaiting = [&](NativeJava&) {
         waiting = std::async(std::launch::async, TerminationBlocker::waitForAll);

@@ -44,7 +44,7 @@ TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherSlotsAreReservedAndReleased)
                                     std::jthread(reserveAndReleaseSlots), std::jthread(reserveAndReleaseSlots)};
 
     // The events of each producer must arrive in their order.
-    uint32_t nextEventNumber[2] = {};  // by producer
+    uint32_t nextEventNumber[2] = {};  // the index is the number of the producer
     while (nextEventNumber[0] + nextEventNumber[1] < 2 * EVENT_COUNT) {
         if (const DiscEventPtr event = getNextDiscEvent(slot)) {
             const uint32_t producer = event->targets.at(0).pathID;
