@@ -132,8 +132,8 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
     const bool hasValues = record.LinkDistance || record.NumPhases || record.RoundTripLatency;
     if (record.OverallTestResult && !hasValues)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
-    // Callers request the results again as long as they receive RM_STATUS_ERROR_TEST_RUNNING. So this must not be the
-    // final status of a test.
+    // Callers request the results again as long as they receive RM_STATUS_ERROR_TEST_RUNNING. So the final status of a
+    // test must be a different one.
     return link.leaveResult() == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : link.leaveResult();
 }
 

@@ -8,7 +8,7 @@
 
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)
 {
-    constexpr size_t LAST_FOUR_BYTES = 4;  // an offset in the name
+    constexpr size_t LAST_FOUR_BYTES = 4;  // the offset of the last four bytes of a WWPN
     return loadBe<uint32_t>(port.wwn + LAST_FOUR_BYTES) << 8 | slot;
 }
 
@@ -122,7 +122,7 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
 }
 
 // Returns whether a test is running. A finished test does not count, even if its worker has not released the test yet.
-// After a caller has read that a test is complete, its next request must not fail because of this test.
+// When a caller reads that a test is complete, the caller may start the next test at once.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);

@@ -32,8 +32,8 @@ public:
     int GetBoardNumber() const { return m_board; }
     // Returns whether the port supports diagnostics. The first call reads this from the driver.
     ReadResult<bool> HasDiagnostics();
-    // Returns RM_STATUS_OK if the port supports diagnostics, and unsupportedStatus if it does not. If this cannot be
-    // read, returns the failure of the read.
+    // Returns RM_STATUS_OK if the port supports diagnostics, and unsupportedStatus if it does not. If the driver cannot
+    // report its support, returns the status of the failed read.
     RM_STATUS CheckDiagnosticsSupport(RM_STATUS unsupportedStatus);
     uint32_t DiagVersion() const { return m_diagVersion; }
 
@@ -64,7 +64,7 @@ public:
     void FinishAll();
 
 private:
-    // A shared pointer, because a thread may still use a test after a new test has taken its slot.
+    // This is a shared pointer, because a thread may still use a test after a new test has taken its slot.
     using Test = std::shared_ptr<CRizDiagBase>;
 
     Test FindTest(uint8_t slot);
@@ -82,6 +82,6 @@ private:
     uint8_t m_nextSlot = 0;
     uint32_t m_nextToken = 0;
     CRizDiagBase* m_firstWaiting = nullptr;
-    // The test that a worker is running. A worker already claims a test when it begins to wait for the semaphore.
+    // The test that a worker is running. A worker claims a test before it waits for the semaphore of the port.
     Test m_claimedTest;
 };

@@ -30,8 +30,8 @@ CRizDiagnostics& gMainDiagnostic()
 // version of the driver decide.
 static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
-    // Most types of driver support diagnostics. There are three exceptions: the first type never supports them. The
-    // other two types support them since version 8.0.16.22 and since version 6.1.
+    // Most types of driver support diagnostics. These three types are the exceptions. The name of each constant says
+    // since which driver version the type supports diagnostics.
     enum { NEVER = 1, SINCE_8_0_16_22 = 16, SINCE_6_1 = 17 };
     constexpr uint32_t OLDEST_INTERFACE = 1;
     if (driver.driverType == SINCE_8_0_16_22)
@@ -155,7 +155,7 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
         return failed;
 
     // When the process exits, this handler stops the service. The running tests use objects that other exit handlers
-    // destroy, so this handler must run before them. Exit handlers run in reverse order. So this one is registered
+    // destroy, so this handler must run before them. Exit handlers run in reverse order. So this handler is registered
     // late, when the first test is queued.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbidNewWork();

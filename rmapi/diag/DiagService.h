@@ -89,7 +89,7 @@ private:
     Queues m_queues;  // null until DiagInit() has been called
 
     // Guards the members below, while a test is added to a queue and while the service stops. A thread that needs both
-    // locks must lock this one first.
+    // m_poolLock and m_queuesLock must lock m_poolLock first.
     std::mutex m_poolLock;
     std::optional<CRizThreadPool> m_pool;  // the workers; exists from the first test until Stop()
     unsigned m_workerCount = 0;

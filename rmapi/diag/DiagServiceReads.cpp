@@ -1,5 +1,5 @@
-// Implements the functions of the diagnostics service that read data of a port or set its beacon. They run on the
-// thread of the caller, and fail while a test is running on the port.
+// Implements the functions of the diagnostics service that read data of a port or set its beacon. These functions run
+// on the thread of the caller, and fail while a test is running on the port.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -70,7 +70,7 @@ static uint32_t getSizeToCopy(int board, uint32_t count)
     return bus == BUS_CASKEL || bus == BUS_PELLIX ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
 }
 
-// Reads `count` bytes, and copies sizeToCopy bytes to the buffer. The additional bytes are 0.
+// Reads `count` bytes, and copies sizeToCopy bytes to the buffer. The bytes after the first `count` bytes are 0.
 static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_t count, uint32_t sizeToCopy)
 {
     if (count > sizeToCopy)
@@ -106,7 +106,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset
 constexpr uint32_t EXPRESS_SPACE_SIZE = 4096;
 
 // Reads the whole configuration space of a PCI Express adapter. If this fails, reads only the first
-// CONVENTIONAL_SPACE_SIZE bytes, and sets the others to 0.
+// CONVENTIONAL_SPACE_SIZE bytes, and sets the other bytes to 0.
 static RM_STATUS readExpressSpace(int board, uint8_t (&space)[EXPRESS_SPACE_SIZE])
 {
     if (KDL_ReadPciCfg(board, space, 0, sizeof space) == KDL_OK)

@@ -10,7 +10,7 @@
 
 // ---- Checking that the port supports an operation
 
-constexpr uint32_t NO_FEATURE = 0;  // an entry of a list of features that needs no check
+constexpr uint32_t NO_FEATURE = 0;  // an entry in a list of features for which nothing is checked
 
 // Checks that a port has all features that an operation needs. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if one of
 // them is missing. A feature that cannot be read does not count as missing.
@@ -126,8 +126,8 @@ RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params
 RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
                                       uint8_t stopOnError, uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    // The test of a trunk link is never infinite. But if the caller requests this, the port must support infinite
-    // tests.
+    // The test of a trunk link is never infinite. But if the caller requests an infinite test, the port must support
+    // infinite tests.
     return runIfSupported(
         {FEATURE_COMSTAR, getLoopbackFeature(type), getInfiniteFeature(infinite), getPatternFeature(pattern)},
         &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, NOT_INFINITE,

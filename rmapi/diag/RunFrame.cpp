@@ -12,7 +12,7 @@
 
 // ---- Marks of running tests
 
-// The marks of each board. The number of a bit is the RM_DIAG_TEST.
+// Contains the marks of the running tests of each board. The number of a bit is the RM_DIAG_TEST of the test.
 static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
@@ -34,7 +34,7 @@ void Diag_Init()
 // lock.
 static std::optional<HolderLock>& getDPortTestLock(int board)
 {
-    // Never destroyed, because other threads may still use the locks after main() has returned.
+    // The array is never destroyed, because other threads may still use the locks after main() has returned.
     static auto& locks = *new std::array<std::optional<HolderLock>, MAX_BOARDS>;
     return locks[board];
 }

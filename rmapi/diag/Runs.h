@@ -1,6 +1,6 @@
 // Runs the diagnostic tests on a Fibre Channel adapter.
 //
-// Unless their comment says otherwise:
+// Unless the comment of a function says otherwise:
 // - The caller must hold the semaphore of the port.
 // - The functions write the outcome of the test into the results (see Results.h). The service ignores the return value.
 // - They do not start the test if a test of the same kind is already running on the port.
@@ -73,8 +73,8 @@ RM_API void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command,
 // Reads the counters of a port. Returns RM_STATUS_ERROR_INVALID_ARG if a pointer is null, RM_STATUS_ERROR_NOT_FOUND if
 // the HBA API does not list the port, or the status of HBA_GetPortStatistics().
 RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional);
-// Replaces each counter in the two "after" records with the difference to the same counter in the "before" records. A
-// counter that the driver does not support stays -1. Returns RM_STATUS_ERROR_INVALID_ARG if a pointer is null.
+// Subtracts each counter in the two "before" records from the same counter in the "after" records. A counter that the
+// driver does not support keeps the value -1. Returns RM_STATUS_ERROR_INVALID_ARG if a pointer is null.
 RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORTSTATISTICS* before,
                                        AddlHbaStatistics* additionalAfter, const AddlHbaStatistics* additionalBefore);
 

@@ -106,8 +106,8 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
 
 // ---- Programs one by one
 
-// Returns the failure with which the download must end after this result. Returns 0 if a second attempt to write the
-// program may succeed.
+// Decides what follows after an attempt to write a program had this result. Returns 0 if a second attempt may succeed.
+// Otherwise, returns the failure with which the download must end.
 static uint32_t getFinalFailure(int board, uint32_t result)
 {
     switch (result) {

@@ -1,6 +1,6 @@
 // Writes absolute images to the older adapters. Each absolute image is written to a fixed address in flash.
 //
-// The caller must hold the semaphore of the port. The functions return the same codes as those in Programs.h.
+// The caller must hold the semaphore of the port. The functions return the same codes as the functions in Programs.h.
 //
 // A download checks all images of the file before it erases flash or changes a key of the adapter.
 #pragma once
@@ -50,8 +50,8 @@ uint32_t GetBootBiosImages(int board, ProgramList* table);
 //
 // The functions differ in the entry `bootBios` of the record, which enables the boot BIOS:
 // - DWC1 does not change this entry.
-// - DWC2 enters the same program there.
-// - BWC enters the same program there if the boot BIOS is already enabled.
+// - DWC2 enters the program that it has copied.
+// - BWC enters the program that it has copied if the boot BIOS is already enabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed);
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed);
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version);

@@ -69,7 +69,7 @@ private:
     const HBA_NAME m_port;
     const char* const m_path;
     const bool m_isConverged;
-    // True if all ports of the adapter run the same firmware. A download then needs the semaphores of all of them.
+    // True if all ports of the adapter run the same firmware. A download then needs the semaphores of all these ports.
     bool m_portsShareFirmware = false;
     bool m_isSecureFirmwareOff = false;
     HBA_HANDLE m_handle = 0;  // only for traces

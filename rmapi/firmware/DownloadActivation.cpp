@@ -54,7 +54,7 @@ private:
     };
     static MarkedBoards& getMarkedBoards()
     {
-        // Never deleted, because other threads may still use the set after main() has returned.
+        // The set is never deleted, because other threads may still use it after main() has returned.
         static auto& markedBoards = *new MarkedBoards;
         return markedBoards;
     }
@@ -94,7 +94,7 @@ constexpr uint32_t NO_RESET = 0;
 
 struct ResetDecision {
     uint32_t resetKind;  // NO_RESET, or one of the constants KDL_RESET_...
-    uint32_t result;     // of the whole download, if the reset succeeds
+    uint32_t result;     // the result of the whole download if the reset succeeds
 };
 
 enum BoardFilter { ANY_BOARD, NEWER_FC };

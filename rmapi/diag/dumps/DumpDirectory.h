@@ -18,7 +18,8 @@
 enum DumpFileKind { DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_FAT, DUMP_EFD, DUMP_OBJECT_IMAGE, DUMP_CORE };
 inline constexpr const char* DUMP_EXTENSIONS[] = {".txt", ".dmp", ".cee", ".fat", ".efd", ".bin", ".core"};
 constexpr char UNFINISHED_EXTENSION[] = ".part";
-// Stands between the id and the time in the name of a firmware log. The names of all other files have "_" instead.
+// In the name of a firmware log, this text stands between the id and the time. The names of all other files have "_"
+// instead.
 constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";
 
 // ---- Ids
@@ -91,8 +92,8 @@ RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
 // These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
-// id, they remove the oldest ones. The first function handles one kind of file, the others all kinds that a dump of the
-// adapter has.
+// id, they remove the oldest ones. Dump_PurgeDumpFilesUnix() removes files of one kind. The other functions remove all
+// files of a dump.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);

@@ -15,8 +15,8 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
-    // Adds a file to the two lists if the dump needs this file. The caller may have passed a null pointer for the
-    // stream of this file. Then the list contains a null pointer, and createFiles() fails below.
+    // Adds a file to `extensions` and `streams` if the dump needs this file. If the caller has passed a null pointer
+    // for the stream of a necessary file, createFiles() fails below.
     const auto addFile = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
         if (!isNeeded)
             return;

@@ -50,7 +50,7 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 bool hasDumpId(const std::string& name, const std::string& id)
 {
     // In the name of a file, "_" follows the id. If the id is not the first part of the name, "_" also precedes the id.
-    // With the added "_", this is true for the first part, too.
+    // The function puts a "_" before the name, so that it also finds an id at the start of the name.
     return ("_" + name).find("_" + id + "_") != name.npos;
 }
 

@@ -1,8 +1,8 @@
 // Writes the sections of a dump. Each function writes one section to the text file. Some functions also write records
 // to the binary file. Both streams may be null.
 //
-// Unless their comment says otherwise, the functions return the status of their last write (see DumpWriters.h). If the
-// data cannot be read, they write nothing, and return the status of the read.
+// Unless the comment of a function says otherwise, the function returns the status of its last write (see
+// DumpWriters.h). If the data cannot be read, the function writes nothing, and returns the status of the read.
 #pragma once
 
 #include <cstdio>
@@ -33,8 +33,8 @@ enum : uint32_t { DEBUG_NO_REGION_DUMP = 0x10, DEBUG_NO_MEMORY_DUMP = 0x20, DEBU
 
 // ---- Software versions and the adapter (see DumpSectionsAdapter.cpp)
 
-// These two functions call the functions below: the first one for the software versions, the second one for the
-// adapter. They write all sections that this kind of adapter has, and always return RM_STATUS_OK.
+// Dump_RevisionInfo() writes all sections about the software versions, and Dump_HbaInfo() all sections about the
+// adapter. They call those of the functions below that apply to this kind of adapter, and always return RM_STATUS_OK.
 RM_API RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records,
                                    int kind);
 RM_API RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* adapter,
@@ -52,7 +52,7 @@ RM_API RM_STATUS Dump_FirmwareVersion(const HBA_ADAPTERATTRIBUTES* adapter, cons
 RM_API RM_STATUS Dump_BootBiosVersion(const AddlHbaAttributes* firmware, FILE* text, FILE* records);
 RM_API RM_STATUS Dump_Lmsd(int board, FILE* text);  // writes the data of the transceiver
 
-// These functions write sections for newer adapters. The first one acquires the semaphore of the port.
+// These functions write sections for newer adapters. Dump_FFSFirmwareVersion() acquires the semaphore of the port.
 RM_API RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text);
 RM_API RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text);
 

@@ -90,7 +90,7 @@ enum DriverStructure : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, 
 
 constexpr struct {
     const char* label;
-    uint8_t id;               // of the record in the binary file
+    uint8_t id;               // the id of the record in the binary file
     uint8_t elementSize = 0;  // in bytes; 0 if the data structure is not an array
 } DRIVER_STRUCTURES[] = {
     {"SLI Registers", 8},

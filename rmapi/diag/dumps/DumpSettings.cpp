@@ -150,7 +150,7 @@ private:
 RM_STATUS CRM_GetDumpFile(const char* name, int32_t offset, void* buffer, uint32_t* length, uint32_t* fileSize)
 {
     static std::mutex mutex;
-    // Never destroyed, because other threads may still use the file after main() has returned.
+    // The object is never destroyed, because other threads may still use the file after main() has returned.
     static ServedFile& servedFile = *new ServedFile;
     if (!isPlainFileName(name) || !buffer || !length || (offset == 0 && !fileSize))
         return RM_STATUS_ERROR_INVALID_ARG;

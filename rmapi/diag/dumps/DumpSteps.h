@@ -23,8 +23,8 @@ struct DumpedPort {
     HBA_PORTATTRIBUTES portAttributes{};
     AddlHbaAttributes additionalAttributes{};
 
-    // Reads the attributes, but additionalAttributes only if withAdditional is true. For these, the function acquires
-    // the semaphore of the port. Returns RM_STATUS_ERROR_WWN_FORMAT if the handle is invalid.
+    // Reads the attributes of the port. If withAdditional is true, also acquires the semaphore of the port, and reads
+    // additionalAttributes. Returns RM_STATUS_ERROR_WWN_FORMAT if the handle is invalid.
     RM_STATUS readAttributes(const LocalAdapterHandle& handle, bool withAdditional);
     // Writes the sections about the software versions and the adapter.
     void writeAdapterSections(const DumpFileSet& files) const;

@@ -142,7 +142,8 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& u
         return RM_STATUS_OK;
     if (logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
         return RM_STATUS_OK;
-    // The chip has not left maintenance mode, in which it carries no data. Only a reset helps now.
+    // The chip has not left maintenance mode, in which it carries no data. Only a reset can bring the chip back into
+    // service.
     const RM_STATUS resetStatus = ChipMaintenance(port.board, ChipMaintenance::BY_RESET).end();
     return logStepFailure(resetStatus, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
