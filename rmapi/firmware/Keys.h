@@ -1,9 +1,9 @@
 // Keys for signed firmware. An adapter has one key (KEK, key-encryption key), and accepts signed firmware only if the
 // file was signed for this key. These functions replace the key of the adapter with the key that a file needs.
 //
-// The caller must hold the semaphore of the port. Unless their comment says otherwise, the functions return 0 after a
-// success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have such keys, and KEY_FAILED after any other
-// failure.
+// The caller must hold the semaphore of the port. Unless the comment of a function says otherwise, the functions return
+// 0 after a success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have such keys, and KEY_FAILED after any
+// other failure.
 #pragma once
 
 #include "rmapi/firmware/checks/Signatures.h"

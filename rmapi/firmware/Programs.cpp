@@ -56,8 +56,9 @@ FirmwareRules::FirmwareRules(int board) : board(board), family(AdapterFamily(boa
             riz_usleep(PAUSE);
         const RM_STATUS flagStatus = readOemFlag(board, oemFlag), listStatus = readVpdProgramList(board, vpdList);
         const RM_STATUS failed = flagStatus ? flagStatus : listStatus;
-        // An adapter that cannot execute the command may have damaged firmware, and need this download. So the download
-        // continues without the list, and the table in ImageFamilies.cpp decides which firmware the adapter accepts.
+        // An adapter that cannot report its product data may have damaged firmware, and need this download. So the
+        // download continues without the list, and the table in ImageFamilies.cpp decides which firmware the adapter
+        // accepts.
         const bool isAdapterDamaged = attempt == ATTEMPTS && failed == RM_STATUS_ERROR_MAILBOX_FAILED;
         areComplete = !failed || isAdapterDamaged;
     }

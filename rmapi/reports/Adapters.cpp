@@ -126,7 +126,8 @@ static std::string getSerialNumber(const HBA_info_v3& info)
 }
 
 // Returns whether two ports are on the same adapter: they have the same serial number, and either both or neither are
-// on a converged adapter. Quostin adapters do not count as converged here, although they have NIC functions.
+// on a converged adapter. For this comparison, Quostin adapters do not count as converged, although they have NIC
+// functions.
 static bool areOnSameAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
 {
     const auto isConverged = [](const HBA_info_v3& info) {

@@ -136,8 +136,8 @@ static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
 {
     if (host.listedName.empty())
         return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
-    // The earlier host has a hostName only if it has replied. If it has not, this host may be reached at another
-    // address.
+    // The earlier host has a hostName only if it has replied. If it has not replied, the two hosts count as different,
+    // because `host` may be reachable at its own address.
     return earlierHost.hostName == host.listedName;
 }
 

@@ -129,7 +129,7 @@ uint32_t CheckFWCImageType(int family, int id)
 
 // ---- Programs
 
-// The type of program for each Check, in the order of that enum
+// The program type for each value of Check, in the order of these values
 static constexpr ProgramType CHECKED_TYPES[] = {PROGRAM_FIRMWARE, PROGRAM_BOOT_BIOS, PROGRAM_SLI1, PROGRAM_SLI2,
                                                 PROGRAM_SLI3};
 

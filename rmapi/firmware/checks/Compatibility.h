@@ -3,9 +3,9 @@
 // The product data of most adapters contain a list of the accepted programs. If there is no such list, the table in
 // ImageFamilies.cpp decides. The first argument is the family code of the adapter.
 //
-// Unless their comment says otherwise, the functions return 0 if the adapter accepts the image or program, and
-// IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW or IMAGE_NOT_SIGNED if not. They return other codes of Images.h if the file cannot
-// be read.
+// Unless the comment of a function says otherwise, the functions return 0 if the adapter accepts the image or program,
+// and IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW or IMAGE_NOT_SIGNED if not. They return other codes of Images.h if the file
+// cannot be read.
 #pragma once
 
 #include <string>
@@ -21,7 +21,8 @@ struct ListResult {
     bool needsTable() const { return verdict != LISTED && !isRefused; }
 };
 // Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
-// exceptions: if the adapter was made for a server manufacturer (OEM), or if it is a test program, the table decides.
+// exceptions: if the adapter was made for a server manufacturer (OEM), or if the program is a test program, the table
+// in ImageFamilies.cpp decides.
 ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool isOem);
 
 // ---- Checks that use only the table. For an unknown family, they refuse all images, but accept all programs.
@@ -38,7 +39,7 @@ uint32_t CheckBootBiosPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli1Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli2Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli3Prg(int family, const uint8_t* id, char oemFlag);
-// Checks a program of any of these types. Returns IMAGE_UNKNOWN_PROGRAM for other types.
+// Checks a program of any type for which there is a function above. Returns IMAGE_UNKNOWN_PROGRAM for all other types.
 uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
 
 // ---- Checks of files

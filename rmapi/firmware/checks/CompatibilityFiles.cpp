@@ -96,7 +96,7 @@ uint32_t ImageCheck::checkFwc()
     return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsignedImage("FWC");
 }
 
-// The argument `id` only appears in the trace.
+// Checks an AWC image by the table in ImageFamilies.cpp. The argument `id` only appears in the trace.
 uint32_t ImageCheck::checkAwcByTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {

@@ -71,8 +71,9 @@ struct ImageFamily {
 
 const ImageFamily* findImageFamily(uint32_t code);  // returns null if the family is unknown
 
-// The ids of firmware in absolute images, for families without an expansion ROM. Some of these ids are not in the table
-// above, because the family accepts them only as a part of an image, and not as a single program.
+// The ids of firmware in absolute images, for families without an expansion ROM. Some of these ids are missing in
+// ImageFamily::firmware, because the family accepts such firmware only as a part of an image, and not as a single
+// program.
 struct FlatImages {
     uint16_t family;
     IdList firmware;

@@ -1,7 +1,7 @@
 // Reads firmware files for the older adapters.
 //
 // There are two formats. A relative image is a single program. An absolute image consists of a header, a body and a
-// checksum word. Some files have no checksum words, which shows in their names (see GetFileChecksumType()).
+// checksum word. Some files have no checksum words. GetFileChecksumType() recognizes these files by their names.
 //
 // There are four kinds of absolute images:
 //

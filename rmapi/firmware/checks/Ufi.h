@@ -3,7 +3,7 @@
 //
 // Numbers in the files are little-endian. A text that fills its whole field has no terminating zero.
 //
-// Unless their comment says otherwise, the functions return RM_STATUS_OK, or
+// Unless the comment of a function says otherwise, the functions return RM_STATUS_OK, or
 // - RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters,
 // - RM_STATUS_ERROR_LONG_FWIMAGE or RM_STATUS_ERROR_SHORT_FWIMAGE if the file is longer or shorter than its header
 //   says,

@@ -75,8 +75,8 @@ inline constexpr XmlElement FilliScsiPortAttribXML = {
      {"PortStatus", {{ISCSI_PORT, "MAXPortSpeed", "LinkStatus"}}},
      {"iScsiQos", {ISCSI_QOS}}}};
 
-// Returns whether a port has a transceiver. Ports with a 10GBASE-T interface have none. Only the record of a NIC
-// function contains whether its port has such an interface.
+// Returns whether a port has a transceiver. Ports with a 10GBASE-T interface have none. Only the records of NIC
+// functions show whether their port has such an interface.
 inline bool hasTransceiver(const Record& port)
 {
     const Record* function = port.first(List::nicFunctions);

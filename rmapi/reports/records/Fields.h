@@ -58,7 +58,7 @@ struct Format {
     const char* pattern = "";
     std::initializer_list<NamedNumber> namedNumbers = {};
     uint32_t mask = ~0u;                // the bits of the number that are used
-    Text (*function)(Value) = nullptr;  // if not null, it converts the value, and the other members have no effect
+    Text (*function)(Value) = nullptr;  // if not null, converts the value, and the other members have no effect
 
     Text operator()(Value value) const;
 };

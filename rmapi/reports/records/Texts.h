@@ -18,7 +18,7 @@ std::string printed(const char* format, ...) __attribute__((format(printf, 1, 2)
 std::string hexPairs(const void* bytes, size_t count, char separator);
 std::string wwnText(const HBA_NAME& name);
 std::string macText(const HBA_NAME& name);
-// Like hexPairs(), but writes to the buffer text, which has the given size. Returns 0, or -1 if text is null or smaller
+// Like hexPairs(), but writes to the buffer `text` of `size` bytes. Returns 0, or -1 if the buffer is null or has fewer
 // than three bytes for each pair.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator);
 // Converts a text to a name. The text is a MAC address such as "02-D0-F0-51-00-10", or eight pairs of digits with ":"

@@ -1,4 +1,4 @@
-// Reads with which settings a port authenticates itself (DH-CHAP). The secrets are never read.
+// Reads the settings with which a port authenticates itself (DH-CHAP). The secrets are never read.
 #pragma once
 
 #include "RmDhchap.h"

@@ -292,7 +292,7 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
     const struct {
         const char* situation;
         const char* fileSystemSize;
-        std::vector<size_t> dumpSizes;  // of the dumps that the adapter stores, in bytes
+        std::vector<size_t> dumpSizes;  // the sizes of the dumps that the adapter stores, in bytes
         bool canDeleteDumps;
         std::string expectedText, expectedFiles;
         bool isDumpLeftOnAdapter;
