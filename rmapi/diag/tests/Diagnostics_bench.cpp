@@ -1,5 +1,5 @@
-// Measures how much time the diagnostics take in addition to the driver library. Run it on a simulated host with 64
-// ports:
+// Measures how much time the diagnostics take in addition to the driver library. Run this benchmark on a simulated host
+// with 64 ports:
 //
 //     simhost --scenario many_ports.scn -- rmapi_diag_bench
 #include <benchmark/benchmark.h>

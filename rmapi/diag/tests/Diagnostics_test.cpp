@@ -210,8 +210,8 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
         EXPECT_NE(registers.words[78], UNWRITTEN * 0x01010101u) << "the last word must be written, too";
     }
 
-    // The first read fails, which is for the whole configuration space. The second read succeeds, which is only for the
-    // conventional registers.
+    // The library first reads the whole configuration space, which fails. Then it reads only the conventional
+    // registers, which succeeds.
     RM_PCI_REGISTERS_V2 registers;
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);

@@ -76,7 +76,8 @@ TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
 
 TEST_F(ObjectConsole, WritesListsAndDeletesObject)
 {
-    // A file with 8 bytes is written into an object. LIST_USUAL_OBJECTS looks only for certain names, and this is one.
+    // A file with 8 bytes is written into an object. LIST_USUAL_OBJECTS looks only for certain names, and this name is
+    // one of them.
     const char* const OBJECT = "/xrom/ntr.xrom";
     m_folder.write("object", "12345678");
     EXPECT_EQ(run(WRITE_OBJECT, OBJECT, m_file.c_str()), RM_STATUS_OK);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// How a diagnostic test went. Each field corresponds to a field of rm_diag_results.
+// The outcome of a diagnostic test. Each field corresponds to a field of rm_diag_results.
 struct Outcome {
     uint32_t status = RM_DIAG_STATUS_OK;
     uint32_t cycles = 0;  // completed, with or without errors
@@ -53,7 +53,7 @@ protected:
         return RM_DiagTrunkedLoopBackTest(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, link, cycles, STOP_ON_ERROR,
                                           handle, FINITE, DEFAULT_PATTERN);
     }
-    // Does the same, checks that the loopback has started, and returns its handle.
+    // Calls the function above, checks that the loopback has started, and returns its handle.
     static uint32_t startTrunkLoopback(const sim::Port& port, uint8_t link, uint32_t cycles)
     {
         uint32_t handle = 0;
@@ -426,8 +426,8 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
 TEST_F(DiagTestRuns, ResetsSlowAdapterOnlyAfterItsSelfTest)
 {
     // Adapters of this family must not be reset before their self test has finished. The control register shows when
-    // that is. In this test, the first attempts to read the register fail. So the self test must read it again and
-    // again.
+    // the self test has finished. In this test, the first attempts to read the register fail. So the self test must
+    // read it again and again.
     constexpr uint32_t FAILED_READS = 30;
     const sim::Port& slowPort = port(PELLIX_S);
     sim::injectFault({.call = "ReadCtlReg", .times = FAILED_READS, .result = KDL_FAILED});

@@ -118,8 +118,8 @@ void holdLinkDown(sim::Port& port)
     sim::setLink(port, sim::LinkState::Down);
 }
 
-// Leaves the port as after the death of a process that has taken the port out of service: the mark RESET_DUE says that
-// the next process must reset it.
+// Sets the mark RESET_DUE, which remains if a process is killed while the port is out of service. The mark says that
+// the next process must reset the port.
 void leaveResetDue(sim::Port& port)
 {
     const AdapterLock lock(port->board);

@@ -24,7 +24,7 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         sim::setLink(adapter, sim::LinkState::Unplugged);
         HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setMarks(RESET_DUE);
     };
-    // Makes the reset fail that the mark requests. So the mark remains during the download.
+    // Downloads the file while resets fail. So the port cannot be reset before the download, and keeps its mark.
     const auto downloadWhileResetFails = [&] {
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();

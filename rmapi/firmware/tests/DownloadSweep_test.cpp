@@ -327,7 +327,7 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
     // The adapter can have boot code in two places: a boot BIOS program, and the boot area. The program is removed,
     // because the adapter would use it instead of the boot area.
     constexpr size_t SIZE = 512;
-    constexpr uint8_t BOOT_ID = 0x79;  // of boot code for this adapter
+    constexpr uint8_t BOOT_ID = 0x79;  // the id of boot code for this adapter
     const auto removeBootProgram = [](const sim::Port& port) {
         ASSERT_EQ(DisableBootBios(port->board), RM_STATUS_OK);
         ASSERT_EQ(DeleteImageType(port->board, PROGRAM_BOOT_BIOS), 0u);

@@ -208,7 +208,7 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
 
 TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
 {
-    // Such a "file" could block the download, or never end.
+    // The paths lead to pipes, devices and directories. If the download tried to read them, it could wait forever.
     for (const std::string ending : {".prg", ".all", ".grp"}) {
         const std::string pipe = folder.path("pipe") + ending, device = folder.path("device") + ending,
                           directory = folder.path("directory") + ending;
@@ -405,8 +405,8 @@ TEST_F(Download, ReportsMailboxFailuresByTheirStatuses)
 
 TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
 {
-    // Another process acquires the semaphore of the adapter's second port, and informs this process through a pipe. It
-    // releases the semaphore when this process writes to the other pipe.
+    // Another process acquires the semaphore of the adapter's second port, and informs this process through a pipe. The
+    // other process releases the semaphore when this process writes to the second pipe.
     int acquiredPipe[2], releasePipe[2];
     ASSERT_EQ(pipe(acquiredPipe) | pipe(releasePipe), 0);
     char byte = 0;

@@ -109,8 +109,8 @@ TEST_F(Keys, AdapterWithoutKeyCommandsAcceptsSignedFirmware)
 
 TEST_F(Keys, AdapterThatRestartsAfterDeletingItsKeysNeedsNoReset)
 {
-    // After the download, the library deletes the keys of the adapter, which makes the adapter restart. Here, the
-    // restart takes no time. So the adapter already runs the new firmware, and the library must not reset it again.
+    // After the download, the library deletes the keys of the adapter, which makes the adapter restart. In this test,
+    // the restart takes no time. So the adapter already runs the new firmware, and the library must not reset it again.
     adapter.changeSetting("restart-ms", "0");
     EXPECT_EQ(downloadFirmware(adapter, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)), RM_STATUS_OK);
     EXPECT_STREQ(adapter->firmwareVersion, "3.21a5");

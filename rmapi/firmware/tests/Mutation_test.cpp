@@ -40,7 +40,7 @@ protected:
         return offsets;
     }
 
-    // Returns the file with a random damage: it is cut short, has a changed bit, or has a wrong length in a header.
+    // Damages the file at random: the returned file is cut short, has a changed bit, or has a wrong length in a header.
     std::string damage(std::string file)
     {
         const auto size = uint32_t(file.size());

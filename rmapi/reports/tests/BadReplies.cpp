@@ -6,7 +6,7 @@ namespace {
 // The sections of the CSV document and the elements of the XML document that show the data of a request. An element is
 // given by the end of its path. These forms have a special meaning:
 // - "NAME*": the element and all elements inside it
-// - "*": everything, except for the names with "!" before it
+// - "*": everything, except for the names that follow a "!"
 // - "!NAME": the section must not change
 struct RequestUse {
     const char* opcode;

@@ -124,8 +124,8 @@ TEST_F(ExitDuringDump, CompletesDumpForDriver)
 
 TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
 {
-    // A dump for the driver releases the semaphore of the port, and later acquires it again. Here, another thread takes
-    // the semaphore in between. Then the library ends.
+    // A dump for the driver releases the semaphore of the port, and later acquires it again. In this test, another
+    // thread acquires the semaphore between these two steps. Then the library ends.
     EXPECT_TRUE(runInOtherProcess([&] {
         startDump(generateDriverDump);
 

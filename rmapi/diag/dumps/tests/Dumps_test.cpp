@@ -102,8 +102,8 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
     const struct {
         uint16_t deviceId;
         bool isNewer;
-        const char* expectedFiles;        // if a user requests the dump
-        const char* expectedDriverFiles;  // if the driver requests the dump
+        const char* expectedFiles;        // the extensions of the files if a user requests the dump
+        const char* expectedDriverFiles;  // the extensions of the files if the driver requests the dump
     } rows[] = {
         {.deviceId = DRAXIL,
          .isNewer = false,
@@ -165,7 +165,7 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
 
     // The simulated adapter has a dump table, which lists four areas of its memory. The file must have a record for
     // each of these areas. For the last area (0x830000), the table only says where the adapter stores the address. So
-    // the record has this place as its address.
+    // the record contains the address of this place.
     constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
@@ -278,7 +278,7 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     // All three dumps are saved.
     crashFirmware(adapter, 3001);
     crashFirmware(adapter, 70002);
-    adapter.changeSetting("dump-size", "4000");  // of the new dump
+    adapter.changeSetting("dump-size", "4000");  // the size of the new dump
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".bin.txt.bin.txt.bin.txt");
     const std::string byUser = "Dump initiated and retrieved by Dovove Quellon.";

@@ -244,7 +244,7 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
     };
     constexpr uint64_t NO_PROGRAM = 0, BOOT_BIOS_PROGRAM = 2, SLI2_PROGRAM = 8;
     constexpr uint64_t PRG_FILE = 4, BWC_IMAGE = 16;
-    constexpr uint8_t BOOT_BIOS_ID = 0x84, SLI2_ID = 0x81;  // of programs for this family
+    constexpr uint8_t BOOT_BIOS_ID = 0x84, SLI2_ID = 0x81;  // the ids of programs for this family
     EXPECT_EQ(readSra(0xFC00, "a.prg", prg(BootBios, BOOT_BIOS_ID)), createSra(BOOT_BIOS_PROGRAM, PRG_FILE, 0x1C));
     EXPECT_EQ(readSra(0xFC00, "a.prg", prg(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
 
@@ -285,7 +285,7 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
 
 namespace {
 
-// What LegacyDownloadLog() reports about a file.
+// The results of LegacyDownloadLog() for a file.
 struct Examination {
     uint32_t result;
     int isImage;  // 0 if the file contains a single program

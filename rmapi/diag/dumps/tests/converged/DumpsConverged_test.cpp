@@ -17,7 +17,7 @@ protected:
     // Returns whether the first controller still stores data about a failure.
     bool hasFatData() { return service.at("Bandcore1/FATData").flag("FATDataValid"); }
 
-    // Runs the automatic core dumps until the state of each controller was read this often.
+    // Runs Dump_BCAutoDump() until it has read the state of each controller `checks` times.
     void runAutomaticDumps(int checks)
     {
         constexpr int CONTROLLERS = 3;
