@@ -44,8 +44,8 @@ void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 // If the test is still running and mayContinue is true, the function does not end the test and returns std::nullopt.
 std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
 
-// Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. Phases that the test did
-// not have keep their contents.
+// Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. The function does not
+// change the records of phases that the test did not have.
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from);
 
 // The data by which a transceiver identifies itself

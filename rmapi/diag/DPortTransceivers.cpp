@@ -20,7 +20,7 @@ constexpr CertifiedPart CERTIFIED_PARTS[] = {
 };
 
 // Many vendors sell these parts under their own names. Such a part is certified if its vendor text is one of the
-// labels.
+// LABELS.
 constexpr std::string_view LABELLED_PARTS[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
 constexpr std::string_view LABELS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 
@@ -38,7 +38,8 @@ bool isCertifiedForDPort(const TransceiverLabel& label)
         else if (row.identification == 0 || row.identification == label.identification)
             return true;
     }
-    // A transceiver that is too old for the first list is not certified, even if it has a certified vendor text.
+    // If CERTIFIED_PARTS requires a later revision, the transceiver is not certified, even if its vendor text is in
+    // LABELS.
     return !isTooOld && std::ranges::count(LABELS, label.vendorText) &&
            std::ranges::any_of(LABELLED_PARTS, [&](std::string_view part) { return label.part.starts_with(part); });
 }

@@ -122,7 +122,8 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
 }
 
 // Returns whether a test is running. A finished test does not count, even if its worker has not released the test yet.
-// When a caller reads that a test is complete, the caller may start the next test at once.
+// As soon as a caller has read that a test is complete, it may read data of the port, which is not possible while a
+// test is running.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);

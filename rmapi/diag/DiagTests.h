@@ -45,7 +45,8 @@ public:
     virtual void CancelBeforeStart();
     // Called instead of Run() if the semaphore of the port cannot be acquired.
     virtual void FailWithoutRunning();
-    // Ends a test that continues on the adapter after Run() has returned. Most tests do not continue.
+    // Ends a test that continues on the adapter after Run() has returned. Most tests end before that, and need no such
+    // function.
     virtual void FinishOnAdapter() {}
 
     uint32_t State() const;

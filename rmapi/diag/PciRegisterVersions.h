@@ -1,17 +1,17 @@
-// Functions for the two versions of the record with PCI registers: RM_PCI_REGISTERS and RM_PCI_REGISTERS_V2. Functions
-// for local and for remote ports use them.
+// Functions for the two versions of the record with PCI registers: RM_PCI_REGISTERS and RM_PCI_REGISTERS_V2. The code
+// for local ports and the code for remote ports both call these functions.
 #pragma once
 
 #include <algorithm>
 
 #include "RmDiag.h"
 
-// Tries a second way to read the registers. The caller has tried to read RM_PCI_REGISTERS_V2, and passes the status of
-// this read. If it has failed, the function calls readOlder(RM_PCI_REGISTERS*), and copies these registers into the
-// newer record.
+// Reads the registers in the older version if they cannot be read in the newer version. The caller has already tried to
+// read RM_PCI_REGISTERS_V2, and passes the status of this read. After a failure, the function calls
+// readOlder(RM_PCI_REGISTERS*), and copies the older record into the newer one.
 //
-// There is no second read if it would fail, too: if the adapter is overheated or in target mode, or if the port is a
-// NIC or iSCSI function. Then the function returns the status of the first read.
+// The function does not call readOlder() if the adapter is overheated or in target mode, or if the port is a NIC or
+// iSCSI function, because this read would fail, too. Then it returns the status of the first read.
 template <typename IsNicOrIscsi, typename ReadOlder>
 RM_STATUS readOlderRegistersOnFailure(RM_STATUS status, RM_PCI_REGISTERS_V2* registers, IsNicOrIscsi isNicOrIscsi,
                                       ReadOlder readOlder)

@@ -56,7 +56,7 @@ static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_re
     return restartWithSelfTest(board, results);
 }
 
-// Waits until the adapter has finished its self test, but not much longer than 100 seconds.
+// Waits until the adapter has finished its self test. Gives up after about 100 seconds.
 static void waitUntilAdapterIsReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;

@@ -24,8 +24,8 @@ public:
 
     FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address, uint32_t length);
 
-    // Copies the next bytes of the file into the command. Their number is the length that the constructor has received.
-    // If asWords is true, converts them from big-endian words to the byte order of the host.
+    // Copies the next bytes of the file into the command: as many as the argument `length` of the constructor says. If
+    // asWords is true, converts the data from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
     // Sends the command. Returns 0, or the result of issueAndRecordFailure(). If the command fails with expectedStatus,
     // returns this mailbox status instead.

@@ -82,7 +82,7 @@ uint32_t ZeroizeSecurityData(uint32_t board)
 {
     SecurityCommand command(SecurityCommand::ZEROIZE);
     const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
-    // A timeout is not a failure. The adapter restarts after this command, and may not reply before.
+    // The adapter restarts after this command, possibly before it has replied. So a timeout is not a failure.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
         return 0;  // the adapter has not restarted, and still needs a reset

@@ -74,7 +74,7 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 }
 
 // Checks that the adapter accepts a program with this id. The list in the product data of the adapter decides. If this
-// list does not decide (see ListResult), the table of families does.
+// list does not decide (see ListResult), the table in ImageFamilies.cpp decides.
 static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
 {
     const ListResult listResult = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
@@ -154,7 +154,8 @@ static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, 
     });
 }
 
-// A program for which the wake-up record has no entry is written nevertheless, for example a test program.
+// The wake-up record has no entry for some types of programs, for example test programs. This is no failure, because
+// these programs can be written nevertheless.
 static uint32_t ignoreMissingEntry(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;

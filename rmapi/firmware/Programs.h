@@ -14,7 +14,7 @@
 
 using ProgramList = std::vector<ProgramId>;
 
-// Reads the list of programs that an adapter accepts. The list is a part of the product data of the adapter. It is
+// Reads the list of programs that an adapter accepts. The list is a part of the product data of the adapter. `list` is
 // empty if the product data do not contain such a list.
 RM_STATUS readVpdProgramList(int board, std::string& list);
 

@@ -179,8 +179,8 @@ static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA
     if (isDuplicateEntryInWWPNList(info.wwpn, seenNames))
         return;
     const std::string name = Value(info.hostName, sizeof info.hostName).text();
-    // A port without a host name must not be added to a host of the host files that has no name either. Such a host has
-    // an IP address.
+    // A host of the host files may have no name, but it has an IP address. A port without a host name must not be added
+    // to such a host.
     _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& candidate) {
         return candidate.hostName == name && (!name.empty() || candidate.ipAddress.empty());
     });

@@ -26,5 +26,6 @@ RM_API RM_STATUS Dump_ForceFFSDump(int board);
 // is a DumpInitiator. Returns RM_STATUS_ERROR_INVALID_ARG if the file is null.
 RM_API RM_STATUS Dump_GetFFSDump(int board, FILE* file, uint32_t initiator);
 RM_API RM_STATUS Dump_DeleteFFSDump(int board);
-// Writes an image to a file in the format above. Returns RM_STATUS_OK or RM_STATUS_ERROR_WRITING_FILE.
+// Writes an image to a file in the format that the top of this header describes. Returns RM_STATUS_OK or
+// RM_STATUS_ERROR_WRITING_FILE.
 RM_API RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uint32_t initiator);

@@ -114,7 +114,7 @@ RM_API RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records);
 RM_API RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words);
 // Reads the table, and writes it to the text file. The caller must free the table, also after a failure.
 RM_API RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** table);
-// Writes the areas of memory that the table lists. If an area cannot be read, continues with the next one. If an
+// Writes the areas of memory that the table lists. If an area cannot be read, continues with the next area. If an
 // indirect address cannot be read, or if there is not enough memory, returns the failure at once. Otherwise returns the
 // status of the last area.
 RM_API RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table);

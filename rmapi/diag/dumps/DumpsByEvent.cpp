@@ -1,5 +1,5 @@
 // Creates the dumps that the driver requests by its events. The state of the adapter is saved before everything else.
-// To read the information about the adapter, the library sends commands, and these could change the state.
+// To read the information about the adapter, the library sends commands, which could change this state.
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"

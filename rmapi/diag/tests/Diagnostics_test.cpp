@@ -55,7 +55,7 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 
 TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 {
-    // These ports do not support these tests.
+    // Each call starts a test that the port does not support.
     const HBA_NAME silvarPort = wwpnOf(port(SILVAR));
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, silvarPort, RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR, &handle),
@@ -222,7 +222,7 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);
 
-    // Offsets and sizes that are not allowed: the conventional space has 256 bytes, and its header 64 bytes.
+    // These offsets and sizes are not allowed: the conventional space has 256 bytes, and its header 64 bytes.
     EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), 0, &registers, 256 + 4), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 0, &registers, 64 - 4), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 4, &registers, 64), RM_STATUS_ERROR_NOT_SUPPORTED)

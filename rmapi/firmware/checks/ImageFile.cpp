@@ -162,7 +162,8 @@ bool ImageWalker::next(AbsoluteImage& image)
 
 ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc)
 {
-    // An additional word may precede the first program. It has a bit that is never set in the length of a program.
+    // An additional word may precede the first program. In the additional word, a bit is set that is never set in the
+    // length of a program.
     uint32_t firstWord = 0;
     const bool hasAdditionalWord = seekTo(file, dwc.bodyOffset()) &&
                                    readImageWords(file, &firstWord, sizeof firstWord) == 0 && firstWord & NO_LENGTH_BIT;

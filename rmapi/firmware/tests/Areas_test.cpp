@@ -575,7 +575,7 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
                   row.expectedStatus);
     }
 
-    // An image for the boot area that contains only one piece of data. The adapter needs at least two pieces. So the
+    // This image for the boot area contains only one piece of data, but the adapter needs at least two pieces. So the
     // download must refuse the image before it erases the area.
     constexpr uint32_t PIECE_SIZE = 64, CHECKSUM_SIZE = 4;
     std::string tinyImage = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX);

@@ -194,11 +194,11 @@ TEST_F(Download, FilesForOtherAdaptersAreRefused)
         EXPECT_EQ(countFlashChanges(adapter) + countResets(adapter), 0u);
     }
 
-    // A file for a newer adapter of a different generation
+    // The file is for a newer adapter of a different generation.
     EXPECT_EQ(downloadFirmware(newer, "a.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7")),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    // A file that does not exist, no path at all, and a port that does not exist
+    // A download also fails if the file does not exist, if the path is null, or if the port does not exist.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};
     EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(newer), folder.path("none.grp").c_str()),
               RM_STATUS_ERROR_OPENING_RESOURCE);

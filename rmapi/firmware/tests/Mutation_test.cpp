@@ -190,7 +190,8 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
 
 TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
 {
-    // Wrong values for any word of the file. If the word is a length, they are close to limits that the library checks.
+    // Each of these values replaces a random word of the file. If this word is a length, the value is close to a limit
+    // that the library checks.
     constexpr uint32_t WRONG_VALUES[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
     constexpr uint32_t SIZE = 64, LENGTH_OFFSET = 12, TRAILER_SIZE = 16, DOWNLOAD = 2;
     const sim::Port& adapter = port(TAMREL);

@@ -6,5 +6,6 @@
 
 #include "RmDhchap.h"
 
-// The settings for one pair of ports. For other pairs, and if this has no value, the real function is called.
+// The settings for one pair of ports. For other pairs of ports, or if this variable has no value, the real function is
+// called.
 extern std::optional<_RM_DHCHAP_CONFIG> dhchapV1Config;

@@ -219,7 +219,7 @@ protected:
 };
 
 using ReportTest = WithReports<AdapterTest>;
-// For hosts without adapters, and for tests that do not use the adapters of the host
+// This fixture is for hosts without adapters, and for tests that do not use the adapters of the host.
 using PlainReportTest = WithReports<testing::Test>;
 
 using testing::Contains;

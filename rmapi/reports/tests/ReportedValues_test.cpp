@@ -276,7 +276,7 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
 
 TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
 {
-    // The settings of the chip. They have a stored value and a current value.
+    // Most settings of the chip have a stored value and a current value.
     constexpr uint32_t VERSION_1_2A3 = 0x01026103, AUTOMATIC = 1;
     constexpr uint32_t STANDARD_PAUSE = 1, PFC = 2;                    // types of a pause
     constexpr uint32_t PRIORITY_3 = 1 << 3, PRIORITIES_2_AND_3 = 0xC;  // bitmaps
@@ -287,7 +287,8 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     const std::string current = makeWords({PFC, PRIORITY_3, 6, ACCESS_PORT, UNUSED});
     setReply(opcodes::CHIP_SETTINGS, makeZeros(32) + general + stored + current);
 
-    // Status, version, PFC flag and DCBX mode. The version has its lowest byte first.
+    // This reply contains the status, the version, the PFC flag and the DCBX mode. The version begins with its lowest
+    // byte.
     constexpr uint32_t PRE_CEE = 0x80000000;
     setReply(opcodes::CHIP_ADDITIONAL_SETTINGS, SUCCESS + makeWords({0x01000000, 0, PRE_CEE}));
 

@@ -24,7 +24,7 @@ TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 
 TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 {
-    // All calls of this function fail. It sends the long command that reads the size of LUNs of more than 2 TB.
+    // All calls of SendFcpCmd fail. This function sends the long command that reads the size of LUNs of more than 2 TB.
     constexpr uint32_t ALWAYS = 0;
     sim::injectFault({.call = "SendFcpCmd", .times = ALWAYS, .result = 1});
     EXPECT_THAT(
@@ -44,7 +44,7 @@ TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
     EXPECT_EQ(xml.findItems("/AdapterInformation").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,bcdef?g h|KZ30217001");
 
-    // The vendor of the first LUN has such a name too.
+    // The name of the first LUN's vendor contains such characters, too.
     EXPECT_EQ(csv.findItems("LUNInformation row").at(0).join({"VendorName", "Revision"}), "a,\"<&\x01\xE9|1.0 ");
     EXPECT_EQ(xml.findItems("/LUN").at(0).join({"VendorName", "Revision"}), "a,? |1.0 ");
 
@@ -57,7 +57,8 @@ TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 
 TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
 {
-    // The port has two targets, but the documents contain only its settings for the fabric. These are the defaults.
+    // The port has two targets, but the documents contain only its settings for the fabric. These settings are the
+    // defaults.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(
         csv.findCells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),

@@ -65,7 +65,8 @@ protected:
 
 TEST_F(ReportTitles, AreAllListedInTheSameOrder)
 {
-    // A host with converged adapters, first with all features, then without those of Brondel adapters
+    // This host has converged adapters. The first report is about adapters with all features, and the second report
+    // about adapters without the features of the Brondel family.
     const sim::TestAgent agent("reporttitles=10.79.0.2", "", "report_site.scn");
     writeHostList("10.79.0.2 # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
@@ -74,7 +75,8 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     collectTitles();
 
-    // Adapters with other layouts of the PCI registers. The layout depends on the family, which the agent reports.
+    // The adapters of this host have other layouts of the PCI registers. The layout depends on the family that the
+    // agent reports.
     constexpr uint16_t KETTIR = 0xFA00, OMBREL = 0xFD0D;
     const sim::TestAgent other("reporttitles=10.79.0.3", "", "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");

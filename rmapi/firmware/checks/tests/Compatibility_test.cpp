@@ -102,8 +102,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(Sli3, 0x8C)), OK);
     EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(BootBios, 0x81)), WRONG_ADAPTER);
 
-    // A program with a changed word, a program that ends in its header, a file without a program, and a program in a
-    // file with a wrong extension
+    // These files are refused: a program with a changed word, a program that ends in its header, a file without a
+    // program, and a program in a file with a wrong extension.
     constexpr size_t PRG_HEADER_SIZE = 48, PRG_RESERVED_OFFSET = 16;
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", replaceWord(prg(Firmware, 0x78), PRG_RESERVED_OFFSET, 1)), BAD_CHECKSUM);
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78).substr(0, PRG_HEADER_SIZE - 1)), TOO_SHORT);

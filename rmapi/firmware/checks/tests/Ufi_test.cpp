@@ -71,7 +71,7 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(THIRD, 17, createThird(16)), WRONG_ADAPTER);
     EXPECT_EQ(verify(THIRD, 18, createThird(17)), OK);
 
-    // A file without a build text, and a file for a generation that does not exist
+    // A file is refused if it has no build text, or if it is for a generation that does not exist.
     EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({""})), WRONG_ADAPTER);
     EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({"5 4.0"})), WRONG_ADAPTER);
 
@@ -88,7 +88,7 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(FOURTH, ANY_REVISION, file.substr(0, FILE_SIZE - 1)), RM_STATUS_ERROR_SHORT_FWIMAGE);
     EXPECT_EQ(verify(FOURTH, ANY_REVISION, file.substr(0, HEADER_SIZE - 1)), RM_STATUS_ERROR_SHORT_FWIMAGE);
 
-    // A file with another extension, and a file that does not exist
+    // A file with another extension is refused. A file that does not exist cannot be read.
     EXPECT_EQ(verifyNamedFile("a.bin", THIRD, ANY_REVISION, createThird(0)), WRONG_ADAPTER);
     EXPECT_EQ(VerifyCNAFirmware(THIRD, VENDOR, 0, 0, ANY_REVISION, folder.path("none.ufi").c_str()),
               RM_STATUS_ERROR_READING_RESOURCE);
