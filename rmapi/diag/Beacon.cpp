@@ -1,4 +1,4 @@
-// Reads and sets the beacon of a port. SLI-4 adapters need a configuration command for this. SLI-3 adapters need a
+// Reads and sets the beacon of a port. SLI-4 adapters receive a configuration command, and SLI-3 adapters receive a
 // mailbox command.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"

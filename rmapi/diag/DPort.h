@@ -28,9 +28,9 @@ constexpr uint32_t DPORT_START_PAUSE = 1'000'000;
 // test then.
 bool isDynamicDPortEnabled(int board);
 
-// Starts the test. The caller must hold the semaphore of the port. Other threads may access the record meanwhile (see
-// Results.h). If the state afterwards is RM_DIAG_STATE_RUNNING or RM_DIAG_STATE_CANCELING, the caller must later call
-// finishDPortTest(). Until then, the port stays out of service, and keeps the mark of a running D_Port test (see
+// Starts the test. The caller must hold the semaphore of the port. During the call, other threads may access the record
+// (see Results.h). If the state afterwards is RM_DIAG_STATE_RUNNING or RM_DIAG_STATE_CANCELING, the caller must later
+// call finishDPortTest(). Until then, the port stays out of service, and keeps the mark of a running D_Port test (see
 // Runs.h).
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record);
 // Makes the adapter stop the test. The caller must still call finishDPortTest(). Always returns RM_STATUS_OK.

@@ -122,8 +122,8 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 // ---- The workers
 
 // The main function of a worker thread. A signal wakes the worker when a test was queued. Then the worker runs the
-// waiting tests of all queues, until none is left. If another signal arrives meanwhile, the worker looks for waiting
-// tests once more.
+// waiting tests of all queues, until none is left. If another signal arrives while tests are running, the worker looks
+// for waiting tests once more.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
     // A signal handler may exit the process, and an exit waits for all workers. If the handler ran on the thread of a

@@ -55,7 +55,7 @@ public:
                                      AddlHbaStatistics* additional);
     // These two functions never pause or resume a test, because no test supports this. PauseDiagnostic() returns
     // RM_STATUS_ERROR if the test is waiting or running, and RM_STATUS_OK if it has finished. For functions of
-    // converged adapters, both return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    // converged adapters, both functions return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
     RM_STATUS PauseDiagnostic(HBA_NAME port, uint32_t handle);
     RM_STATUS ResumeDiagnostic(HBA_NAME port, uint32_t handle);
     RM_STATUS CancelDiagnostic(HBA_NAME port, uint32_t handle);
@@ -83,8 +83,8 @@ private:
     Queues GetQueues();
     Queue FindQueue(HBA_NAME port, uint32_t handle);
 
-    // Guards m_queues. The workers need this lock, too. So a thread must not hold it while it waits for a worker to
-    // end.
+    // Guards m_queues. The workers need this lock, too. So a thread must release this lock before it waits for the end
+    // of a worker.
     std::mutex m_queuesLock;
     Queues m_queues;  // null until DiagInit() has been called
 

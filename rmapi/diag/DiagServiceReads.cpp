@@ -105,7 +105,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset
 
 constexpr uint32_t EXPRESS_SPACE_SIZE = 4096;
 
-// Reads the whole configuration space of a PCI Express adapter. If this fails, reads only the first
+// Reads the whole configuration space of a PCI Express adapter. If this read fails, reads only the first
 // CONVENTIONAL_SPACE_SIZE bytes, and sets the other bytes to 0.
 static RM_STATUS readExpressSpace(int board, uint8_t (&space)[EXPRESS_SPACE_SIZE])
 {

@@ -121,7 +121,7 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     constexpr size_t NAME_WIDTH = 24;
     if (!directory || !entry)
         return INVALID_ARGUMENT;
-    // An entry consists of three bytes that are not needed here, a byte with the type in its upper three bits, a
+    // An entry consists of three bytes that this function ignores, a byte with the type in its upper three bits, a
     // number, the name and the revision.
     ByteReader in(entry, OBJECT_ENTRY_SIZE);
     in.skip(3);
@@ -235,8 +235,8 @@ static RM_STATUS DIREZOVTST_ForceDump(int board)
 
 // ---- Link diagnostics
 //
-// These commands may take the port out of service. There is no guard that brings the port back: the user must enter
-// another command for this.
+// These commands may take the port out of service. The port stays out of service until the user enters another command
+// that brings it back.
 
 static RM_STATUS DIREZOVTST_FcoeSetLinkDiagState(int board, int bits)
 {

@@ -29,7 +29,7 @@ void Diag_Init()
     });
 }
 
-// Returns the lock that excludes other processes during a D_Port test. The semaphore of the port cannot do this,
+// Returns the lock that excludes other processes during a D_Port test. The semaphore of the port cannot exclude them,
 // because it is released while the adapter runs the test. Only the thread that has set the mark of the test may use the
 // lock.
 static std::optional<HolderLock>& getDPortTestLock(int board)

@@ -21,8 +21,8 @@ public:
     RunningTest& operator=(const RunningTest&) = delete;
 
     explicit operator bool() const { return m_isMarked; }
-    // Makes the destructor leave the mark. This is for a test that continues on the adapter after the function has
-    // returned.
+    // Prevents the destructor from removing the mark. Call this function if the test continues on the adapter after
+    // this object is destroyed.
     void keepMark() { m_removesMark = false; }
 
 private:

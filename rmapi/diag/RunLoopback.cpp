@@ -50,7 +50,7 @@ static RM_STATUS logAndConvertConfigFailure(int result, int mode)
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Resets the port. Returns false, and stores the reason in the results, if this fails.
+// Resets the port. If the reset fails, stores the reason in the results, and returns false.
 static bool resetForRetry(int board, int mode, rm_diag_results& results)
 {
     const int result = resetPort(board);
@@ -97,7 +97,8 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     return 1;
 }
 
-// Switches the port to loopback mode. If this fails, tries again, but not for a link of a trunk.
+// Switches the port to loopback mode. If the port does not enter loopback mode, tries again, but not for a link of a
+// trunk.
 static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& results, LoopbackMode& loopback)
 {
     const int result = loopback.enter(getLoopbackMode(internal));
@@ -111,8 +112,8 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     return status;
 }
 
-// Brings the port back into service. If this fails, stores the reason in the results. This reason also replaces the
-// status of a test that has failed.
+// Brings the port back into service. If one of the steps fails, stores the reason in the results. This reason also
+// replaces the status of a test that has failed.
 static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;

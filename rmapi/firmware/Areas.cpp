@@ -71,8 +71,8 @@ static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const
         return IMAGE_INCOMPATIBLE;
     if (hasPrograms)
         return checkPrograms(rules, file, image, robust);
-    // The adapter expects at least two pieces of data, a first and a last one. A smaller image must be refused before
-    // the area is erased.
+    // The adapter expects at least two pieces of data: a first piece and a last piece. A smaller image must be refused
+    // before the area is erased.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)
         return IMAGE_END_OF_FILE;
     return image.kind() == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
@@ -403,8 +403,8 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
 
 // ---- All images of the file
 
-// Returns whether the flash has space for the old and the new programs at the same time. Only early firmware of
-// FAMILY_QUENOR is too large for this.
+// Returns whether the flash has space for the old and the new programs at the same time. The flash is too small only
+// for early firmware of FAMILY_QUENOR.
 static bool hasSpaceForRobustDownload(uint32_t family, int fileKind, const WakeupRecord& record)
 {
     const bool hasPrograms = fileKind == KIND_ALL || fileKind == KIND_DWC;

@@ -8,7 +8,7 @@
 uint32_t GetBootBiosImages(int board, ProgramList* table)
 {
     constexpr size_t MAX_IMAGES = 10;
-    constexpr uint32_t NO_PROGRAMS = 1;  // a result of readFlashProgramIds(), which is no failure here
+    constexpr uint32_t NO_PROGRAMS = 1;  // the result of readFlashProgramIds() for a flash without programs
     const uint32_t failed = readFlashProgramIds(board, *table);
     std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
     table->resize(std::min(table->size(), MAX_IMAGES));

@@ -39,5 +39,5 @@ RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts = ONLINE_ATT
 
 // Reads whether the adapter needs a reset to run new firmware. Byte 0 of the record is the reset that the adapter
 // needs, or 0 if it needs none. ObjectStore.h explains the other bytes. The function acquires the semaphore of the
-// port. If this fails, it returns the reason.
+// port, and returns the status of the failure if the port is busy or the read fails.
 RM_API RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);

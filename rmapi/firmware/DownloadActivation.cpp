@@ -70,7 +70,7 @@ bool isLinkDown(int board)
 }
 
 // If the port has no link, switches it to loopback mode. In other modes, the firmware would search for a link, and
-// would be busy during the download. Adapters without an expansion ROM do not need this.
+// would be busy during the download. The function does nothing for adapters without an expansion ROM.
 void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
 {
     constexpr uint32_t PAUSE = 500'000;  // in microseconds

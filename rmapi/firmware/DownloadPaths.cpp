@@ -60,8 +60,7 @@ static uint32_t retryDownload(uint32_t result, const char* deleterName, Retry re
 }
 
 // Makes space for a new program by deleting all programs of its type. The wake-up record may still name a deleted
-// program, and the adapter would not start then. In this case, the adapter counts as half-written until the new program
-// is in flash.
+// program. Then the adapter cannot start, and counts as half-written until the new program is in flash.
 static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
 {
     const uint8_t part = getFirmwarePartBit(newProgram);

@@ -20,8 +20,8 @@ struct HostLine {
 std::optional<HostLine> ParseHostNameAndIP(std::string_view line);
 
 // These functions parse a line of the list of CIM hosts. NewParseCimHostEntry() returns all values of the line.
-// ParseCIMHostNameAndIP() returns only the name, the address and the port of the host. Both return nothing if the line
-// is not valid.
+// ParseCIMHostNameAndIP() returns only the name, the address and the port of the host. Both functions return nothing if
+// the line is not valid.
 std::optional<CIMCredentials> NewParseCimHostEntry(std::string_view line);
 std::optional<HostLine> ParseCIMHostNameAndIP(std::string_view line);
 

@@ -146,7 +146,7 @@ RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* co
     return createFilesWithUnusedName(stem, extensions, base, [] { return 0; });
 }
 
-// Creates a file for writing. Returns null, and sets errno, if this fails or if the file already exists.
+// Creates a file for writing. If the file already exists or cannot be created, sets errno and returns null.
 static FILE* createFile(const std::string& path)
 {
     Descriptor file = openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_EXCL, 0666);
@@ -156,7 +156,7 @@ static FILE* createFile(const std::string& path)
     return stream;
 }
 
-// Creates a file for each extension. If one of them cannot be created, removes the others, and returns the errno.
+// Creates a file for each extension. If a file cannot be created, removes the other files, and returns the errno.
 static int createFileOfEachExtension(const std::string& base, std::span<const char* const> extensions,
                                      std::vector<FILE*>& files)
 {

@@ -64,7 +64,7 @@ Descriptor openDumpDirectory();                // the descriptor can be used in 
 // a later time.
 RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base);
 // Finds an unused name like findFreeDumpFileBase(), and creates a file for each extension. If one of the files cannot
-// be created, removes the others.
+// be created, removes the other files.
 RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> extensions, std::string& base,
                           std::vector<FILE*>& files);
 // These two functions remove or rename a file in the dump directory. They ignore the directories in the path.
@@ -92,7 +92,7 @@ RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
 // These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
-// id, they remove the oldest ones. Dump_PurgeDumpFilesUnix() removes files of one kind. The other functions remove all
+// id, they remove the oldest dumps. Dump_PurgeDumpFilesUnix() removes files of one kind. The other functions remove all
 // files of a dump.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);

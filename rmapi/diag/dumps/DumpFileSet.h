@@ -41,7 +41,7 @@ public:
     RM_STATUS saveImage();
     // Closes the files, and removes them if one of them could not be written completely. In this case, returns
     // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). If writesEndMarks is false,
-    // the function does not call Dump_TerminateDumpFiles() first. This is for a dump that has failed.
+    // the function does not call Dump_TerminateDumpFiles() first. Callers pass false after a dump has failed.
     RM_STATUS finish(bool writesEndMarks = true);
 
     FILE* text;

@@ -16,7 +16,7 @@ static size_t roundUpToWords(size_t size)
     return (size + 3) / 4 * 4;
 }
 
-// Reads the size of the stored dump. The size is 0 if there is none.
+// Reads the size of the stored dump. The size is 0 if the adapter stores no dump.
 static RM_STATUS readDumpSize(int board, uint32_t& size, const char* caller = __builtin_FUNCTION())
 {
     const RM_STATUS status = SLI_CFG_GetObjectSize(board, OBJECT_NAME, &size);

@@ -20,7 +20,7 @@ enum DumpInitiator : uint32_t { INITIATED_BY_FIRMWARE = 0, INITIATED_BY_USER = 1
 
 // Sets *available to 1 if the adapter stores a dump, and to 0 if not.
 RM_API RM_STATUS Dump_IsFFSDumpAvailable(int board, uint32_t* available);
-// Makes the firmware create a dump. Returns RM_STATUS_ERROR_DUMP_FAILED if this fails.
+// Makes the firmware create a dump. Returns RM_STATUS_ERROR_DUMP_FAILED if the firmware does not create the dump.
 RM_API RM_STATUS Dump_ForceFFSDump(int board);
 // Writes the stored dump to a file. If the adapter stores no dump, writes nothing and returns RM_STATUS_OK. `initiator`
 // is a DumpInitiator. Returns RM_STATUS_ERROR_INVALID_ARG if the file is null.

@@ -144,8 +144,8 @@ int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, S
     return sendCommand(board, mailbox);
 }
 
-// Tries to read the whole event log with one command. If this fails, reads the log in blocks of 1 KB. Returns false if
-// one of the blocks cannot be read.
+// Tries to read the whole event log with one command. If this command fails, reads the log in blocks of 1 KB. Returns
+// false if one of the blocks cannot be read.
 bool readEventLog(int board, uint8_t* log, uint32_t size)
 {
     constexpr uint32_t START = 0, BLOCK_SIZE = 1024;

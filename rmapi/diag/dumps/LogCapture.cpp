@@ -112,7 +112,7 @@ RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& stem)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
     // writeOffset is the offset of the newest byte. If the firmware has filled the ring buffer at least once, the next
-    // byte is the oldest one, and the log has the size of the ring buffer. Otherwise, the log begins at offset 0.
+    // byte is the oldest byte, and the log has the size of the ring buffer. Otherwise, the log begins at offset 0.
     const uint32_t end = positions.writeOffset + 1;
     const bool wasFilled = positions.wrapCount != 0;
     const RM_STATUS status = wasFilled ? copyRingBufferPart(board, buffer.get(), ringSize, end, ringSize, files[0])

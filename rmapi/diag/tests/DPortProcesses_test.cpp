@@ -115,7 +115,8 @@ TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
     });
     ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
 
-    // Another process can read attributes, but cannot start a second test. Both must leave the first test running.
+    // Another process can read attributes, but cannot start a second test. The first test must continue during both
+    // attempts.
     ChildProcess otherProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);

@@ -295,8 +295,8 @@ TEST_F(DPort, FinishesWhenPortIsReset)
 
 TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
 {
-    // The library ends a D_Port test when a caller reads the results. Here, three threads read them at the same time.
-    // Only one of these threads may end the test.
+    // The library ends a D_Port test when a caller reads the results. In this test, three threads read the results at
+    // the same time. Only one of these threads may end the test.
     const uint32_t handle = startDPortTest();
     const auto readResultsUntilTestHasFinished = [&] {
         _RM_DIAG_RESULTS_DPORT results{};

@@ -99,7 +99,7 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
         waitForResults(firstPort, SlotToDiagHandle(wwpnOf(firstPort), slot));
 
-    // All slots can be used again: the port accepts as many tests as it has slots, and refuses the next one.
+    // All slots can be used again: the port accepts as many tests as it has slots, and refuses one more test.
     const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t lastLoopback = 0, refusedLoopback = 0;
     for (int i = 1; i < TEST_SLOTS; ++i)

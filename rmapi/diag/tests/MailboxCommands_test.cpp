@@ -118,7 +118,7 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                        .mailbox = READ_MEMORY + " 04000000 40100000"}}},
 
         // Each command reads 116 bytes (hexadecimal 74). Word 1 is this length, and word 2 is the offset. The buffer is
-        // full after the first command, so the second one is the last.
+        // full after the first command, so no third command follows.
         {.name = "read product data into a buffer that is too small",
          .sendCommands =
              [&] {

@@ -240,7 +240,7 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
     constexpr uint8_t FIRST_LINK = 1;
     const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
 
-    // Each cycle sends 4096 bytes. The simulated port returns the last one with a wrong value.
+    // Each cycle sends 4096 bytes. The simulated port returns the last byte with a wrong value.
     sim::Port& port = enableTrunks();
     port.changeSetting("spoiled-byte", "4095");
 

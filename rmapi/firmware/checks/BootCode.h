@@ -1,5 +1,5 @@
-// Finds out whether a firmware file for the older adapters contains boot code. A download needs this for the texts that
-// it writes to the system log.
+// Finds out whether a firmware file for the older adapters contains boot code. The lines that a download writes to the
+// system log depend on this.
 //
 // Only a boot BIOS program counts as boot code. It can be a single program in a .prg file, or a part of a DWC image.
 // BWC images do not count.

@@ -39,8 +39,8 @@ uint8_t findFlatImageHbaType(Test test)
 
 // ---- Absolute images
 
-// Reads the header of the last image in the file. If a part of this header is missing, the function accepts it
-// nevertheless.
+// Reads the header of the last image in the file. The function also accepts an incomplete header at the end of the
+// file.
 static RM_STATUS readLastHeader(FILE* file, int checksumKind, Aif_header& last)
 {
     ImageWalker images(file, checksumKind);

@@ -144,7 +144,7 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
                                       .expectedBootCode = OLD_BOOT_CODE,
                                       .key = KEY});
 
-    // The flash is too small for both programs. So the download first deletes the old one.
+    // The flash is too small for both programs. So the download first deletes the old program.
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.prg",
@@ -157,7 +157,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 
 TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // A plain and a signed image with programs. The old programs stay in flash until the new ones are complete.
+    // The test downloads a plain and a signed image with programs. The old programs stay in flash until the new ones
+    // are complete.
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.dwc",
                                       .file = image::createDwcImage(PELLIX, SMALL),

@@ -461,7 +461,7 @@ TEST_F(Download, SecondDownloadToABoardIsRefused)
     reset.waitUntilMade();
     EXPECT_EQ(RMDL_Download(&request), RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS);
 
-    // After the first download has finished, a second one is possible.
+    // After the first download has finished, a second download is possible.
     reset.release();
     EXPECT_EQ(firstStatus.get(), RM_STATUS_OK);
     EXPECT_EQ(RMDL_Download(&request), RM_STATUS_OK);
@@ -548,7 +548,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
 
 TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
 {
-    // The first download succeeds. The next one, of a later version, fails when the kernel is half written. So the
+    // The first download succeeds. The next download, of a later version, fails when the kernel is half written. So the
     // adapter runs the kernel of the first file, but its flash contains a part of another kernel.
     const std::string allFile = image::createAllFile(PELLIX, NEW_RELEASE);
     ASSERT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);

@@ -133,7 +133,7 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
                                             << ", round " << round);
             const std::string file = damage(sample.file);
             if (file == sample.file)
-                continue;  // the new length was the old one
+                continue;  // the random length is the correct length
 
             // The damaged file still has the checksums of the correct file. So the download must find the damage, and
             // must fail without any change of the flash.

@@ -36,7 +36,7 @@ std::string getInstallDirectory();  // ends with "/"
 // ---- Calls
 
 // Sets host.address, which calls to a remote host need, from the IP address and the port in the host file. Returns
-// false if one of them is not valid. Returns true and sets nothing if the host has no IP address.
+// false if the IP address or the port is not valid. Returns true and sets nothing if the host has no IP address.
 bool SetProxyAddress(_HOSTINFO& host);
 
 // Must be called before each call to a host. Returns RM_STATUS_OK if the host is expected to reply to the call. Returns

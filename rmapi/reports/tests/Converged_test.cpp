@@ -209,8 +209,8 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     // The FCoE function comes first, and is on another physical port than the iSCSI function.
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
 
-    // The iSCSI function comes first, and both are on the same physical port, together with a NIC function. The reply
-    // with the list of ports contains the number of ports and an unused word before their names.
+    // The iSCSI function comes first. It is on the same physical port as the FCoE function and a NIC function. The
+    // reply with the list of ports contains the number of ports and an unused word before their names.
     constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
     agent.sendOrder("tag " + std::to_string(PHYSICAL_PORT_NUMBER) + "=0");
     const std::string names = formatHex(ISCSI_FUNCTION) + formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION);
@@ -446,7 +446,7 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
 TEST_F(ReportOfConverged, ShowsChangedSettings)
 {
     // The bandwidth of the priority groups is changed. The port must not be willing to accept other values from its
-    // link partner. Otherwise the new values would not be in force.
+    // link partner. Otherwise, the port would use the values of the link partner instead of the new values.
     const uint32_t bandwidthShares[8] = {10, 70, 20};
     ASSERT_EQ(RM_CNA_SetPGBandwidth(host, FCOE_FUNCTION, bandwidthShares), RM_STATUS_OK);
     RM_CEE_PARAMS cee{};

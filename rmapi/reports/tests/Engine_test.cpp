@@ -96,7 +96,7 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
-    // Several hosts have the same name. One agent replies at once, the other one only after 5 ms.
+    // Several hosts have the same name. One agent replies at once, the other agent only after 5 ms.
     const sim::TestAgent quickAgent("reports=10.71.0.3", "", "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
@@ -114,7 +114,7 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     };
 
     // The first report reads all hosts at the same time. The second report cannot create threads, so it reads one host
-    // after the other. Both must have the same rows.
+    // after the other. Both reports must have the same rows.
     const Items rowsWithThreads = readRowsExceptStatistics();
     const NoMoreThreads noMoreThreads;
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());

@@ -253,7 +253,8 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
         return formatHex(text);
     };
 
-    // The list has two entries. In the second one, the words before the texts are 0xFFFFFFFF, and the texts are empty.
+    // The list has two entries. In the second entry, the words before the texts are 0xFFFFFFFF, and the texts are
+    // empty.
     constexpr uint32_t COUNT = 2, NEXT = 0xA1, PREVIOUS = 0xA2, ADDRESS = 0xA3, LENGTH = 1024, IS_LOADED = 5;
     const std::string programId = makeWords({0x01000000, 0xFFFFFFFF});
     const std::string firstEntry = makeWords({NEXT, PREVIOUS, ADDRESS, LENGTH}) + programId + makeText("a\tb\xE9") +
@@ -387,7 +388,7 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}),
                 ElementsAre("3|3"));
 
-    // The virtual ports have two more targets. The first one has 140 LUNs, and each LUN has an entry in the list of
+    // The virtual ports have two more targets. The first target has 140 LUNs, and each LUN has an entry in the list of
     // targets. The report must count the targets, and not the entries.
     agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:01 140");
     agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:02 1");

@@ -7,7 +7,7 @@ class ReportSilence : public ReportTest {};
 
 TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
 {
-    // Three remote hosts. The last one has three virtual ports.
+    // There are three remote hosts. The last host has three virtual ports.
     const sim::TestAgent tired("reportsilence=10.72.0.2", "", "many_targets.scn");
     const sim::TestAgent awake("reportsilence=10.72.0.3", "", "small_host2.scn");
     const sim::TestAgent third("reportsilence=10.72.0.5",

@@ -148,7 +148,7 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndCleansTexts)
     EXPECT_EQ(ipAddr2String({.address = {0xFD, 0x20, 0, 0, 1}, .flags = RM_IP_V6}),
               "fd200000:01000000:00000000:00000000");
 
-    // If the capacity is too small for all 16 numbers, the text contains only the first ones.
+    // If the capacity is too small for all 16 numbers, the text contains only the first numbers.
     constexpr int INCOMPLETE = 1;
     constexpr size_t CAPACITY = sizeof "255.255.255.255";
     const std::vector<uint8_t> bytes(16, 255);

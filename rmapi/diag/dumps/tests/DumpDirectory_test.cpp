@@ -228,7 +228,7 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
          .expectedDeleteStatus = RM_STATUS_ERROR_MAILBOX_FAILED,
          .expectedFiles = {fileWithoutSerial, ownFile}},
     };
-    std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";  // so that a new dump replaces the old one
+    std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";  // so that a new dump replaces the old dump
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);
         store().reset();

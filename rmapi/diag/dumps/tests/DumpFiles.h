@@ -52,7 +52,8 @@ protected:
         EXPECT_TRUE(readWholeFile(getDumpPath(name).c_str(), content)) << name;
         return content;
     }
-    // Returns the content of the only dump file with this ending. The test fails if there are none or several.
+    // Returns the content of the only dump file with this ending. The test fails if no file or more than one file has
+    // this ending.
     static std::string readSingleDumpFile(const std::string& ending)
     {
         const Names names = listDumpFiles(ending);

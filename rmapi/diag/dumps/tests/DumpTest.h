@@ -10,8 +10,8 @@
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/DriverParamsTest.h"
 
-// The adapters that these tests use. A dump of an older adapter contains its memory, and the port is out of service
-// meanwhile. The firmware of newer adapters creates the dump.
+// The adapters that these tests use. A dump of an older adapter contains its memory, and takes the port out of service.
+// The firmware of newer adapters creates the dump.
 constexpr uint16_t OLDER_ADAPTER = CASKEL;
 constexpr uint16_t PELLIX_ADAPTER = PELLIX;              // an older adapter that is offline after a fault
 constexpr uint16_t ADAPTER_WITH_FCOE_CHIP = TAMREL;      // an older adapter

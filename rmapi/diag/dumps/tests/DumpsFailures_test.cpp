@@ -169,8 +169,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 
 TEST_F(DumpFailures, ResetFcoeChipAfterDumpForDriver)
 {
-    // The dump saves the logs of the FCoE chip, which is in maintenance mode meanwhile. After that, the dump fails,
-    // because the attributes of the adapter cannot be read.
+    // The dump switches the FCoE chip to maintenance mode, and saves its logs. After that, the dump fails, because the
+    // attributes of the adapter cannot be read.
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR});
     EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR);
@@ -227,8 +227,8 @@ TEST_F(DumpFailures, SaveDumpThatCannotBeDeletedOnlyOnce)
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_DUMP_FAILED);
     EXPECT_EQ(listExtensions(), ".txt");
 
-    // The adapter refuses to delete its stored dump. So after the dump was saved, it still seems to be a new one. The
-    // library must not save it again and again.
+    // The adapter refuses to delete its stored dump. So after the library has saved this dump, the adapter still
+    // reports it like a new dump. The library must not save it again and again.
     crashFirmware(adapter, DUMP_SIZE);
     refuseToDeleteDumps();
     for (const auto operation : {generateDump, generateDriverDump}) {
@@ -251,7 +251,7 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         sim::Port& adapter = port(deviceId);
         const std::string id = isNewer ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
 
-        // There are as many older dumps as allowed, and no space for a new one.
+        // There are as many older dumps as allowed, and no space for a new dump.
         const SmallFileSystem fileSystem("size=256k");
         Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,

@@ -13,7 +13,7 @@
 
 class ExitDuringDump : public DumpTest {
 protected:
-    // Makes the dump take some time, so that the process can end meanwhile.
+    // Makes the dump take some time, so that the process can end before the dump is complete.
     ExitDuringDump() { sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .takesEffect = true}); }
 
     static void waitUntilOffline(const sim::Port& port)
@@ -117,8 +117,8 @@ TEST_F(ExitDuringDump, CompletesDumpForDriver)
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 
-    // After such a dump, the driver brings the adapter online. The test does this in its place, because TearDown()
-    // checks that the adapter is online.
+    // After such a dump, the driver brings the adapter online. This host has no driver that does so. So the test brings
+    // the adapter online, because TearDown() checks this.
     ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 

@@ -248,9 +248,9 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     adapter.changeSetting("fcoe-chip.log-lines", "6");
 
-    // The chip has written six lines to each of its two logs. Log 0 has space for all of them. Log 1 has space for only
-    // four lines, so the last two lines have replaced the entries 0 and 1. The dump must print the entries of each log
-    // from the oldest to the newest: 0 to 5, and 2, 3, 0, 1.
+    // The chip has written six lines to each of its two logs. Log 0 has space for all six lines. Log 1 has space for
+    // only four lines, so the last two lines have replaced the entries 0 and 1. The dump must print the entries of each
+    // log from the oldest to the newest: 0 to 5, and 2, 3, 0, 1.
     const std::string line = "\n" + std::string(75, '-');
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".cee"),
@@ -289,7 +289,7 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
     // The adapter stores two dumps, and the driver requests a dump. Only the stored dumps are saved, because the
-    // firmware does not create a new one for the driver.
+    // firmware does not create a new dump for the driver.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);

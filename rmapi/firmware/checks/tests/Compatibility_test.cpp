@@ -248,7 +248,7 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
     EXPECT_EQ(readSra(0xFC00, "a.prg", prg(BootBios, BOOT_BIOS_ID)), createSra(BOOT_BIOS_PROGRAM, PRG_FILE, 0x1C));
     EXPECT_EQ(readSra(0xFC00, "a.prg", prg(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
 
-    // A .all file contains several images. The last one, which is the boot code, determines the description.
+    // A .all file contains several images. The last image, which is the boot code, determines the description.
     EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {VERSION, VERSION})),
               createSra(NO_PROGRAM, BWC_IMAGE, 0x27));
 }

@@ -45,8 +45,8 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(UNKNOWN_DEVICE, ANY_REVISION, withDirectory), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithDirectory({THIRD})), WRONG_ADAPTER);
 
-    // A flash directory must begin at a multiple of 32 bytes. Here, four additional bytes precede it, so it is not
-    // found.
+    // A flash directory must begin at a multiple of 32 bytes. In this file, four additional bytes precede the
+    // directory, so the library does not find it.
     std::string fileWithMisplacedDirectory = withDirectory;
     fileWithMisplacedDirectory.insert(200, 4, '\0').resize(withDirectory.size());
     EXPECT_EQ(verify(SECOND, ANY_REVISION, fileWithMisplacedDirectory), RM_STATUS_ERROR_OPENING_RESOURCE);
