@@ -28,7 +28,7 @@ RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*
 static bool reportsTracedRoute(ByteReader command, uint32_t token)
 {
     constexpr uint16_t TRACED_ROUTE = 0x7FFB;
-    constexpr size_t OPTIONS_OFFSET = 6, CODE_OFFSET = 8;  // in the CT header
+    constexpr size_t OPTIONS_OFFSET = 6, CODE_OFFSET = 8;  // offsets in the CT header
     command.seek(OPTIONS_OFFSET);
     const uint8_t options = command.u8();
     command.seek(CODE_OFFSET);

@@ -35,8 +35,8 @@ RM_API RM_STATUS CRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 // If `text` is not null, the function creates no files, and writes only the text of the dump to this stream. The stream
 // stays open. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the driver library is too old.
 RM_API RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text);
-// Like Dump_UserInitiatedEpt(), but saves only one dump. If a newer adapter stores no dump, its firmware only creates
-// one if `force` is not 0.
+// Like Dump_UserInitiatedEpt(), but saves only one dump. If a newer adapter stores no dump, and `force` is not 0, the
+// firmware first creates a dump.
 RM_API RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME host, HBA_NAME port, FILE* text, uint32_t force);
 
 // Creates the dump that the driver requests by the event KDL_EVENT_DUMP. `data` and `size` belong to this event, and

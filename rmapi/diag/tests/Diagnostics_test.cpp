@@ -82,7 +82,7 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 {
     constexpr uint32_t CYCLES = 5;
     constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;  // each value except 0 means infinite
-    constexpr uint8_t FIRST_LANE = 1;                     // of a trunk
+    constexpr uint8_t FIRST_LANE = 1;                     // the number of the first link of a trunk
     const HBA_NAME name = wwpnOf(sli4Port), target = getTargetWwpn(sli4Port, 0);
     RM_LOOPBACK_PARAMS params{
         .type = RM_DIAG_LB_INTERNAL, .NumCycles = CYCLES, .handle = &handle, .Infinite = INFINITE};

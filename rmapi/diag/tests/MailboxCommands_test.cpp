@@ -18,8 +18,8 @@ int __real_KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, ui
 
 // A mailbox command that was sent to the driver library. A mailbox consists of 32-bit words.
 struct SentCommand {
-    uint32_t retries;  // while the adapter is busy
-    uint32_t pauseMs;  // before each retry
+    uint32_t retries;  // the number of retries while the adapter is busy
+    uint32_t pauseMs;  // the pause before each retry
     uint32_t sentWords;
     uint32_t returnedWords;
     std::string mailbox;  // the bytes of each word in hexadecimal digits, up to the last word that is not 0

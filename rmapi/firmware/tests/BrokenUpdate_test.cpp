@@ -135,7 +135,7 @@ const struct Restarter {
     // A failure that makes the restart necessary. The default does not affect any call of the driver.
     sim::Fault fault = {.call = "none"};
     void (*prepare)(sim::Port& port) = [](sim::Port&) {};
-    size_t logLinesIfRefused = 1;  // in the system log
+    size_t logLinesIfRefused = 1;  // the number of lines in the system log
     // Some calls restart only certain adapters. For the other adapters, they return statusWithoutRestart.
     bool (*restarts)(uint16_t device) = [](uint16_t) { return true; };
     RM_STATUS statusWithoutRestart = RM_STATUS_OK;

@@ -618,7 +618,7 @@ TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
         auto waiting = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
         while (sim::callCount(ANY_BOARD, "HBA_GetAdapterAttributes") == 0)  // the last call before the download waits
             std::this_thread::yield();
-        UncutWork::forbidNewWorkAndWait();  // as at the end of the library
+        UncutWork::forbidNewWorkAndWait();  // as the library does when it ends
         EXPECT_EQ(waiting.get(), RM_STATUS_ERROR_HBA_BUSY);
     };
     EXPECT_TRUE(canBeDoneWithin(60s, endLibraryDuringWait));

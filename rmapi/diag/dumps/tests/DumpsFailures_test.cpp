@@ -348,7 +348,7 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 
     // The process is exiting, and the driver reports that a dump is due. The library still saves the dump, but no
     // longer calls the callback of the client.
-    UncutWork::forbidNewWork();  // as at the start of an exit
+    UncutWork::forbidNewWork();  // as the library does when the process exits
     sim::notifyChange(adapter, sim::Change::Dump);
     EXPECT_EQ(client.receiveTexts(), "");
     EXPECT_EQ(listExtensions(), ".bin.txt");

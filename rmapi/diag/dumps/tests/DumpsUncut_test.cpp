@@ -106,7 +106,7 @@ TEST_F(ExitDuringDump, EndOfLibraryRestoresPortAndForbidsNewDumps)
     // The library ends while the port is out of service for a dump. TearDown() checks that the port is back in service.
     EXPECT_TRUE(runInOtherProcess([&] {
         startDump();
-        UncutWork::forbidNewWorkAndWait();  // as at the end of the library
+        UncutWork::forbidNewWorkAndWait();  // as the library does when it ends
         return generateDump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
     })) << "a dump was possible after the end of the library";
 }

@@ -78,7 +78,7 @@ protected:
         constexpr size_t WORD_SIZE = 4;
         const auto roundUpToWords = [](size_t size) { return (size + WORD_SIZE - 1) / WORD_SIZE * WORD_SIZE; };
         const std::string file = readDumpFile(name);
-        const size_t textSize = roundUpToWords(1 + image.text.size() + 2);  // after 0xF0, and with at least two zeros
+        const size_t textSize = roundUpToWords(1 + image.text.size() + 2);  // 0xF0, the text, at least two zeros
         const size_t sizeOffset = textSize + WORD_SIZE;                     // after the word 0x8A
         const size_t imageOffset = sizeOffset + WORD_SIZE;
         const size_t paddedSize = roundUpToWords(image.size);
