@@ -1,4 +1,4 @@
-// Includes the public headers whose records the model of converged adapters fills.
+// Includes the public headers that define the records of converged adapters.
 #pragma once
 
 #include <cstdint>

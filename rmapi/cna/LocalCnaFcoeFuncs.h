@@ -18,8 +18,8 @@ using FCoEFIPParams = RM_FCOE_FIP_PARAMS;
 
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params);
-// The next two functions always use exactly one entry of the list, because the driver library supports only one. The
-// second function adds some flags to this entry before it sends the entry. The caller receives these flags too.
+// The next two functions always use exactly one entry of the list, because the driver library supports only one.
+// RIZ_CNA_FCOE_SetFCFConnectList() also sets some flags in the entry of `list` before it sends the entry.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 // Returns RM_STATUS_ERROR_LINK_DOWN if the port has no link. Returns RM_STATUS_ERROR_LIBKDL if the driver library fails

@@ -94,7 +94,8 @@ static RM_STATUS readBootEnabled(HBA_NAME function, uint8_t& isBootEnabled)
     }
 }
 
-// Returns RM_STATUS_ERROR_BOOT_ENABLED if the host boots from a function of the same port.
+// Returns RM_STATUS_ERROR_BOOT_ENABLED if the host boots from any function of the physical port to which `function`
+// belongs.
 static RM_STATUS checkNoBootFunction(HBA_NAME function)
 {
     std::vector<HBA_NAME> functions;

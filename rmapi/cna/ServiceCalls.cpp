@@ -33,8 +33,8 @@ private:
     uint32_t m_filledCount = 0;
 };
 
-// Returns true if the search must stop after this status. RM_STATUS_ERROR_PARTIAL_DATA means that a function has no MAC
-// address. This function is skipped, and the search continues.
+// Returns true if the search for NIC functions must stop after this status. RM_STATUS_ERROR_PARTIAL_DATA only means
+// that a NIC function has no MAC address: the search skips this NIC function and continues.
 bool mustStopSearch(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA;

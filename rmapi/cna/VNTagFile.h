@@ -3,7 +3,8 @@
 
 #include "RmDiag.h"
 
-// Checks the file whose path is `info->path`. Also makes sure that the path ends with a zero. Returns
+// Checks the file whose path is `info->path`. Also replaces the last character of `info->path` by a null character.
+// Returns
 // - RM_STATUS_ERROR_INVALID_ARG if `info` is null or does not name a file;
 // - RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
 // - RM_STATUS_ERROR_INVALID_FILE if the file is too short or too long for a configuration.

@@ -140,7 +140,7 @@ RM_STATUS ChannelChange::reduceMinimum(const Channel& channel) const
     return RM_STATUS_OK;
 }
 
-// Enables the link of the channel, and sets the new bandwidth.
+// Enables the link of the channel and sets the new bandwidth, or switches the channel off if the new bandwidth is 0.
 RM_STATUS ChannelChange::writeBandwidth(const Channel& channel) const
 {
     if (channel.wanted.minBandwidth == 0 && channel.wanted.maxBandwidth == 0)

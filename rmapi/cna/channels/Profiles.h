@@ -13,8 +13,8 @@ RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
 // default. The function first disables the functions that the adapter will no longer have.
 RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If they cannot be read, the
-// function also returns this status, unless `info->count` was greater than 0 before the call.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If the link configurations
+// cannot be read, returns the same status if `info->count` was 0 before the call, and otherwise the failure.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 

@@ -1,7 +1,7 @@
 // Writes the configured profile of an adapter, and sets how many PCI functions the adapter has. An adapter has 8
 // functions, or more functions with ARI (alternative routing-ID interpretation).
 //
-// Each of these changes can also need the other one:
+// Each of these two changes can require the other change:
 // - Before the number of functions is reduced, the profile must disable the functions that will disappear.
 // - If a new profile ends the mode NPAR, the adapter gets its default number of functions again.
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #include "rmapi/cna/dcb/DcbSteps.h"
 
-// The recommended priority of each protocol. A bitmap of priorities has one bit for each of the eight priorities.
+// The recommended priority of each protocol, as a bitmap with one bit for each of the eight priorities.
 static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20, ALL_PRIORITIES = 0xFF;
 
 // The recommended priority groups. A row applies if the port uses all its `protocols`. If several rows apply, the first

@@ -11,8 +11,8 @@ constexpr uint32_t FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTY
 
 constexpr MalDcbAdminFlags ALL_DCB_FLAGS_ENABLED = {MAL_ENABLED, MAL_ENABLED, MAL_ENABLED};
 
-// Finds the tag of the port's configuration node. All functions of Dcb.h begin with this call. So it also returns
-// RM_STATUS_ERROR_NULL_BUFFER if `record`, the record of the caller, is null.
+// Finds the tag of the port's configuration node. Returns RM_STATUS_ERROR_NULL_BUFFER if `record` is null: the
+// functions of Dcb.h pass the record of their caller, so that they need not check it themselves.
 RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag);
 
 RM_STATUS readApplications(int32_t tag, MalAppTlvProps& applications);

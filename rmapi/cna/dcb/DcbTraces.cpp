@@ -19,7 +19,8 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
         logLine("%s%s%d", number.name, separator, number.value);
 }
 
-// The headings of the two parts of a record. The name of the first flag stands below each heading.
+// The headings of the administrator's settings and of the operational settings. Each text also contains the name of the
+// first flag, because this name is in the line below the heading.
 static constexpr char ADMIN[] = "Admin\n=====\nAdvertise", OPERATIONAL[] = "Operational\n===========\nAdvertise";
 
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)

@@ -16,8 +16,8 @@ struct Settings {
     {
     }
 
-    // Finds the node `name`. But if `earlier`, the node that was searched before it, is missing, returns `earlier`. So
-    // the status of the last node shows whether all nodes exist.
+    // Finds the node `name`. If the previous search failed, returns its result `earlier` instead. So the status of the
+    // last node shows whether all nodes exist.
     MalNode findAfter(const MalNode& earlier, const char* name) const
     {
         return earlier.status() ? earlier : parent / name;

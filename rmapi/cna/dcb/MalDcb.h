@@ -59,7 +59,7 @@ struct MalPriorityFlowProps {
     } admin;
     struct {
         MalDcbOperationalFlags flags;
-        int32_t PriorityBitMap;  // -1 if the function has failed before it read this member
+        int32_t PriorityBitMap;  // -1 if an earlier read failed
     } operational;
 };
 

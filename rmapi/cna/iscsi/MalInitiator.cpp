@@ -2,7 +2,8 @@
 
 // ---- The physical function
 
-// Sets `value` to -1 if the text of the property is "N/A". For this text, readProperties() has stored another number.
+// Sets `value` to -1 if the text of the property is "N/A". This is necessary because readProperties() stores 0 or
+// 0x0FFFFFFF for this text.
 static RM_STATUS replaceNotAvailable(const MalNode& physical, const char* property, int32_t& value)
 {
     std::string text;

@@ -106,7 +106,8 @@ struct MAL_IscsiLogicalProperties {
 // Reads only the members from DefaultETO to iSCSIBIOSEnable.
 RM_API RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t physical, MAL_IscsiPhysicalProperties* properties);
 RM_API RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProperties* properties);
-// Enables (1) or disables (0) the iSCSI boot BIOS. Returns RM_STATUS_ERROR_PARAM_VALUE for any other value.
+// Enables the iSCSI boot BIOS if `*enableBios` is 1, or disables it if `*enableBios` is 0. Returns
+// RM_STATUS_ERROR_PARAM_VALUE for any other value.
 RM_API RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios);
 
 // ---- The initiator

@@ -21,8 +21,8 @@ RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress
     return readProperties(node, {{MAL_IPV6S, {{property, address.v6}}}});
 }
 
-// Reads a table of the service into `entries`. Each entry is a child node of `table` with this type, and `readEntry`
-// reads one entry. Reads at most `capacity` entries. `count` only changes if all of them can be read.
+// Reads a table of the service into `entries`. Each entry is a child node of `table` with the type `type`, and
+// `readEntry` reads one entry. Reads at most `capacity` entries. Sets `count` only if all these entries can be read.
 template <typename Entry, typename ReadEntry>
 static RM_STATUS readEntries(const MalNode& table, const char* type, size_t capacity, uint32_t* count, Entry* entries,
                              ReadEntry readEntry)

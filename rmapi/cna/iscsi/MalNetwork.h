@@ -96,7 +96,8 @@ RM_API RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry);
 RM_API RM_STATUS MAL_RefreshRouteTable();  // not supported
 
 RM_API RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsProperties* properties);
-// Enables (1) or disables (0) iSNS. Returns RM_STATUS_ERROR_PARAM_VALUE for any other value.
+// Enables iSNS if `enable` is 1, or disables it if `enable` is 0. Returns RM_STATUS_ERROR_PARAM_VALUE for any other
+// value.
 RM_API RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable);
 RM_API RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server);
 RM_API RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server);

@@ -162,8 +162,8 @@ RM_API RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties
 RM_API RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request);
 // Returns 126, a code of the management service, if the host boots from this session.
 RM_API RM_STATUS MAL_TargetLogout(int32_t target, int32_t session);
-// Marks a session as the boot session (1), or removes this mark (0). Returns RM_STATUS_ERROR_PARAM_VALUE for any other
-// value.
+// Marks a session as the boot session if `boot` is 1, or removes this mark if `boot` is 0. Returns
+// RM_STATUS_ERROR_PARAM_VALUE for any other value.
 RM_API RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot);
 
 // ---- LUNs

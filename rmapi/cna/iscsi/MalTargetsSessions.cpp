@@ -64,8 +64,8 @@ RM_STATUS MAL_GetGroup_Connection(int32_t session, MAL_Connection* connection)
     const RM_STATUS destinationStatus = node.get("DestinationIPAddress", destination);
     const RM_STATUS status =
         IsIpv4(destination.c_str()) ? readIpv4Addresses(node, *connection) : readIpv6Addresses(node, *connection);
-    // If `destination` could not be read, it is empty, and IPv4 addresses have been read as IPv6 addresses. These are
-    // wrong, so report the failure.
+    // If `destination` could not be read, it is empty and does not show whether the connection uses IPv4 or IPv6. The
+    // addresses in `connection` may then be wrong, so report the failure.
     return status ? status : destinationStatus;
 }
 

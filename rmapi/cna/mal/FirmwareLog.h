@@ -19,8 +19,9 @@ enum SnapshotMode { SNAPSHOT_FLASH = 0, SNAPSHOT_RAM = 1, SNAPSHOT_DDR = 2 };
 // trace level.
 RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* config, int maskMode);
 // The next two functions check the settings in `module`, and change the names of its destinations to upper case. They
-// return RM_STATUS_ERROR_PARAM_VALUE if the settings are not valid. The first function also sets `valid` to 1 or 0. The
-// second function also writes the settings, and returns RM_STATUS_ERROR for an unknown trace level.
+// return RM_STATUS_ERROR_PARAM_VALUE if the settings are not valid. ValidateConfigDataModule() also sets `valid` to 1
+// or 0. SetBcEventLogConfigDataModule() also writes the settings, and returns RM_STATUS_ERROR for an unknown trace
+// level.
 RM_STATUS ValidateConfigDataModule(int32_t controller, EventLogModuleConfig* module, int* valid, int maskMode);
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode);
 // Sets the trace level of all modules. Level 1 switches their logs off. The flags `first` to `fourth` select

@@ -258,7 +258,7 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
     return convertServiceStatus(status, status);
 }
 
-// This function must not call MAL_ProcessDIZAStatus(), because that function calls this one.
+// This function must not call MAL_ProcessDIZAStatus(), because MAL_ProcessDIZAStatus() calls MAL_get_last_status().
 RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace trace;

@@ -27,7 +27,7 @@ RM_STATUS MalFailureRule::apply(RM_STATUS status) const
     return fallbackStatus.value_or(status);
 }
 
-// The parameters after the last argument remain empty.
+// Copies the arguments into the parameters of an action. The remaining parameters are empty texts.
 static MAL_ActionParams makeParameters(const MalArguments& arguments)
 {
     MAL_ActionParams params{};

@@ -31,8 +31,8 @@ inline MalArgument argumentIfGiven(bool isGiven, const MalArgument& argument)
     return isGiven ? argument : MalArgument();
 }
 
-// Converts the status of a failed call to a status of the library. The code that the service has recorded for the last
-// call of this thread decides.
+// Converts the status of a failed call to a status of the library. The result depends on the code that the service has
+// recorded for the last call of this thread.
 struct MalFailureRule {
     struct Code {
         int32_t code;

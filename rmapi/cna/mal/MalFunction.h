@@ -33,7 +33,7 @@ struct MAL_VnicGroup {
 RM_API RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci);
 RM_API RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver);
 RM_API RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic);
-// If this fails, `link` is "n/a".
+// Sets `link` to "n/a" if the link status cannot be read.
 RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE]);
 // Reads the PCI configuration space. `action` is the name of the action, which depends on the kind of the function.
 // Bytes that the service does not return keep their values.

@@ -28,8 +28,8 @@ public:
     RM_STATUS get(const char* property, std::string& text, uint32_t bufferSize = MAL_TEXT_SIZE) const;
     // Writes a property to the service.
     RM_STATUS set(const char* property, const std::string& text) const;
-    // Like the function above, for a property that find() has returned. A caller that calls find() itself can
-    // distinguish a missing property from a failed write.
+    // Writes a property that find() has returned. With a separate call of find(), the caller can distinguish a missing
+    // property from a failed write.
     RM_STATUS set(const MalNode& property, const std::string& text) const;
 
     // Makes the service read the properties of this node from the adapter again.
@@ -38,8 +38,8 @@ public:
     // already has a failed status, the copy keeps that status.
     MalNode require(bool condition, RM_STATUS failureStatus) const;
 
-    // These functions list the child nodes of a type. The first one returns the numbers of all child nodes, and the
-    // second one the tags of the first `maxCount` child nodes.
+    // These functions list the child nodes of a type. listChildNumbers() returns the numbers of all child nodes, and
+    // listChildTags() returns the tags of the first `maxCount` child nodes.
     RM_STATUS listChildNumbers(const char* type, std::vector<uint32_t>& numbers) const;
     RM_STATUS listChildTags(const char* type, std::vector<int32_t>& tags, size_t maxCount = MAL_MAX_INSTANCES) const;
 

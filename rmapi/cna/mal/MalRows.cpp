@@ -102,7 +102,7 @@ static RM_STATUS store(MalPropertyKind kind, const MalRow& row, const std::strin
 
 // ---- Properties that cannot be read
 
-// Some adapters do not have these properties. The members for them then receive the texts of this table.
+// Some adapters do not have these properties. If a property is missing, its member receives the text in this table.
 static constexpr struct {
     std::string_view name;
     const char* text;

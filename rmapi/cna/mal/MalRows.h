@@ -64,7 +64,7 @@ struct MalRow {
 enum MalFailurePolicy {
     MAL_STOP_ON_FAILURE,       // return the failure, and do not read the next lists
     MAL_RETURN_FIRST_FAILURE,  // read the next lists, and then return the first failure of all lists with this policy
-    MAL_IGNORE_FAILURE,        // read the next lists, and forget the failure
+    MAL_IGNORE_FAILURE,        // read the next lists, and do not return the failure
     MAL_STOP_IF_BUSY,          // like MAL_STOP_ON_FAILURE if the adapter is busy, otherwise like MAL_IGNORE_FAILURE
 };
 

@@ -15,7 +15,8 @@ struct MAL_Ipv6Address {
     char text[64];
 };
 
-// An IPv4 or an IPv6 address. The flags of the enclosing record contain MAL_IPV6 if the address is `v6`.
+// An IPv4 or an IPv6 address. If the flags of the enclosing record contain MAL_IPV6, `v6` contains the address, and
+// otherwise `v4`.
 struct MAL_IpAddress {
     uint8_t v4[4];
     MAL_Ipv6Address v6;
@@ -26,9 +27,9 @@ constexpr size_t MAL_IPV4_BYTES = 4, MAL_MAC_BYTES = 6;
 constexpr char MAL_NOT_AVAILABLE[] = "Not Available";
 constexpr uint32_t MAL_MAX_BYTE_ARRAY = 1536;
 
-// Converts hexadecimal digits to bytes, two digits for each. `length` is the buffer size before the call, and the
-// number of bytes in the text afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small, and
-// RM_STATUS_ERROR_INVALID_ARG if a parameter is null or the buffer size is above MAL_MAX_BYTE_ARRAY.
+// Converts a text of hexadecimal digits to bytes. Each byte has two digits. `length` is the buffer size before the
+// call, and the number of bytes in the text afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small,
+// and RM_STATUS_ERROR_INVALID_ARG if a parameter is null or the buffer size is above MAL_MAX_BYTE_ARRAY.
 RM_API RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length);
 // Converts the text of an IPv6 address to bytes. All bytes are 0 if the text is not an address. The function also cuts
 // `text` at the first character that cannot belong to an address, such as "%".

@@ -224,8 +224,8 @@ constexpr Row<Value> ATTRIBUTES[] = {
 constexpr uint32_t MBIT_PER_GBIT = 1000;
 constexpr uint16_t NO_LIMIT = 0xFFFF;
 
-// Formats a rate, which is given in Mbit/s. From 1000 Mbit/s, the text is in Gbit/s, with at most `digitsOfGbit`
-// digits.
+// Formats a rate, which is given in Mbit/s. If the rate is 1000 Mbit/s or more, the text is in Gbit/s, with at most
+// `digitsOfGbit` digits.
 std::string formatRate(float mbit, int digitsOfGbit)
 {
     return mbit >= MBIT_PER_GBIT ? formatText("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)

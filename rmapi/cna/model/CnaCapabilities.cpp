@@ -175,8 +175,8 @@ constexpr struct {
 };
 #undef VALUE
 
-// The same rules, sorted by capability: the index is the number of the capability. The element is null if there is no
-// rule, because the capability does not apply to converged functions.
+// The functions of RULES, indexed by the number of the capability. An element is null if the capability does not apply
+// to converged functions.
 constexpr auto RULES_BY_TAG = [] {
     std::array<uint32_t (*)(const FunctionInfo&), FEATURE_COUNT> rules{};
     for (const auto& rule : RULES)

@@ -56,8 +56,8 @@ void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
     CnaBoardNumMap.emplace(board, &function);
 }
 
-// Controllers with the same serial number count as one card. So a controller without a serial number must get a unique
-// one. This function creates it from the MAC address of the first function.
+// Creates a serial number for a controller that has none, from the MAC address of its first function. The serial number
+// must be unique, because controllers with the same serial number count as one card.
 static void createSerialNumber(CnaAdapter& adapter)
 {
     if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)

@@ -89,8 +89,8 @@ public:
     bool IsQCNAvailable(HBA_NAME function);
     bool IsPortRemoveAvailable(HBA_NAME function);
     bool IsLinkReconfigAvailable(HBA_NAME function);
-    // Returns true if any function of the same physical port has a link. This can acquire the semaphore of an FCoE
-    // port, so the caller must not hold it.
+    // Returns true if any function of the same physical port has a link. This call can acquire the semaphore of an FCoE
+    // port, so the caller must not hold this semaphore.
     bool isLinkUpOnAnySiblingPortFuncs(HBA_NAME function);
 
     // The next two functions return capabilities. `tag` is one of the FEATURE_… numbers of RmAttributes.h. The value is

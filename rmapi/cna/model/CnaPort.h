@@ -73,8 +73,8 @@ public:
     uint32_t m_PortName = CNA_UNKNOWN;
     std::string m_SerialNumber;
     // The next three members describe the FCoE port of the inventory that belongs to this port.
-    // CnaAdapter::InitFCoEMgmt() finds it. Until then, the model is empty, the name is the factory name, and the board
-    // number is -1.
+    // CnaAdapter::InitFCoEMgmt() finds this FCoE port and sets the members. Until then, the model is empty, the name is
+    // the factory name, and the board number is -1.
     std::string m_ModelText;
     HBA_NAME m_FCoEWWPN{};
     int32_t m_BoardNum = -1;
