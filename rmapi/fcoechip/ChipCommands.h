@@ -54,7 +54,7 @@ struct ZozoviCounters {
     uint32_t counters[COUNT][2];  // each counter consists of its low word and its high word
 };
 using ZozoviLifStats = ZozoviCounters<8>;
-using ZozoviPortStats = ZozoviCounters<51>;  // a Fibre Channel port only uses the first 24
+using ZozoviPortStats = ZozoviCounters<51>;  // a Fibre Channel port only uses the first 24 counters
 using ZozoviAsicStats = ZozoviCounters<191>;
 
 struct ZozoviDiagLog {

@@ -214,7 +214,8 @@ RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board
     (std::index_sequence_for<Arguments...>{});
 }
 
-// All tests have this type in the table below, although their functions have different numbers of parameters.
+// Calls FUNCTION, the function of a test. These functions have different numbers of parameters, but the table below
+// needs functions of the same type.
 template <auto FUNCTION>
 RM_STATUS runTest(int board, const Parameters& parameters)
 {

@@ -191,7 +191,8 @@ static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& comma
     return CRM_ZozoviCmd_Reset(board, CHIP_OPERATIONAL_IMAGE);
 }
 
-// Writes the firmware. If this fails, starts the golden image and tries once more.
+// Writes the firmware. If this fails, starts the golden image, which is the chip's firmware for repairs, and tries once
+// more.
 static RM_STATUS writeFirmware(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
     if (Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN)

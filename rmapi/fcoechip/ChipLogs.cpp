@@ -25,7 +25,7 @@ try {
     return RM_STATUS_ERROR_MEMORY;
 }
 
-// Skips the header, and returns its number.
+// Skips the header of a response, and returns the number of 16 bits that the header contains.
 static uint16_t readHeaderNumber(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);

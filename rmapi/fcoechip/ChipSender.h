@@ -86,7 +86,8 @@ inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t sel
     return send(board, command, arguments, response, length);
 }
 
-// Like the function above, for a response of fixed size. If the command fails, *response keeps its value.
+// Like the first overload of requestData(), but for a response of fixed size. If the command fails, *response keeps its
+// value.
 template <const ChipCommand& COMMAND, typename Response>
 RM_STATUS requestData(int board, uint32_t selector, Response* response)
 {

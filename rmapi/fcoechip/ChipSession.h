@@ -64,8 +64,8 @@ private:
     RM_STATUS m_status;
 };
 
-// Creates a ChipSession, and calls commands(). Returns the status of commands(), or that of the session if it has
-// failed.
+// Creates a ChipSession, and calls commands(). Returns the status of commands(). If the session has failed, does not
+// call commands(), and returns the status of the session.
 template <typename Commands>
 RM_STATUS runInChipSession(int board, Commands commands)
 {

@@ -187,7 +187,7 @@ bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 
 // Returns true if the configured profile has a port that can be removed. A port can be removed if its first function
 // can be disabled: the available protocols of this function then contain "None". The first port can never be removed,
-// so the search begins with the second one.
+// so the search begins with the second port.
 bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 {
     const auto tags = findTags(*this, name);

@@ -155,8 +155,8 @@ protected:
 
 TEST_F(Console, ListsTheTagsOfNodes)
 {
-    // The initiator has two targets, and the dead adapter has no ports. Only the list of channels begins with the
-    // number of nodes.
+    // The initiator has two targets, and the dead adapter has no ports. Unlike the other lists, the list of channels
+    // begins with the number of channels.
     const std::string firstTarget = " Instance=0, Tag=" + tagText(database) + "\n";
     const std::string secondTarget = " Instance=1, Tag=" + tagText(archive) + "\n";
     EXPECT_EQ(outputOf(LIST_TARGETS, INITIATOR), "Targets:\n" + firstTarget + secondTarget);

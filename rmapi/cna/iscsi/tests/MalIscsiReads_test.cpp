@@ -32,8 +32,8 @@ protected:
     struct Read {
         const char* name;
         std::function<RM_STATUS()> run;
-        PropertyNames optional = {};  // the read succeeds without them, but fails if the adapter is busy
-        PropertyNames ignored = {};   // the read succeeds without them, even if the adapter is busy
+        PropertyNames optional = {};  // `run` succeeds without these properties, but fails if the adapter is busy
+        PropertyNames ignored = {};   // `run` succeeds without these properties, even if the adapter is busy
     };
 
     Read makeRead(const char* name, auto function, const std::string& path, PropertyNames optional = {},

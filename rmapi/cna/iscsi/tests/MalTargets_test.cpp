@@ -208,7 +208,7 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
         service::addTargetPortal(node("Target5"), {"10.0.0.1", port});
     }
 
-    // The buffer for discovery portals needs at least 64 entries. Not more than 128 are filled.
+    // The buffer for discovery portals needs at least 64 entries. The library fills at most 128 entries.
     const struct {
         uint32_t capacity;
         RM_STATUS status;

@@ -130,7 +130,8 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
     // Masks with the value KEEP are not written. Level 0 does not change the trace level.
     EXPECT_EQ(configureModule({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // The function mask 16 has a bit for the fifth function, and the port mask 16 has one for the fifth port.
+    // A mask of 16 selects the fifth function or the fifth port. These masks are not valid, because there are only four
+    // functions or ports.
     const Result invalid(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS);
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);

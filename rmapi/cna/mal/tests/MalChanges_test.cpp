@@ -115,7 +115,8 @@ TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
 TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
 {
     constexpr int INVALID_MODE = 4;
-    constexpr int8_t NO_LENGTH = -1, ALSO_NO_LENGTH = -128;  // of the cable; all negative numbers mean the same
+    constexpr int8_t NO_LENGTH = -1,
+                     ALSO_NO_LENGTH = -128;  // any negative number means that the length of the cable is not given
     const auto setSpeed = [&](int32_t portTag, const char* speed, int mode, int8_t cableLength) {
         return getStatusAndRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };
@@ -167,7 +168,7 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     EXPECT_EQ(settings.mode, PHY_SPEED_FORCE);
     EXPECT_EQ(settings.DACCableLength, 7);
 
-    // A port without speed settings
+    // Now the port has no speed settings.
     service.at(PORT).set("ConfiguredSpeed", "N/A");
     EXPECT_EQ(MAL_GetPhyPortSpeedSettings(port, &settings), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
@@ -232,8 +233,8 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
     EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(controller, "EraseAllConfiguration", EMPTY_PARAMETER)),
               Result(RM_STATUS_ERROR_REBOOT_REQUIRED, "EraseAllConfiguration()"));
 
-    // MAL_EraseConfiguration() and MAL_ResetFactoryDefaults() also erase configurations. If the second function fails,
-    // it returns the code that the service has recorded.
+    // MAL_EraseConfiguration() and MAL_ResetFactoryDefaults() also erase configurations. If MAL_ResetFactoryDefaults()
+    // fails, it returns the code that the service has recorded.
     EXPECT_EQ(getStatusAndRequests(MAL_EraseConfiguration(tag(ISCSI))), Result(RM_STATUS_OK, "EraseConfiguration(~)"));
     EXPECT_EQ(getStatusAndRequests(MAL_ResetFactoryDefaults(controller)),
               Result(RM_STATUS_OK, "ResetFactoryDefaults(~)"));

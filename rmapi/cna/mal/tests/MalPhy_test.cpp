@@ -4,15 +4,15 @@
 
 using namespace converged;
 
-// These functions are for ports with a twisted-pair cable.
+// Tests the functions for ports with a twisted-pair interface (10GBASE-T).
 
 TEST(MalPhy, WritesTheSpeedOfSignalsInTheCable)
 {
-    // There is no service yet.
+    // There is no management service yet, so the call fails.
     constexpr int32_t ANY_TAG = 6;
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(ANY_TAG, 70), RM_STATUS_ERROR_MAL);
 
-    // The first port is a twisted-pair port, and the second is not.
+    // Only TWISTED_PAIR_PORT has a twisted-pair interface, so the call fails for PORT.
     TestService service;
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 70), RM_STATUS_OK);
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(PORT), 80), RM_STATUS_ERROR_MAL);

@@ -128,7 +128,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     EXPECT_EQ(all.pciConfig[BLOCK_SIZE], BLOCK_SIZE);
     EXPECT_EQ(all.pciConfig[LAST_BYTE], LAST_BYTE);
 
-    // Another function reads only what discovery needs: the function's own properties, and the PCI properties.
+    // MAL_GetNicPhysicalPropertiesForDiscovery() only reads the properties of the NIC function's own node, and the PCI
+    // properties.
     ASSERT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(SRIOV_NIC), &all), RM_STATUS_OK);
     EXPECT_EQ(malMacText(all.MACAddress), "06-aa-00-00-00-21");
     EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-53-00-21");
@@ -314,7 +315,8 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), UNKNOWN_ADDRESS, &function),
               RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
 
-    // If the service cannot find one of the functions, the list fails, but another function can still be read.
+    // If the service cannot find one of the virtual functions, the library cannot list them, but it can still read the
+    // properties of another virtual function.
     hideName("NICLogicalHBA2");
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(list->count, 0u);

@@ -256,7 +256,7 @@ TEST_F(MalTest, TracesNeverContainSecrets)
 TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
 {
     // Other tests check that the library passes the right names, tags and values to the service. This only works if the
-    // simulated service refuses wrong ones.
+    // simulated service refuses wrong names, tags and values.
     const int32_t port = calls.port, otherPort = service.tag(converged::SECOND_PORT);
 
     const struct {

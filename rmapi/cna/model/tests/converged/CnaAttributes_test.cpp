@@ -34,7 +34,7 @@ struct Value {
 // The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. If a row
 // has fewer than three values, its last value also counts for the remaining functions.
 struct ExpectedValues {
-    const char* property;  // of the management service, where the value comes from; or a description
+    const char* property;  // the property of the management service that contains the value, or a description
     uint32_t tag;
     Value nic;
     Value iscsi = nic;
