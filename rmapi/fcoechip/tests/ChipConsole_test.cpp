@@ -13,7 +13,6 @@ namespace {
 
 using Arguments = std::array<uint32_t, 7>;  // the number of the test, then its parameters
 
-// The numbers of the tests
 enum Test : uint32_t {
     RESET_OPERATIONAL = 1,
     RESET_GOLDEN = 2,

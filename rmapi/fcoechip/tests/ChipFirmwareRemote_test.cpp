@@ -31,7 +31,7 @@ protected:
         EXPECT_EQ(RM_SendHBAFileA(agent.host(), remoteWwpnOf(first), path.c_str(), path.c_str()), RM_STATUS_OK);
         return RM_ZozoviDownloadA(agent.host(), remoteWwpnOf(first), path.c_str(), flags);
     }
-    // Makes the remote chip refuse the command that writes the firmware (2).
+    // Makes the remote chip refuse the command that writes the firmware. The code of this command is 2.
     void refuseNextDownloads(int times) const
     {
         agent.sendOrder("adapterctl fail KDL_SendZozoviCommand command=2 status=9 times=" + std::to_string(times));
@@ -70,7 +70,7 @@ TEST_F(RemoteChipFirmware, ReportsWhetherTheRemoteChipRunsTheNewFirmware)
 
 TEST_F(RemoteChipFirmware, DownloadIsRepeatedOnceAfterAFailure)
 {
-    // Both attempts fail, so the chip runs its golden image.
+    // The library tries twice to write the firmware. Both attempts fail, so the chip runs its golden image.
     refuseNextDownloads(2);
     EXPECT_EQ(sendAndDownload({.version = NEW}), RM_STATUS_ERROR);
     EXPECT_EQ(readRunningVersion(), GOLDEN);

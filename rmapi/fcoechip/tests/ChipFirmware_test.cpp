@@ -107,7 +107,7 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
         EXPECT_EQ(download(), RM_STATUS_ERROR_CHECKSUM) << "this function returns one status for all faults";
     }
 
-    // Files that do not exist, and an adapter without the chip
+    // A download fails if the file does not exist, or if the adapter has no FCoE chip.
     constexpr uint32_t CANNOT_OPEN = 400;
     EXPECT_EQ(LRM_ZozoviDownload(wwpnOf(first), "/nowhere", 0), CANNOT_OPEN);
     EXPECT_EQ(RM_ZozoviDownloadW(LOCAL_HOST, wwpnOf(first), "missing.bin", 0), RM_STATUS_ERROR_OPENING_RESOURCE);

@@ -127,7 +127,7 @@ std::vector<Call> listAllCalls()
 
 constexpr uint32_t FORWARDER_COUNT = 128;
 
-// Changes the parameters of the second port, and checks those of both ports.
+// Changes the parameters of the second port, and checks the parameters of both ports.
 void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
     // Write a different value to each parameter of the second port.
@@ -334,7 +334,7 @@ TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 
 TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsCommandHasReportedAFailure)
 {
-    // The first command begins maintenance mode. The chip carries it out, but the driver reports a failure.
+    // The first command begins maintenance mode. The chip executes this command, but the driver reports a failure.
     constexpr int DRIVER_FAILURE = 1;
     sim::setLink(first, sim::LinkState::Down);
     sim::injectFault({.call = sim::CHIP_CALL, .result = DRIVER_FAILURE, .takesEffect = true});
@@ -423,14 +423,14 @@ TEST_F(ChipSettings, UnsupportedCallsAreRefused)
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PFC_FLAG, 1), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_OK);
 
-    // An adapter without the chip, and a port that does not exist
+    // The calls fail for an adapter without the chip, and for a port that does not exist.
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(withoutChip), ZOZOVI_FCOE_FORMAT, 1),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(readParameters(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(LRM_SetZozoviParam(UNKNOWN_PORT, ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(LRM_SetEtsPgInfo(UNKNOWN_PORT, &GROUPS), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // Null pointers, and lists whose capacity is outside the limits of 1 and 128
+    // The library refuses null pointers, and lists whose capacity is not between 1 and 128.
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_CEE_GetAddlParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     for (const uint32_t capacity : {0, 129})

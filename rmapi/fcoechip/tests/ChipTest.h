@@ -25,7 +25,7 @@ protected:
         first.changeSetting(("fcoe-chip." + key).c_str(), value);
     }
 
-    // Makes the chip refuse the next commands with this code.
+    // Makes the chip refuse the next `times` commands that have the code `code`.
     static void refuseCommand(uint32_t code, uint32_t times = 1)
     {
         constexpr uint32_t CHIP_FAILURE = 9;  // any status except 0

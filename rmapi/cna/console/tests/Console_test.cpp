@@ -12,7 +12,6 @@ using testing::Not;
 
 namespace {
 
-// The numbers of the commands
 enum Command : uint32_t {
     LIST_CONTROLLERS = 1,
     LIST_PORTS = 2,

@@ -115,8 +115,7 @@ TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
 TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
 {
     constexpr int INVALID_MODE = 4;
-    constexpr int8_t NO_LENGTH = -1,
-                     ALSO_NO_LENGTH = -128;  // any negative number means that the length of the cable is not given
+    constexpr int8_t NO_LENGTH = -1, ALSO_NO_LENGTH = -128;  // a negative length of the cable is not sent
     const auto setSpeed = [&](int32_t portTag, const char* speed, int mode, int8_t cableLength) {
         return getStatusAndRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };

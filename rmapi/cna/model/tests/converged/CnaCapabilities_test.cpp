@@ -30,7 +30,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         std::array<uint8_t, std::size(functions)> values;
         std::vector<uint32_t> tags;
     } rows[] = {
-        // Converged adapters do not support these.
+        // Converged adapters do not support these capabilities.
         {{0, 0, 0, 0, 0},
          {FEATURE_FWDOWNLOAD,
           FEATURE_QUICKTEST,
@@ -68,7 +68,8 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
           FEATURE_DYNAMIC_DPORT_SUPPORTED,
           FEATURE_NVMEBOOTFROMSAN}},
 
-        // All converged functions support these. The two capabilities that end with COUNT are numbers of functions.
+        // All converged functions support these capabilities. The two capabilities that end with COUNT are numbers of
+        // functions.
         {{1, 1, 1, 1, 1},
          {FEATURE_PCIREGS,
           FEATURE_BEACON,
@@ -97,7 +98,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{2, 2, 2, 2, 2}, {FEATURE_DIAGDUMP}},       // always 2 for converged functions
         {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},  // the number of NIC functions of the host
 
-        // The kind of the function decides.
+        // These capabilities depend on the kind of the function.
         {{0, 0, 1, 0, 0}, {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED}},
         {{0, 0, 1, 0, 0},
          {FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
@@ -107,8 +108,8 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{1, 0, 0, 1, 1}, {FEATURE_CNA_NIC}},
         {{0, 0, 0, 1, 0}, {FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}},
 
-        // The port decides. The SR-IOV function is on a twisted-pair port. The port of the NIC function also has the
-        // FCoE function.
+        // These capabilities depend on the port. The SR-IOV function is on a twisted-pair port. The port of the NIC
+        // function also has the FCoE function.
         {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
         {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
         {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},

@@ -66,7 +66,8 @@ protected:
 
 TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
 {
-    // The numbers begin with 256. FCoE functions have another kind of board number, which comes from the driver.
+    // The board numbers of converged functions begin with 256. Only FCoE functions have lower board numbers, which come
+    // from the driver.
     addSecondInitiator();
     const struct {
         const char* title;
@@ -134,7 +135,7 @@ TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
         EXPECT_EQ(index, row.newIndex);
     }
 
-    // The tags of the ports to which the functions belong
+    // Find the tags of the ports to which the functions belong.
     const struct {
         const char* title;
         HBA_NAME function;
@@ -348,7 +349,8 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
     EXPECT_EQ(RizGetAsicNumber(FCOE_FUNCTION), 2u);
 
     // The service reports three serial numbers for an adapter. The test removes them one by one. The library then uses
-    // the next one. When all are missing, it makes a serial number from the MAC address of the first function.
+    // the next serial number. When all three are missing, it makes a serial number from the MAC address of the first
+    // function.
     const struct {
         const char *missingProperty, *serialNumber;
     } fallbacks[] = {

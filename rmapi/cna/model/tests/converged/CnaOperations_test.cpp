@@ -322,7 +322,7 @@ TEST_F(Operations, ReportEachFailedCall)
         {"loopback test", [&] { return runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 7); }, OLDER_ADAPTER,
          "Diagnostics/TotalCompleteCycles", "7"},
     };
-    changeToSecondGeneration();  // for the throttle and the VN-tags
+    changeToSecondGeneration();  // only this generation has a throttle and VN-tags
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         const auto check = [&](const sim::Outcome& outcome) {
