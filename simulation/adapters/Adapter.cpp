@@ -26,7 +26,7 @@ void startFromFlash(Port& port)
     start.isPending = false;
 }
 
-// After a restart, the port uses the firmware and the trunk mode that were written before the restart.
+// Activates the firmware and the trunk mode that were written before this restart.
 void activateChanges(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::Driver)

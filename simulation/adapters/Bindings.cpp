@@ -64,7 +64,8 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
         if (existing.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
     }
-    // A stored binding can differ from the current target numbers, because it takes effect later.
+    // Only running bindings must match the current targets. A stored binding takes effect when the driver is loaded
+    // again, so its target number can differ from the current number.
     const std::span<Target> currentTargets = from == BindingSet::Running ? targets(port) : std::span<Target>();
     for (const Target& target : currentTargets) {
         const bool isBoundPort = matchesPort(binding, target.fcId, target.wwnn, target.wwpn);

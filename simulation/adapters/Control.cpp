@@ -12,7 +12,8 @@ void changeAllPorts(void (*change)(Port& port))
         change(store->port(i));
 }
 
-// `reset` is Change::Reset, or Change::PowerOn if the adapter has also lost its power.
+// Restarts the adapter of the port, and loads the driver again. `reset` is Change::Reset, or Change::PowerOn if the
+// adapter has also lost its power.
 void rebootPort(Port& port, Change reset)
 {
     {

@@ -113,8 +113,8 @@ void recordCall(CountState& state, int board, const char* call, int command)
     ++state.made;
 }
 
-// Sets the results with which this function reports a failure in an outage. `command` is -1 if the function does not
-// send a command.
+// Sets the return value and the status with which the function `call` reports a failure during an outage. `command` is
+// -1 if this function does not send a command.
 void setDocumentedFailure(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;

@@ -1,11 +1,12 @@
-// Lets a test do something while a call is running. Unlike a delay, the call lasts as long as the test needs.
+// Lets a test do something while a program is calling the simulated driver library or HBA API. The call waits until the
+// test releases it.
 #pragma once
 
 #include "simulation/adapters/Faults.h"
 
 namespace sim {
 
-// Stops the next call that matches, in any process of the host. release() lets the call continue.
+// Blocks the next call that matches `call`, in any process of the host. release() lets the blocked call continue.
 class HeldCall {
 public:
     explicit HeldCall(Fault call);

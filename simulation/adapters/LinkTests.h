@@ -1,5 +1,5 @@
 // The link tests of a port: loopback tests and D_Port tests. The link carries no data during a test. A test continues
-// when the process that started it ends, but a restart of the adapter ends all tests.
+// even if the process that started the test has ended. A restart of the adapter ends all tests.
 //
 // During a D_Port test, some drivers report that the link is down. Others report the port state "Diagnostics"; a
 // scenario selects this with "shows-diagnostics = 1".

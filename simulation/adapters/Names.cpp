@@ -28,7 +28,7 @@ NameRecord& recordOf(const Port& port)
     return record;
 }
 
-// When the driver is loaded, the port begins to use the names that were written since the last time.
+// When the driver is loaded, the port starts to use the names that were written after the previous load.
 void updateNamesInUse(Port& port, Change change)
 {
     if (change != Change::PowerOn && change != Change::Driver)

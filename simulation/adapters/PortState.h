@@ -29,8 +29,8 @@ struct PortState {
     Protocol protocol;
     uint8_t sliMode;  // 2, 3 or 4, for SLI-2, SLI-3 and SLI-4
     uint32_t chipId;
-    // Flags that the driver library reports for the port, in addition to its usual ones. For example, 0x20000 means a
-    // variant of the family.
+    // Additional flags that the driver library reports for the port. For example, 0x20000 marks a variant of the
+    // adapter family.
     uint32_t familyFlags;
     uint64_t features;  // the feature bits that the driver library reports for the port
     uint8_t wwpn[8];    // the port name that the port uses now; all names are big-endian

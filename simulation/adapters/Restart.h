@@ -17,7 +17,7 @@ AdapterState adapterStateOf(const Port& port);
 // Returns the state that the driver has requested: Online, Offline, WarmStart or Dead. During a restart, this is the
 // state after the restart. The link is up only if the state is Online.
 AdapterState getRequestedState(const Port& port);
-// Requests one of these states. Also brings the link up or down.
+// Requests Online, Offline, WarmStart or Dead. Also brings the link up or down.
 void requestAdapterState(Port& port, AdapterState state);
 
 // Starts a restart, and does not wait for its end. The scenario can set the duration with "restart-ms", and the

@@ -121,8 +121,8 @@ bool setName(PortState& state, const std::string& value)
     return true;
 }
 
-// Completes a name with bytes of the default name. If the first two bytes are zero, they are replaced. If the last six
-// bytes are zero, they are replaced.
+// Fills the missing parts of a name from the default name. The missing parts are the first two bytes or the last six
+// bytes, if all of them are zero.
 void completeName(uint8_t (&name)[8], uint64_t defaultName)
 {
     uint8_t defaultBytes[8];
@@ -314,8 +314,8 @@ void Reader::addSection(Section& section)
     }
 }
 
-// Adds a kind of adapter. If several entries have the same key, the last one is used. So the entries of the kinds that
-// this kind is "like" come first.
+// Adds a kind of adapter. With "like = KIND", it inherits the entries of another kind. The inherited entries come
+// first, because the last entry with the same key is used.
 void Reader::addKind(Section& section)
 {
     std::vector<Entry>& kind = m_kinds[section.name];
@@ -393,7 +393,8 @@ uint64_t parseCount(const Entry& entry, uint64_t max)
     return count;
 }
 
-// Creates the ports of the last [adapter] section. If this section has a "count", creates as many equal adapters.
+// Creates the ports of the last [adapter] section. If this section has a "count", creates this number of equal
+// adapters.
 void Reader::createPorts()
 {
     if (m_adapter.type.empty())
@@ -433,7 +434,7 @@ void Reader::createPorts()
     m_portSections.clear();
 }
 
-// Creates the port of the last adapter with this number. `entries` are the values of the whole adapter.
+// Creates port `number` of the last adapter. `entries` are the values of the whole adapter.
 ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entries)
 {
     ScenarioPort port{};
@@ -576,7 +577,7 @@ bool parseLinkState(const std::string& text, LinkState& state)
 bool parseWwn(const std::string& text, uint8_t (&name)[8])
 {
     uint8_t b[8];
-    char end;  // is only written if there is more text after the name
+    char end;  // sscanf() sets this variable only if more text follows the name
     if (sscanf(text.c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%c", &b[0], &b[1], &b[2], &b[3], &b[4],
                &b[5], &b[6], &b[7], &end) != 8)
         return false;

@@ -17,20 +17,19 @@ using ScsiSense = std::array<uint8_t, 18>;  // sense data in the fixed format of
 struct ScsiReply {
     ScsiStatus status = ScsiStatus::Good;
     std::vector<uint8_t> data;  // not longer than the allocation length in the command
-    ScsiSense sense{};          // only with the status CheckCondition
+    ScsiSense sense{};          // set only if the status is CheckCondition
 };
 
 // Sends a command to a LUN, and returns the reply of the target. The port must be locked.
 ScsiReply sendScsi(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
 
-// These functions create the commands for which the driver library and the HBA API have their own functions. `length`
-// is the maximum size of the reply.
+// These functions create INQUIRY, READ CAPACITY and REPORT LUNS commands. `length` is the maximum size of the reply.
 ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);
 ScsiCommand readCapacityCommand();
 ScsiCommand reportLunsCommand(uint32_t length);
 
 // Returns the sense data with which a target replies to the first command after a reset. The simulated libraries also
-// use them when a test or a scenario requests an error of a target.
+// return this sense data when a test or a scenario requests an error of a target.
 ScsiSense senseAfterReset();
 
 // These functions write and read the number of a LUN in the SCSI format of 8 bytes, which the reply to REPORT LUNS

@@ -58,7 +58,7 @@ struct Chap {
     std::string initiatorName, initiatorSecret, targetName, targetSecret;
 };
 
-// A send-target portal is a portal that the initiator asks for the names of targets.
+// A send-target portal is a portal from which the initiator requests the names of targets.
 Node* findSendTargetPortal(const Node& initiator, const Portal& portal);
 StatusCode addSendTargetPortal(Node& initiator, const Portal& portal);
 void discoverTargets(Node& initiator);  // adds the targets that the send-target portals report
@@ -156,7 +156,7 @@ StatusCode setProfileId(Node& controller, uint32_t id);
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports);
 StatusCode setProtocol(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
 StatusCode setChannelMode(Node& profilePort, const std::string& mode);
-// Sets the highest number that a function can have. Uses the default if `number` is empty.
+// Sets the highest PCI function number of the adapter, or the default number if `number` is empty.
 StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);
 void restoreFactoryProfile(Node& controller);
 // Sets the property "RebootRequired", which says whether the configured profile differs from the active one. Callers of

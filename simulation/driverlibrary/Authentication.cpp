@@ -86,7 +86,7 @@ struct Configuration {
 
 struct Authentication {
     uint32_t reloadCount;         // DriverRecord::reloadCount at the time when the saved configuration was restored
-    Configuration configuration;  // the driver uses this one
+    Configuration configuration;  // the configuration that the driver uses now
     Configuration savedConfiguration;
     PairTable<_RM_DHCHAP_STATE> states;  // the results of the last authentications
 };

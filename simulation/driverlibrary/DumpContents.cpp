@@ -59,7 +59,7 @@ const MailboxHandler handlers[] = {{0x37, readEventLogSize}, {0x38, readEventLog
 
 // ---- The firmware log
 
-// What the calls for the firmware log return if they fail.
+// The return values of failed calls for the firmware log.
 enum { LOG_DISABLED = 3, LOG_BAD_ACTION, LOG_BAD_LEVEL, LOG_STARTED, LOG_NOT_STARTED, LOG_BAD_RANGE, LOG_CAPTURING };
 
 struct FirmwareLog {

@@ -27,7 +27,7 @@ enum ChipStatus : uint32_t {
     NO_MODULE
 };
 
-// Versions of the operational image, unless the scenario contains another version, and of the golden image.
+// The default version of the operational image, which a scenario can replace, and the version of the golden image.
 constexpr uint32_t DEFAULT_VERSION = 0x04016102, GOLDEN_VERSION = 0x6E010005;
 
 // A command and the response to it.

@@ -157,8 +157,8 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
     });
 }
 
-// This response would go to a remote port. The simulation stores it in the blob "response TAG" instead, so that tests
-// can read it.
+// On a real host, this call sends a response to a remote port. The simulation stores the response in the blob "response
+// TAG" instead, so that tests can read it.
 int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {

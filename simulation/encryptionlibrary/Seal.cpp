@@ -60,7 +60,7 @@ static void putText(uint8_t* field, size_t width, const std::string& text)
     memcpy(field, text.data(), std::min(text.size(), width));
 }
 
-// `width` is the size of the field without the length.
+// Writes a name into a field. `width` is the size of the field without the length of the name.
 static void putName(uint8_t* field, size_t width, const std::string& name)
 {
     storeLe(field, state.fillsFields ? UINT32_MAX : uint32_t(name.size()));
@@ -277,7 +277,7 @@ ENTRY int32_t RizSec_StopELunMigration(const uint8_t* lun)
 // Offsets in the record of a migration, and its size.
 static constexpr size_t MIGRATION_STATE = 132, MIGRATION_NUMBERS = 136, MIGRATION_SIZE = 184;
 
-// Lists the migrations of all LUNs. If there is a record, only the migration of this LUN is listed.
+// Lists the migrations of all LUNs. If `record` is not null, lists only the migration of the LUN in this record.
 ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* count, uint8_t* list)
 {
     return runCall([&] {

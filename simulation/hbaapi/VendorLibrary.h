@@ -22,7 +22,8 @@
 
 #include "simulation/adapters/Store.h"
 
-// Registers a function that adds entries to the table. It is called when the SNIA library asks for the table.
+// Registers a function that adds entries to the table. This function is called when the SNIA library requests the
+// table.
 struct Entries {
     explicit Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
 };

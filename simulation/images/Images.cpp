@@ -153,7 +153,7 @@ std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key,
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
     constexpr uint32_t BASE = 0x120000;
-    constexpr uint32_t FIRST_WORD = 0xFF00001F;  // no program: its highest bit is set, and so it cannot be a length
+    constexpr uint32_t FIRST_WORD = 0xFF00001F;  // cannot be the length of a program, because the highest bit is set
     return createAreaImage(Area::Programs, BASE, makeIdWord(ProgramType::Sli2, id, version),
                            makeWord(FIRST_WORD) + joinPrograms(programs));
 }

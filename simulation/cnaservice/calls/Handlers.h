@@ -19,8 +19,8 @@
 
 namespace service {
 
-// The result of a call. The client receives only `status`. With another call, it can read the last status of its
-// thread, which consists of `code` and `text`.
+// The result of a call. The client receives only `status`. The client can read `code` and `text` with another call,
+// which returns the last status of its thread.
 struct CallResult {
     static constexpr int32_t FIRST_BACKEND_CODE = 16;  // from this code on, `status` is FAILED
 

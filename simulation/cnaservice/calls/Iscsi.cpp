@@ -43,7 +43,7 @@ const Action deleteChap("Authentication", "DeleteCHAP", {}, [](Node& authenticat
     return configureChap(authentication, {"None"});
 });
 
-// ---- Discovery portals: the initiator asks them for the names of targets
+// ---- Discovery portals, from which the initiator requests the names of targets
 
 const Action addPortal("Discovery", "AddSendTargetPortal", {"Address", "Port"},
                        [](Node& discovery, const Arguments& arguments) -> CallResult {

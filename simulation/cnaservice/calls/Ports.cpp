@@ -15,7 +15,7 @@ const Setting state(PORT, "PortState", "Enabled|Disabled");
 const Setting throttle(PORT, "TxThrottle", "0..63");
 const Setting vnTags(PORT, "VNTagState", "Enabled|Disabled");
 
-// Only one port of an adapter can beacon at a time.
+// Switches the beacon of a port on or off. Only one beacon of an adapter can be on at a time.
 CallResult setBeacon(Node& port, const Arguments& arguments)
 {
     const Argument& newState = arguments[2];

@@ -242,7 +242,7 @@ uint32_t Service::setProperty(int32_t parent, int32_t property, const std::strin
 uint32_t Service::refreshNode(int32_t tag)
 {
     return handleCall({"refresh", getNameOfTag(tag)}, [&]() -> CallResult {
-        getNode(tag);  // fails if there is no such node; the tree itself is always up to date
+        getNode(tag);  // only checks that the node exists, because the tree is always up to date
         return DONE;
     });
 }

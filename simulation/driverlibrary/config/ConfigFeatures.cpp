@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-// The command only reads this feature. Its value is 1 if the scenario contains "oem = 1".
+// SET FEATURE cannot change this feature. It only reports the value, which is 1 if the scenario contains "oem = 1".
 constexpr uint32_t OEM_INDICATOR = 20;
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;

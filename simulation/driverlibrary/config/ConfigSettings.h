@@ -13,7 +13,7 @@ struct Abilities {
     bool fibreChannel;  // error correction, D_Port, names assigned by the fabric, topology, forced speed
     bool objects;       // named files in the flash
     bool nvmeBoot;
-    bool trunks;  // also the registers of the error correction
+    bool trunks;  // true if the adapter supports trunks and the registers of the error correction
 };
 const Abilities& abilitiesOf(const Port& port);
 

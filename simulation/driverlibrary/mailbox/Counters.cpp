@@ -18,7 +18,7 @@ constexpr uint32_t CLEAR_STATUS = 0x1;              // a flag
 constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;  // the whole word must have this value
 
 // Byte offsets of the counters in the mailbox.
-constexpr size_t STATUS_OFFSETS[] = {28, 32, 36, 40, 44, 48};  // of sequences, exchanges and busy replies
+constexpr size_t STATUS_OFFSETS[] = {28, 32, 36, 40, 44, 48};  // counters of sequences, exchanges and busy replies
 constexpr size_t LINK_STATUS_OFFSETS[] = {32, 36, 40, 88, 92};
 
 struct Counters {

@@ -21,7 +21,7 @@ enum DumpType : uint8_t { DUMP_MEMORY = 1, DUMP_REGION = 2, DUMP_TRANSCEIVER = 3
 // Byte offsets in the mailbox.
 constexpr size_t TYPE = 4;      // a DumpType in the lower 4 bits
 constexpr size_t NUMBER = 8;    // number of the region, of the page of the transceiver, or of the entry of the sensor
-constexpr size_t OFFSET = 10;   // where to begin in the region, in bytes
+constexpr size_t OFFSET = 10;   // byte offset in the region at which the reply begins
 constexpr size_t ADDRESS = 12;  // address in the memory of the adapter
 constexpr size_t LENGTH = 16;   // requests: in words; replies: in bytes, but in words for DUMP_MEMORY
 constexpr size_t DATA = 20;     // the data, if the call has no separate buffer for them

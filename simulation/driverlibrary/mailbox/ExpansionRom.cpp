@@ -22,7 +22,7 @@ constexpr size_t PROGRAM = 16;
 enum Step : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
 enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_RUNNING = 10, COPY_DONE = 11 };
 
-constexpr uint32_t STEPS = 2;  // number of commands that it takes to erase the ROM, and to copy the program
+constexpr uint32_t STEPS = 2;  // number of commands in each of the two phases: erasing the ROM, and copying the program
 
 struct CopyRecord {
     uint32_t context;  // 0 if no copy is running

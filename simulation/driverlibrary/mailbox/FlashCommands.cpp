@@ -36,7 +36,7 @@ struct Transfer {
     uint8_t command;  // the command that has erased the flash; 0 if no transfer is running
     uint8_t area;
     ProgramId program;
-    // The caller must erase the flash from `begin` to `end`. It is already erased from `begin` to `erasedEnd`.
+    // The caller must erase the flash from `begin` to `end`. The part from `begin` to `erasedEnd` is already erased.
     uint32_t begin, erasedEnd, end;
     uint32_t received;  // number of received bytes
     bool isDamaged;     // the caller has made a mistake

@@ -94,7 +94,7 @@ struct Transfer {
     size_t dataOutSize = 0;
     uint32_t retries = 0;
     uint32_t delayMs = 0;
-    uint8_t minSliMode = 0;  // the call is not supported for older adapters
+    uint8_t minSliMode = 0;  // the call fails if the adapter has a lower SLI mode
     int (*resultOf)(uint16_t status) = detailedResultOf;
 };
 

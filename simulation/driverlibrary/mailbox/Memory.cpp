@@ -51,7 +51,7 @@ void putText(Words& words, uint32_t address, const char (&text)[24])
 constexpr uint32_t HEADER_SIZE = 48;
 constexpr uint32_t TEXT_OFFSET = 32;  // offset of the description in the body
 
-// Returns the offset of this pointer in the body.
+// Returns the offset in the body at which the pointer to the description is stored.
 uint32_t textPointerOffset(const Program& program)
 {
     return program.id.type() == ProgramType::Test ? 4 : 8;
@@ -60,7 +60,7 @@ uint32_t textPointerOffset(const Program& program)
 // Writes the header and the body of a program in the flash.
 void putFlashProgram(Words& words, uint32_t address, const Program& program)
 {
-    constexpr uint32_t LINK_ADDRESS = 0x20000;        // the pointers in a program are right if its body is here
+    constexpr uint32_t LINK_ADDRESS = 0x20000;  // the pointers in a program are valid if its body is at this address
     constexpr uint32_t ID = 4, LINK_ADDRESS_AT = 28;  // offsets in the header
     words[address] = program.size;
     words[address + ID] = program.id.first;

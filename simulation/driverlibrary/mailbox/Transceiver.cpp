@@ -103,8 +103,8 @@ std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, boo
     if (address == DIAGNOSTICS) {
         if (isQsfp)
             return page;
-        // The maker of the module can use the second half of this page for any data. This module repeats its
-        // identification there.
+        // The maker of the module can use the second half of this page for any data. The simulated module repeats its
+        // identification in this half.
         putTexts(page,
                  {{128, 16, VENDOR}, {147, 16, part.c_str()}, {163, 4, REVISION}, {167, 16, serial}, {183, 6, DATE}});
         putCompanyId(page, 144);

@@ -61,7 +61,8 @@ RM_STATUS convertStatus(service::StatusCode code);  // returns the status that a
 
 // ---- Properties in messages
 
-// The names of the properties that a message contains one after the other. For null, the message contains 0.
+// The names of the properties that a message contains one after the other. If a name is null, the message contains 0
+// instead of a value.
 using Properties = std::initializer_list<const char*>;
 
 // Write the values of the properties. `width` is the size of each value in bytes.

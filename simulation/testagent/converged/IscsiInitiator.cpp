@@ -1,5 +1,5 @@
-// Requests for the initiator of an iSCSI function, and for its discovery portals. The initiator asks these portals for
-// the names of targets.
+// Requests for the initiator of an iSCSI function, and for its discovery portals. The initiator requests the names of
+// targets from these portals.
 #include "simulation/testagent/converged/IscsiRecords.h"
 
 namespace agent {

@@ -9,7 +9,7 @@ namespace agent {
 // `port` are the names of the properties that contain these values.
 service::Portal readPortal(const Request& request, size_t offset);
 void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port = "");
-// An IP address has 16 bytes.
+// In a record, an IP address has 16 bytes, even if it is an IPv4 address.
 std::string readAddress(const Request& request, size_t offset, bool isIpv6);
 bool writeAddress(Reply& reply, size_t offset, const std::string& address);  // returns whether the address is IPv6
 

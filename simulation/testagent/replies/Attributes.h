@@ -1,4 +1,4 @@
-// Attribute blocks of this host, and how they are sent.
+// Reads attribute blocks of this host, and writes them into replies.
 #pragma once
 
 #include "RmAttributes.h"

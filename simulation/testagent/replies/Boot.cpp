@@ -11,7 +11,8 @@ namespace agent {
 static constexpr size_t RECORD_OFFSET = 32;
 enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
-// These functions list the numbers in a record. Their byte order must be converted.
+// These functions list the fields of a record that contain numbers, because the byte order of numbers must be
+// converted.
 static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_X86&)
 {
     return {{0, 4, 17}, {100, 4, 32}, {236, 4, 8, 16}, {240, 4, 8, 16}};
