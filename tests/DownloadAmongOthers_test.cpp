@@ -191,7 +191,8 @@ protected:
         };
     }
 
-    // Holds the next such call to this port: the calling process waits until the returned object releases the call.
+    // Holds the next call to this port that matches `call`: the calling process waits until the returned object
+    // releases the call.
     static sim::HeldCall hold(const sim::Port& port, sim::Fault call)
     {
         call.board = port->board;

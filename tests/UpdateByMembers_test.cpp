@@ -43,8 +43,8 @@ std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 class SecureUpdate : public BatchJobs {
 protected:
     // Each user gets a process of its own with a Java VM. These processes are forks of this process. A Java VM does not
-    // work in a forked process if its parent already has a VM. So this function must not call any native, as
-    // LoadedJavaTest::SetUp() does.
+    // work in a forked process if its parent already has a VM. So this function must not call any native. Therefore it
+    // does not call LoadedJavaTest::SetUp(), which calls a native.
     void SetUp() override
     {
         addAccount("admin", "-G vtmadmin", PASSWORD);

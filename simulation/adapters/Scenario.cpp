@@ -121,8 +121,8 @@ bool setName(PortState& state, const std::string& value)
     return true;
 }
 
-// Fills the missing parts of a name from the default name. The missing parts are the first two bytes or the last six
-// bytes, if all of them are zero.
+// Replaces the first two bytes of a name if both are zero, and the last six bytes if all six are zero. The new bytes
+// are those of the default name.
 void completeName(uint8_t (&name)[8], uint64_t defaultName)
 {
     uint8_t defaultBytes[8];
@@ -314,8 +314,8 @@ void Reader::addSection(Section& section)
     }
 }
 
-// Adds a kind of adapter. With "like = KIND", it inherits the entries of another kind. The inherited entries come
-// first, because the last entry with the same key is used.
+// Adds a kind of adapter. With "like = KIND", the new kind inherits the entries of another kind. The inherited entries
+// come first, because the last entry with the same key is used.
 void Reader::addKind(Section& section)
 {
     std::vector<Entry>& kind = m_kinds[section.name];

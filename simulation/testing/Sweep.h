@@ -57,8 +57,8 @@ public:
     using Failure = std::function<Fault(const Call& call)>;
     explicit AdapterCalls(Failure failure = createGeneralFailure) : m_failure(std::move(failure)) {}
 
-    // Returns a fault with which the call has no effect and reports a general error. (Callers handle some other errors
-    // specially: busy, too hot, not supported.)
+    // Returns a fault with which the call has no effect and reports a general error. The fault does not report the
+    // errors "busy", "too hot" or "not supported", because callers handle these errors specially.
     static Fault createGeneralFailure(const Call& call)
     {
         if (call.command >= 0)

@@ -6,7 +6,7 @@
 #include <chrono>
 #include <ctime>
 
-// Returns the processor time that all threads of this process have used.
+// A clock that shows the processor time that all threads of this process have used.
 struct ProcessorTime {
     static std::chrono::duration<double> now()
     {

@@ -126,8 +126,8 @@ public:
             throw std::runtime_error(dlerror());
     }
 
-    // Returns the function with this name, or null if the library does not contain the function. Functions of other
-    // libraries that this library is linked to do not count.
+    // Returns the function with this name, or null if the library does not contain the function. Ignores functions of
+    // the other libraries that this library is linked to.
     void* findOwnFunction(const char* name) const
     {
         void* function = dlsym(m_library, name);

@@ -75,7 +75,7 @@ hba-index = 1
     ASSERT_TRUE(Store::create("/run/small.scn", error)) << error;
     Store& store = *Store::get();
 
-    // Values of the host
+    // The host has the values of the section [host].
     EXPECT_EQ(store.setting("site"), "here");
     ASSERT_EQ(store.portCount(), 5);
 

@@ -23,7 +23,7 @@ using std::chrono::system_clock;
 
 // The time on this host runs 50 times faster than on the real machine.
 
-// Returns the time of the real machine in seconds. It does not run faster.
+// Returns the time of the real machine in seconds. This time runs at its normal speed.
 static double readMachineSeconds()
 {
     timespec time;

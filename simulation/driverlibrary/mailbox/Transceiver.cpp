@@ -43,7 +43,6 @@ constexpr uint16_t convertTemperature(int celsius)
     return static_cast<uint16_t>(celsius * 256);
 }
 
-// Returns all numbers of a page.
 std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
 {
     constexpr uint16_t VOLTAGE = 33000;                                   // in units of 100 uV

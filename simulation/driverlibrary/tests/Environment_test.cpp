@@ -53,13 +53,13 @@ TEST_F(Environment, LinkIsUpOnlyWhileAdapterIsOnline)
     const auto readState = [&] { return KDL_SetDumpEnv(port->board, KDL_ENV_QUERY); };
     EXPECT_EQ(readState(), KDL_ENV_ONLINE);
 
-    // The link goes down with the adapter.
+    // When the adapter goes offline, its link goes down.
     EXPECT_EQ(setState(KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
     EXPECT_EQ(port->link, sim::LinkState::Down);
     EXPECT_EQ(setState(KDL_ENV_WARM_START), KDL_ENV_WARM_START);
     EXPECT_EQ(readState(), KDL_ENV_WARM_START);
 
-    // The link comes up again with the adapter. So it has changed twice: down and up.
+    // When the adapter goes online again, its link comes up. So the state of the link has changed twice: down and up.
     EXPECT_EQ(setState(KDL_ENV_ONLINE), KDL_ENV_ONLINE);
     EXPECT_EQ(port->link, sim::LinkState::Up);
     ASSERT_EQ(GetLinkInfo(port->board, &after), KDL_OK);

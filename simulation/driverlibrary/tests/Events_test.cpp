@@ -18,7 +18,7 @@ struct ReceivedEvent {
     uint32_t kind;   // only for temperature events
     uint32_t value;  // only for temperature events
     std::vector<uint8_t> data;
-    std::thread::id thread;  // on which the handler was called
+    std::thread::id thread;  // the thread that called the handler
 };
 
 std::mutex g_mutex;  // guards g_events

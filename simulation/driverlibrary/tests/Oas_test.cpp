@@ -83,7 +83,7 @@ TEST_F(Oas, ReportsWhyLunCannotBeEnabled)
     port.changeSetting("oas", "0");
     EXPECT_EQ(enableLun(self, target, LUN_0), KDL_OAS_DISABLED);
 
-    // The adapter does not support the lists.
+    // Without the feature KDL_FEATURE_OAS, the adapter does not support the lists.
     port->features &= ~KDL_FEATURE_OAS;
     EXPECT_EQ(enableLun(self, target, LUN_0), KDL_NOT_SUPPORTED);
 }

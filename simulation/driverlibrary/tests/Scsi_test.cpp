@@ -11,7 +11,7 @@ constexpr uint64_t BLOCKS = 0x123456789;  // more than READ CAPACITY(10) can rep
 constexpr uint32_t BLOCK_SIZE = 4096;
 constexpr uint32_t DISK_LUN = 261, MISSING_LUN = 1;
 
-constexpr uint32_t SENSE_SIZE = 18;  // of the sense data with which a target explains a failure
+constexpr uint32_t SENSE_SIZE = 18;  // size of the sense data, with which a target reports the reason for a failure
 
 class DriverScsi : public AdapterTest {
 protected:
@@ -85,7 +85,7 @@ TEST_F(DriverScsi, SendsCommandsThroughVirtualPort)
     EXPECT_EQ(loadBe<uint32_t>(m_data), 0xFFFFFFFFu);
     EXPECT_EQ(loadBe<uint32_t>(m_data + 4), BLOCK_SIZE);
 
-    // REPORT LUNS with a buffer that has only space for the length of the list. The list has one entry of 8 bytes.
+    // The buffer for REPORT LUNS has only space for the length of the list. The list has one entry of 8 bytes.
     constexpr uint32_t LIST_LENGTH_SIZE = 4;
     ASSERT_EQ(reportLuns(LIST_LENGTH_SIZE), KDL_SCSI_TOO_SMALL);
     EXPECT_EQ(m_dataLength, LIST_LENGTH_SIZE);
@@ -143,8 +143,8 @@ TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
 TEST_F(DriverScsi, NameServerRepliesToCtRequests)
 {
     enum Command : uint16_t {
-        READ_PORT_NAME = 0x0118,  // the name of the port with an address
-        READ_NODE_NAME = 0x0139,  // the name of the node with a WWNN
+        READ_PORT_NAME = 0x0118,  // returns the name of the port that has the given address
+        READ_NODE_NAME = 0x0139,  // returns the name of the node that has the given WWNN
         UNKNOWN_COMMAND = 0x0199,
     };
 

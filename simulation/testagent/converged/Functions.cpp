@@ -23,7 +23,6 @@ struct Adapters {
                     addFunctions(*controller, *port);
     }
 
-    // Adds the functions of a port.
     void addFunctions(Node& controller, Node& port)
     {
         for (const auto& [type, kind] : {std::pair("NICPhysicalHBA", NIC), std::pair("iSCSIPhysicalHBA", ISCSI)}) {

@@ -22,7 +22,6 @@ static RM_STATUS handleForTarget(const Function& function, const Request& reques
 
 static constexpr size_t TARGET_SIZE = 516;
 
-// Writes the record of a target.
 static void writeTarget(Reply& reply, size_t offset, const Node& target)
 {
     constexpr uint32_t HAS_SESSIONS = 0x40, IS_CONNECTED = 0x80;

@@ -75,7 +75,7 @@ static void listFwParams(const Request& request, Reply& reply)
 static const Handler firmware(0x18B, listFwParams);
 
 // Request 0x18A: byte 4 contains the port, byte 20 a record of which only the name and the value are used. Byte 4 of
-// the reply contains what makes the change take effect, little-endian.
+// the reply says what must happen before the change takes effect (little-endian).
 static void setFwParam(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 20;

@@ -28,8 +28,8 @@ static void startReceivingFile(const Request& request, Reply& reply)
         reply.refuseWith(RM_STATUS_ERROR_CREATING_FILE);
 }
 
-// Adds a fragment to the file. If the reply to a fragment was lost, the library sends the same fragment again. It must
-// not be added twice.
+// Adds a fragment to the file. If the reply to a fragment was lost, the library sends the same fragment again. The
+// repeated fragment must not be added again.
 static void receiveFragment(const Request& request, Reply& reply)
 {
     constexpr uint32_t LAST_FRAGMENT = 0x2;

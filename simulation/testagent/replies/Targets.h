@@ -1,4 +1,4 @@
-// Entries of lists of targets and of persistent bindings, as they are sent.
+// Writes the entries of target lists and of binding lists into replies.
 #pragma once
 
 #include "RmStorage.h"

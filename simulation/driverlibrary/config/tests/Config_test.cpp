@@ -50,8 +50,8 @@ constexpr uint32_t RETRIES = 1, DELAY_MS = 100;
 constexpr uint8_t FIRST_PORT = 0x40, SECOND_PORT = 0x41;
 
 struct Response {
-    int result;              // of the call
-    uint16_t mailboxStatus;  // the other members are from the mailbox
+    int result;              // return value of the call
+    uint16_t mailboxStatus;  // this member and the members below are read from the mailbox
     uint8_t status;
     uint8_t additional;
     uint32_t length = 0;       // of the payload
@@ -75,11 +75,11 @@ Response parseResponse(int result, const Bytes& mailbox, size_t header)
 struct Request {
     Command command;
     uint32_t length;     // of the payload
-    Bytes payload = {};  // the bytes after these are 0
+    Bytes payload = {};  // the remaining bytes of the payload are 0
     uint8_t version = 0;
 };
 
-// Writes the request into the mailbox. The parameter header is the byte offset of its header.
+// Writes the request into the mailbox. `header` is the byte offset at which the header of the request begins.
 void putRequest(Bytes& mailbox, size_t header, const Request& request)
 {
     mailbox[1] = SLI_CONFIG;
@@ -497,7 +497,7 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
         return Bytes(begin, begin + DESCRIPTOR_SIZE);
     };
 
-    // A small buffer receives only the first two descriptors, and the number of all.
+    // A small buffer receives only the first two descriptors, and the number of all descriptors.
     const Response firstTwo = readProfile(2);
     EXPECT_EQ(firstTwo.payload[0], DESCRIPTOR_COUNT);
     EXPECT_LT(firstTwo.length, firstTwo.wholeLength);
@@ -539,7 +539,7 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     sim::Port& port = this->port(DIREZOV_G6);
 
     // A D_Port test can run only while the link is in the diagnostic state. The request for this state must identify
-    // the port right: this is the first port of its adapter.
+    // the port correctly. This port is the first one of its adapter.
     constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, PORT_WITHOUT_KIND = 0;
     const auto switchDiagnosticsOn = [&](uint8_t portField) {
         return outcome(send(port, {SET_DIAGNOSTICS, 4, {SWITCH_ON, UNUSED, portField}}));

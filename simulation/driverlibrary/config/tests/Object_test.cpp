@@ -39,9 +39,9 @@ constexpr uint32_t PIECE_SIZE = 1024;
 struct ObjectRequest {
     uint8_t opcode;
     std::string name;
-    uint32_t length = 0;      // of the data, with flags; or the number of list entries
+    uint32_t length = 0;      // length of the data, with flags; for LIST_OBJECTS the number of entries
     uint32_t offset = 0;      // in the object
-    uint32_t bufferSize = 0;  // of the area for the data, after the mailbox
+    uint32_t bufferSize = 0;  // size of the data area, which is after the mailbox
     const uint8_t* data = nullptr;
 };
 
@@ -211,8 +211,8 @@ TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
     ASSERT_TRUE(writeObject(port, NAME, newContent, LAST | NO_COMMIT));
     EXPECT_EQ(readObject(port, NAME), before);
 
-    // All pieces are written, without this flag. The object has its new contents, but only on this port. This object
-    // contains the configuration of a port, so each port of the adapter has its own.
+    // All pieces are written, and the last one does not have the flag NO_COMMIT. The object has its new contents, but
+    // only on this port. This object contains the configuration of a port, so each port of the adapter has its own.
     ASSERT_TRUE(writeObject(port, NAME, newContent));
     EXPECT_EQ(readObject(port, NAME), newContent);
     EXPECT_EQ(readObject(this->port(DIREZOV_G5, 1), NAME), before);
@@ -305,7 +305,7 @@ TEST_F(Object, VpdObjectHasHeaderDataAndChecksum)
 // The firmware of a port, as the port reports it.
 struct FirmwareState {
     std::string running, inFlash;
-    int neededReset;  // what is needed until the port runs the firmware in flash
+    int neededReset;  // the reset or reboot after which the port runs the firmware in its flash
 
     bool operator==(const FirmwareState&) const = default;
 };

@@ -113,7 +113,7 @@ TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
     putNames(port, names, NEW_NAMES);
     EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED);
 
-    // After a warm start, the adapter accepts them until it is online again.
+    // After a warm start, the adapter accepts volatile names until it is online again.
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_WARM_START), KDL_ENV_WARM_START);
     EXPECT_EQ(names.issue(port), KDL_OK);

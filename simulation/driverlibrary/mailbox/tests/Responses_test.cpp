@@ -88,7 +88,7 @@ TEST_F(Responses, CountersAreClearedOnRequest)
         SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
         const sim::Port& port = this->port(family);
 
-        // These requests clear the counters. Their replies contain the values before that, which are not 0.
+        // These requests clear the counters. Their replies still contain the old values, which are not 0.
         const TestMailbox status = sendCommand(port, READ_STATUS, CLEAR_STATUS);
         const TestMailbox link = sendCommand(port, READ_LINK_STATUS, CLEAR_LINK_STATUS);
         EXPECT_NE(status.word(FIRST_COUNTER), 0u);
