@@ -23,7 +23,7 @@ constexpr char REMOTE_NAME[] = "other";  // the host name in batch jobs and thei
 constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the DIREZOV_G5 of storage_2.scn
 constexpr char OLD_VERSION[] = "12.8.351.47";
 
-constexpr char PASSWORD[] = "s3cret";  // of all users in this test
+constexpr char PASSWORD[] = "s3cret";  // password of all users in this test
 
 // Commands that add two users on the remote host, and enable secure management there. "admin" belongs to the management
 // group for administrators, and "guest" to the group for users. The local host has the same users (see SetUp()).

@@ -36,7 +36,7 @@ struct Fault {
     int32_t result = 0;           // return value of the call; ignored in an outage
     uint32_t status = 0;          // mailbox status, or errno if the function reports its error in errno
     uint32_t responseStatus = 0;  // status of a configuration command
-    uint32_t additionalStatus = 0;  // of a configuration command: additional status | second additional status << 8
+    uint32_t additionalStatus = 0;  // additional status of a configuration command | second additional status << 8
     uint32_t delayMs = 0;           // the call waits for this time before it fails or takes effect
     // If true, the function first does its work, and then reports the failure. If `result` and all statuses are 0, the
     // call succeeds. So such a fault can delay a call without letting it fail.

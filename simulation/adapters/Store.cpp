@@ -128,7 +128,7 @@ void createDirectory(const std::string& path)
 }
 
 // Locks the mutex, even if the process that held it has died. In this case, the guarded data may be incomplete. Tests
-// that kill processes check for this.
+// that kill processes check whether the data are still consistent.
 void lockShared(pthread_mutex_t& mutex)
 {
     if (pthread_mutex_lock(&mutex) == EOWNERDEAD)

@@ -25,8 +25,8 @@ constexpr char VIRTUAL_PREFIX[] = "virtual.";
 
 struct TargetState {
     uint32_t isRead;      // 1 after the targets of the scenario were added
-    uint32_t nextNumber;  // for the next target, see Target::number
-    uint32_t nextDisk;    // for the name of the next disk
+    uint32_t nextNumber;  // the number that the next target gets, see Target::number
+    uint32_t nextDisk;    // the number from which the name of the next disk is calculated
     uint32_t targetCount;
     uint32_t lunCount;
     Target targets[MAX_TARGETS];

@@ -27,7 +27,7 @@
 namespace sim {
 
 inline constexpr size_t MAX_TARGETS = 256;
-inline constexpr size_t MAX_LUNS = 4096;  // for all targets of a port together
+inline constexpr size_t MAX_LUNS = 4096;  // total number for all targets of a port
 
 // A SCSI logical unit or an NVMe namespace.
 struct Lun {

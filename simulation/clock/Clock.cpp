@@ -1,6 +1,6 @@
 // This library makes time run faster on a simulated host. All processes of the host load it, because /etc/ld.so.preload
 // contains its name. It replaces functions of the C library: the functions that read a clock return the time of the
-// simulated host, and those that wait do so for a shorter time.
+// simulated host, and the functions that wait return after a shorter time.
 //
 // These functions are replaced: reading clocks, sleeping, select(), poll() and epoll_wait(), waiting for semaphores,
 // condition variables and mutexes with a time limit, timerfd_settime(), and setsockopt() for the times after which TCP

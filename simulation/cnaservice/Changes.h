@@ -156,11 +156,12 @@ StatusCode setProfileId(Node& controller, uint32_t id);
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports);
 StatusCode setProtocol(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
 StatusCode setChannelMode(Node& profilePort, const std::string& mode);
-// Sets the highest PCI function number of the adapter, or the default number if `number` is empty.
+// Sets the limit for the PCI function numbers of the adapter. Uses the default limit if `number` is empty.
 StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);
 void restoreFactoryProfile(Node& controller);
 // Sets the property "RebootRequired", which says whether the configured profile differs from the active one. Callers of
-// setProtocol() and setChannelMode() must call this function afterwards. The other functions do this themselves.
+// setProtocol() and setChannelMode() must call this function afterwards. The other functions call
+// updateRebootRequired() themselves.
 void updateRebootRequired(Node& controller);
 
 // Selects a link configuration, or the default one if `id` is empty.

@@ -22,9 +22,9 @@ namespace {
 
 // The values of the parameters that are not pointers.
 struct Values {
-    HBA_NAME firstName;  // for most functions the host
+    HBA_NAME firstName;  // the first name in a call, which most functions use as the name of the host
     HBA_NAME otherNames;
-    uint32_t number;  // for all numbers, for example buffer sizes
+    uint32_t number;  // the value of all parameters that are numbers, for example buffer sizes
 };
 
 constexpr size_t BUFFER_SIZE = 1 << 20;

@@ -25,8 +25,8 @@ struct Request {
 
 // Makes calls fail, or delays them.
 struct Fault {
-    std::string verb;          // only for calls with this verb; if empty, for all calls except "status"
-    std::string name;          // only for calls with this name; if empty, for all names
+    std::string verb;          // the fault affects only calls with this verb; if empty, all calls except "status"
+    std::string name;          // the fault affects only calls with this name; if empty, calls with any name
     uint32_t skip = 0;         // number of calls that succeed before the first one fails
     uint32_t times = 0;        // number of calls that fail; 0 if all further calls fail
     uint32_t status = FAILED;  // return value of the calls; 0 if they are only delayed

@@ -12,7 +12,7 @@ constexpr uint8_t READ_STATUS = 0x0E;
 constexpr uint8_t READ_LINK_STATUS = 0x12;
 
 // Both commands can also reset the counters that they report. The word at this offset of the mailbox says whether a
-// command does this.
+// command resets the counters.
 constexpr size_t CLEAR = 4;
 constexpr uint32_t CLEAR_STATUS = 0x1;              // a flag
 constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;  // the whole word must have this value

@@ -62,8 +62,8 @@ TEST_F(HbaAttributes, InformationStaysStaleUntilRefresh)
     HBA_PORTATTRIBUTES attributes{};
     const auto readAttributes = [&] { return HBA_GetAdapterPortAttributes(handle, ONLY_PORT, &attributes); };
 
-    // The fault makes only the first call fail. But when a call has reported stale data, all later calls also do so,
-    // until the program calls HBA_RefreshInformation().
+    // The fault makes only the first call fail. But when a call has reported stale data, all later calls also report
+    // stale data, until the program calls HBA_RefreshInformation().
     sim::injectFault(
         {.board = port->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(readAttributes(), HBA_STATUS_ERROR_STALE_DATA);

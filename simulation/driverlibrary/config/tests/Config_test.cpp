@@ -54,7 +54,7 @@ struct Response {
     uint16_t mailboxStatus;  // this member and the members below are read from the mailbox
     uint8_t status;
     uint8_t additional;
-    uint32_t length = 0;       // of the payload
+    uint32_t length = 0;       // length of the payload
     uint32_t wholeLength = 0;  // length that a larger buffer would receive
     Bytes payload = {};
 };
@@ -74,7 +74,7 @@ Response parseResponse(int result, const Bytes& mailbox, size_t header)
 
 struct Request {
     Command command;
-    uint32_t length;     // of the payload
+    uint32_t length;     // length of the payload
     Bytes payload = {};  // the remaining bytes of the payload are 0
     uint8_t version = 0;
 };

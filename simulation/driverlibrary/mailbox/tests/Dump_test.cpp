@@ -21,7 +21,7 @@ constexpr uint8_t LOAD_FLASH = 0x01, DUMP = 0x17, UPDATE = 0x1B, DELETE_LOAD_ENT
 // Byte offsets in the mailbox.
 constexpr size_t TYPE = 4, NUMBER = 8, SIZE = 10, ADDRESS = 12, LENGTH = 16, DATA = 20;
 constexpr size_t UPDATE_RESULT = 12;
-constexpr size_t ERASE_COMMAND = 4, SECTOR = 8;  // for LOAD_FLASH
+constexpr size_t ERASE_COMMAND = 4, SECTOR = 8;  // byte offsets that only LOAD_FLASH uses
 
 // Types of a dump.
 constexpr uint8_t MEMORY = 1, REGION = KDL_DUMP_REGION, TRANSCEIVER = KDL_DUMP_TRANSCEIVER, SENSOR = 4;

@@ -13,7 +13,7 @@ constexpr uint8_t UPDATE_CONFIG = 0x1B, LOAD_PROGRAM = 0x1C, LOAD_AREA = 0x81;
 
 // Byte offsets in the mailbox.
 constexpr size_t FLAGS = 4, STEP = 6, AREA = 7, ADDRESS = 8, LENGTH = 12, PROGRAM = 16, DATA_OFFSET = 16, DATA = 20;
-constexpr size_t REGION_AND_SIZE = 8, REGION_LENGTH = 16, REGION_DATA = 20;  // for UPDATE_CONFIG
+constexpr size_t REGION_AND_SIZE = 8, REGION_LENGTH = 16, REGION_DATA = 20;  // used only by UPDATE_CONFIG
 
 // Values of the flags.
 constexpr uint8_t PIECE = 0x0A, LAST_PIECE = 0x0B, ERASE_PROGRAM = 0x1A, ERASE_AREA = 0x18;

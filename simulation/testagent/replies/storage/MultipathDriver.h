@@ -63,7 +63,7 @@ struct Driver {
     uint32_t heartbeat[2] = {10, 3};  // interval, and number of failures that are allowed
 
     Path* findPath(const Identifier& id);
-    Route* findRoute(const Identifier& id);  // by the identifier of the route or of its device
+    Route* findRoute(const Identifier& id);  // `id` identifies the route or its device
 };
 Driver& driver();
 
