@@ -17,7 +17,7 @@ HBA_NAME convertWwnByteOrder(bool sli4, const void* name)
 {
     HBA_NAME result;
     memcpy(&result, name, sizeof result);
-    if (!sli4)
+    if (!sli4)  // SLI-3 adapters store the bytes of each half of a name in reverse order
         SwapDataBlock(&result, &result, sizeof result);
     return result;
 }
@@ -83,6 +83,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
     uint8_t address[REGION_CAPACITY] = {};
     RM_STATUS status =
         sli4 ? readRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
+    // Some SLI-3 adapters have the address in the same region as SLI-4 adapters.
     if (status && !sli4 && readRegionAfterFailure(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
         status = RM_STATUS_OK;
     if (status)
@@ -99,7 +100,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
 
 RM_STATUS readFlashNames(int board, bool sli4, Names& names)
 {
-    constexpr uint32_t WORDS = 4;
+    constexpr uint32_t WORDS = 4;  // the size of both names
     trace(TRACE_ADAPTER,
           "[ReadAdapterWWN] Case: RIZ_READ_WWN_NON_VOLATILE. Board:%d. Calling DumpConfigurationData(0)...\n", board);
     uint8_t parameters[REGION_CAPACITY] = {};
@@ -291,6 +292,7 @@ RM_STATUS restartWithoutSelfTest(int board)
 
         const uint16_t reason = mailbox.status();
         status = convertMailboxStatus(reason, reason ? reason : RM_STATUS_ERROR);
+        // The adapter is too hot, has failed or does not reply. So the command is not repeated.
         if (reason == MAILBOX_STATUS_OVERHEAT || reason == MAILBOX_STATUS_HARD_FAILURE ||
             reason == MAILBOX_STATUS_TIMEOUT)
             break;
@@ -351,7 +353,7 @@ RM_STATUS changeFlashNames(int board, const Names& names)
 RM_STATUS changeVolatileNames(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
-    if (!approveRestart(board))
+    if (!approveRestart(board))  // with half-written firmware, the adapter would not start again
         return RM_STATUS_ERROR_LIBKDL;
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())

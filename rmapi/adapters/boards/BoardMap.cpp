@@ -95,7 +95,7 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK) {
         *handle = HBA_OpenAdapter(name);
         if (*handle) {
-            OpenCounts& counts = gOpenCounts.get()[*handle];
+            OpenCounts& counts = gOpenCounts.get()[*handle];  // CloseLocalAdapter() needs these counts
             ++counts.users;
             ++counts.openCalls;
         }
@@ -106,6 +106,7 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 
 int CloseLocalAdapter(HBA_HANDLE handle)
 {
+    // Several users can have the same handle. Only the last of them closes the handle, as often as it was opened.
     std::lock_guard lock(issueMgmtCmdMutex);
     auto& openCounts = gOpenCounts.get();
     unsigned closeCalls = 1;
@@ -163,7 +164,7 @@ HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
     const HBA_HANDLE handle = findHbaByWwn(port);
     if (handle || !port || RizGetFcoeWwpn(*port, &fcoePort) != RM_STATUS_OK)
         return handle;
-    return findHbaByWwn(&fcoePort);
+    return findHbaByWwn(&fcoePort);  // the FCoE port of the same converged adapter
 }
 
 // ---- Building the map
@@ -292,7 +293,7 @@ RM_STATUS RizInitBoardMap(int count)
 {
     if (_gBoardMapCount != 0)
         return RM_STATUS_OK;
-    const uint64_t events = countDeviceEvents();
+    const uint64_t events = countDeviceEvents();  // counted first, so that later changes of the ports are noticed
     std::ranges::fill(_gBoardNumberMap, BoardMapEntry{});
     std::ranges::for_each(families, &CachedValue<uint32_t>::clear);
     const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
@@ -452,6 +453,8 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     const uint32_t capacity = std::exchange(*count, total);
     if (capacity < total)
         return RM_STATUS_ERROR_MORE_DATA;
+    // The numbers of ports and of functions of converged adapters are not contiguous. So the function tries all
+    // numbers.
     HBA_NAME name;
     uint32_t found = 0;
     for (int board = 0; found < total && board <= MAX_BOARD_NUMBER; ++board)

@@ -30,7 +30,7 @@ int IsPCIExpressUsingDeviceID(uint32_t family)
     for (const auto& kind : KINDS)
         if (kind.isFamily(family))
             return kind.bus;
-    return BUS_DRAXIL;
+    return BUS_DRAXIL;  // for unknown families
 }
 
 // Returns true for two models of the family Kettir that have the same bus as the newer family Caskel.

@@ -157,6 +157,7 @@ int HasExpansionRom(uint32_t family)      { return isInGroup(WITH_EXPANSION_ROM,
 uint32_t getSliLevelOfDevice(uint16_t device)
 {
     constexpr uint32_t SLI_3 = 3;
+    // The device id of an SLI-4 adapter is also the code of its family.
     return isInGroup(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : SLI_3;
 }
 
@@ -372,6 +373,7 @@ int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
 
 static int hasDevice(int board, int (*isDevice)(uint32_t device))
 {
+    // The driver library lists the device ids of FC and FCoE ports, so no command to the adapter is needed.
     if (isFCorFCoEAdapterByBoardNum(board))
         return isDevice(getBoardPciInfo(board).device);
     PciIds ids;

@@ -264,6 +264,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
             break;
         }
     }
+    // If a command has failed, the rules may have found a wrong family.
     if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;

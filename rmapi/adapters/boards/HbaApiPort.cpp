@@ -63,7 +63,8 @@ RM_STATUS HbaApiPort::status() const
 }
 
 // Calls read(). If the data are stale, refreshes them and calls read() once more. If the data are still stale after
-// that, isUsable() decides whether they are accepted.
+// that, isUsable() decides whether they are accepted. The numbers in exits appear in the trace, and say how the read
+// ended.
 template <typename Read, typename Usable>
 RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsable)
 {

@@ -54,6 +54,7 @@ const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 std::optional<SysfsPort> readSysfsPort(int host)
 {
     const std::string path = "/sys/class/fc_host/host" + std::to_string(host);
+    // The inode of the PCI function's folder identifies the PCI function.
     struct stat function;
     if (stat((path + "/device/..").c_str(), &function) != 0)
         return {};
@@ -136,6 +137,8 @@ bool verifyBoardOwner(int board)
     const std::lock_guard lock(gOwnerLocks[board]);
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
+    // The last result is still valid if no device has changed since then. If the last check could not find the port,
+    // its result is valid for a pause, because the driver can need a long time to reply.
     const bool isUpToDate = events && events == owner.eventsWhenVerified;
     const bool isInPause = events == owner.eventsAtPause && begin < owner.pauseEnd;
     if (isUpToDate || isInPause)

@@ -345,6 +345,7 @@ int ReadForcedLinkSpeed(int board, uint8_t out[252])
     constexpr size_t FORCED_SPEED = 22;
     if (const int failed = sendCommand(board, READ_CONFIG4, nullptr, out, __func__))
         return failed;
+    // The field is 0 if the port has no forced link speed.
     return loadLe<uint16_t>(out + FORCED_SPEED) ? 0 : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
@@ -511,7 +512,7 @@ int SetPolledMode(int board)
         uint32_t offset, value;
     } REGISTERS[] = {{12, 0}, {0, 0xFFFFFFFF}, {20, 0xFFFF}};
 
-    ExclusiveAccess access(board);
+    ExclusiveAccess access(board);  // its destructor returns the adapter to the driver
     access.enter();
     for (const auto& each : REGISTERS) {
         if (WriteCtlReg(board, each.value, each.offset))

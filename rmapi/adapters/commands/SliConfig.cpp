@@ -13,7 +13,8 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
     constexpr uint32_t FAILED = 1;
     constexpr uint32_t ACCEPTED = 0x4001;
     constexpr uint32_t ALREADY_SET = 103;
-    // The first row that matches determines the status.
+    // The first row that matches determines the status. The columns response and additional contain the status and the
+    // reason from the adapter's response.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;

@@ -50,6 +50,7 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
         return RM_STATUS_ERROR_INVALID_ARG;
     Profile profile;
     RM_STATUS status = profile.read(board);
+    // The first call reads only two descriptors, and the second call reads all.
     if (status == RM_STATUS_ERROR_MORE_DATA && !profile.findPciFunction())
         status = profile.read(board);
     const ProfileDescriptor* function = profile.findPciFunction();
@@ -67,6 +68,7 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
 {
     Profile profile;
     RM_STATUS status = profile.read(board);
+    // The first call reads only two descriptors, and the second call reads all.
     if (status == RM_STATUS_ERROR_MORE_DATA)
         status = profile.read(board);
     if (status)

@@ -248,6 +248,7 @@ RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const vo
     const RM_STATUS status = BFS_WriteConfigRegionV2(board, region, length, image);
     if (status != RM_STATUS_ERROR_REGION_MISSING)
         return status;
+    // The flash has no space for the region yet. Create the space, and write the region again.
     if (const RM_STATUS failed = BFS_ReconstructRegion(board, region, length))
         return failed;
     return BFS_WriteConfigRegionV2(board, region, length, image);
@@ -260,6 +261,7 @@ RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, cons
     const RM_STATUS status = write();
     if (status == RM_STATUS_OK || result != RESULT_NO_SPACE)
         return status;
+    // The flash has no space for the region yet. Create the space, and write the region again.
     if (const RM_STATUS failed = BFS_ReconstructRegion(board, region, length))
         return failed;
     return write();
@@ -298,7 +300,7 @@ RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
 static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
 {
     uint32_t result = 0;
-    if (region == REGION_NV_PARAMS)
+    if (region == REGION_NV_PARAMS)  // converged adapters do not have this region
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_IssueUpdateCfgMBox(board, KDL_REGION_ERASE, region, nullptr, 0, &result))
         return failed;

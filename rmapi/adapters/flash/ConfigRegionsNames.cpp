@@ -43,7 +43,7 @@ static bool hasPortName(const NvParams& image)
 static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
 {
     isFromFlash = true;
-    if (IsDrusselUsingBoardNum(board))
+    if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region
         return RM_STATUS_OK;
     const RM_STATUS status = readWholeRegion(board, REGION_NV_PARAMS, &image, sizeof image, sizeof image);
     const bool isAbsent = status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ||
@@ -118,7 +118,7 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
 {
     constexpr uint32_t NEW_LENGTH = 60;
-    if (IsDrusselUsingBoardNum(board))
+    if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region
         return RM_STATUS_OK;
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
@@ -166,7 +166,7 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
 {
     constexpr size_t BOOT_PROGRAM = 14;  // offset in the image; not 0 if the host can boot from the adapter
     constexpr uint8_t BOOTS = 255;
-    if (IsDrusselUsingBoardNum(board))
+    if (IsDrusselUsingBoardNum(board))  // converged adapters store this setting elsewhere
         return RM_STATUS_OK;
     if (!hasNameAndBootCommands(board))
         return readWholeRegion(board, REGION_WAKEUP, image, REGION_SIZE_WAKEUP, REGION_SIZE_WAKEUP);
@@ -192,7 +192,7 @@ static RM_STATUS updateBootSetting(int board, int enable)
 RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
 {
     uint32_t family = 0;
-    if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))
+    if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))  // these adapters do not have the setting
         return RM_STATUS_OK;
     if (hasNameAndBootCommands(board))
         return updateBootSetting(board, enable);

@@ -130,7 +130,7 @@ static std::optional<unsigned> createNote(int board, uint32_t note)
         const unsigned index = getIndexToSearch(step, board);
         std::atomic<uint32_t>& entry = halfWrittenFlashParts(index);
         uint32_t current = entry;
-        const bool isFree = !uint8_t(current);
+        const bool isFree = !uint8_t(current);  // the lower 8 bits contain the half-written parts
         // Another process, which holds another port, may use the same free entry at the same time.
         if (isFree && entry.compare_exchange_strong(current, note))
             return index;

@@ -15,7 +15,7 @@ uint32_t readImageWords(FILE* file, void* words, size_t size)
 {
     const size_t read = fread(words, 1, size, file);
     memset(static_cast<uint8_t*>(words) + read, 0, size - read);
-    SwapDataBlock(words, words, static_cast<uint32_t>(size));
+    SwapDataBlock(words, words, static_cast<uint32_t>(size));  // the file contains big-endian words
     if (read == size)
         return 0;
     return feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;

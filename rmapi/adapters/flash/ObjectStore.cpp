@@ -492,6 +492,7 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
           "[SLI_CFG_GetResetNeededStatus_V1] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
           "SubCmdAddlStat=0x%x, v1=%d\n",
           command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(), record[3] != 0);
+    // Without the flag in record[3], the firmware does not support version 1 of the command.
     if (!command.succeeded() || !record[3]) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",

@@ -68,7 +68,7 @@ RM_STATUS RizUpdateDriverType(int board, uint32_t type)
 
 static uint32_t getFunctionType(const HbaPort& port)
 {
-    if (port.m_FcoeMapped)
+    if (port.m_FcoeMapped)  // the model of converged adapters contains the port
         return FUNCTION_TYPE_FCOE;
     switch (port.m_PortType) {
         case PORT_TYPE_BANDCORE_FCOE:
@@ -99,6 +99,7 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return RM_STATUS_OK;
         case FunctionType:
         case CNAType:
+            // Without the driver's record of the port, the type is always FUNCTION_TYPE_FC.
             *value = port->DriverInfo() ? getFunctionType(*port) : uint32_t{FUNCTION_TYPE_FC};
             return RM_STATUS_OK;
         case PciFunctionNumber:
@@ -172,7 +173,7 @@ static RM_STATUS copyVpdNumber(const TextBuffer& out, const HbaPort& port)
 // serial number.
 static RM_STATUS copyPortNames(const TextBuffer& out, const HbaAdapter* adapter)
 {
-    if (!adapter || !adapter->m_pAsicContainer)
+    if (!adapter || !adapter->m_pAsicContainer)  // the adapter is not on a card with several ASICs
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     std::string names;
     for (const HbaPort* port : adapter->m_Ports) {

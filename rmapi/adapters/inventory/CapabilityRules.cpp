@@ -93,6 +93,7 @@ uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     if (isExcluded(facts, tag))
         return 0;
+    // A port has each common capability, unless EXCEPTIONS contains another value for its kind.
     const auto* exception =
         std::find_if(std::begin(EXCEPTIONS), std::end(EXCEPTIONS), [&](const auto& row) { return row.feature == tag; });
     const Kind kind = exception == std::end(EXCEPTIONS) ? OTHER_KIND : findKind(facts);

@@ -97,6 +97,7 @@ static void setPciData(HbaPort& port)
 static void readPcieLink(HbaPort& port)
 {
     uint32_t link = 0;
+    // The link registers can be read only for BUS_DIREZOV and the values above it.
     if (IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum)) >= BUS_DIREZOV &&
         ReadPCIELinkStatusCtl(port.m_BoardNum, &link) == 0)
         port.m_PcieInfoValid = port.SetPCIELinkStatusCtlRegs(link) == 0;
@@ -273,6 +274,7 @@ static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board n
 ReadResult<PortVpd> HbaPort::Vpd() const
 {
     static const PortVpd NO_VPD;
+    // If the adapter has refused to return its VPD, the next attempt follows only after a pause.
     if (!m_Vpd.getIfCached() && m_BoardNum >= 0 && Clock::now() < nextVpdAttempt[m_BoardNum].load())
         return {&NO_VPD};
     bool isRefused = false;
@@ -307,6 +309,8 @@ ReadResult<PortVpd> HbaPort::Vpd() const
 
 RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
 {
+    // The number can come from several sources: the name of an SLI-4 port, the VPD, and the number of the physical
+    // port.
     number = -1;
     if (IsSli4Fc())
         if (const RM_STATUS failed = ReadPortNameCode(number); failed || number != -1)

@@ -88,6 +88,7 @@ static uint8_t fillTexts(AdapterModelDesc* desc)
 {
     if (!isComplete(*desc) || !IS_OF_FAMILY(desc->deviceId))
         return NOT_FOUND;
+    // There is always a matching row, because the last row matches all adapters of the family.
     const ModelTexts& texts =
         std::ranges::find_if(ROWS, [&](const ModelRow& row) { return matches(row, VENDOR, *desc); })->texts;
     copyText(desc->model, texts.model);

@@ -52,7 +52,7 @@ RM_STATUS DumpEnvironment::end()
 int ExclusiveAccess::enter()
 {
     if (!approveRestart(m_board)) {
-        disarm();
+        disarm();  // the adapter was not taken away from the driver, so end() must not return it
         return KDL_NOT_SUPPORTED;
     }
     setMark();
@@ -96,6 +96,7 @@ RM_STATUS LinkDiagnosticState::enter()
 {
     setMark();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
+    // A command that reports a failure may still have changed the state. So the port must leave the state.
     if (status != RM_STATUS_OK && disarm()) {
         m_leaveResult = clearMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
         if (!RizIsSli4(m_board))

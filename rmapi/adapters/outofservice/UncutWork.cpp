@@ -51,7 +51,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
     Work& work = getWork();
     const std::lock_guard lock(work.mutex);
-    if (work.process.exchange(thisProcess()) != thisProcess())
+    if (work.process.exchange(thisProcess()) != thisProcess())  // a forked child does not count the work of its parent
         work.count = 0;
     ++work.count;
     ++gCountOfThisThread;
@@ -92,9 +92,10 @@ void UncutWork::forbidNewWorkAndWait()
 {
     forbidNewWork();
     Work& work = getWork();
-    if (work.process != thisProcess())
+    if (work.process != thisProcess())  // no work has begun in this process
         return;
     std::unique_lock lock(work.mutex);
+    // The work of this thread cannot end while the thread is waiting here.
     work.ended.wait(lock, [&] { return work.count <= gCountOfThisThread; });
 }
 

@@ -102,7 +102,7 @@ int GetLinuxDistribution(char* text, uint32_t size)
         const std::string description = release->empty() ? "" : file.describe(*release);
         if (description.size() <= file.maxLength)
             snprintf(text, size, "%s", description.c_str());
-        return release->empty();
+        return release->empty();  // 0 means success
     }
     snprintf(text, size, "%s", "");
     return 1;

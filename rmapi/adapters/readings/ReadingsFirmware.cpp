@@ -53,6 +53,7 @@ static bool readRevisions(int board, AddlHbaAttributes& record)
     if (ReadRev(board, &reply, DEFAULT_FORM) != 0)
         return false;
     const uint32_t program = reply.word(REV_PROGRAM);
+    // Without valid revisions, the text contains only the id of the program.
     if (!(reply.bytes[REV_VALID] & REV_VALID_PROGRAMS)) {
         snprintf(record.smFirmwareText, sizeof record.smFirmwareText, "%08X (%d.%d%d%c%d)", program, program >> 24,
                  program >> 20 & 0xF, program >> 16 & 0xF, program >> 8 & 0xFF, program & 0xFF);

@@ -96,6 +96,8 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown)
 
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
 {
+    // The HBA API does not report whether a port is configured to stay down after a restart. For such a port, this
+    // function replaces the state.
     uint32_t canBeDisabled = 0;
     if (_IntGetHBAFeature(port, FEATURE_PORTDISABLE, &canBeDisabled) != RM_STATUS_OK || canBeDisabled == 0)
         return RM_STATUS_OK;

@@ -66,7 +66,7 @@ protected:
 TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
     // Both names are made from the address that the factory has written. The names differ from this address only in
-    // their first byte.
+    // their first byte. The port names of most SLI-3 adapters are equal to the address.
     constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;  // first bytes of names
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -204,13 +204,14 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
-    // different call fails. After that, the port must be online.
+    // different call fails. After that, the port must be online. store().reset() restores the original names.
     int failedChanges = 0;
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
         // If the names cannot be changed, the function must not report success. It also must not report a failure if
         // the adapter has the new names.
+        // The modes for reading have the same values, so the test also passes these modes to readNames().
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
             const auto changeNames = [&] {
                 store().reset();
@@ -240,7 +241,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     }
 
     // The library repeats most calls after a failure, and then the change of the names succeeds. It does not repeat the
-    // calls below, so a change fails once for each of them.
+    // calls below, so a change fails once for each of them. In each mode, a change reads the names and then writes
+    // them.
     constexpr int MODES = 2;
     constexpr int READING_AND_WRITING_NAMES = ADAPTER_COUNT * MODES * 2;
     constexpr int READING_HARD_ADDRESSES = ADAPTER_COUNT;

@@ -8,7 +8,7 @@ class BoardMapPortsTest : public AdapterTest {};
 
 TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 {
-    // The function returns the kind of bus that the adapters of a family have.
+    // The function returns the kind of bus that the adapters of a family have. Silvar adapters have the bus of Draxil.
     constexpr std::pair<uint16_t, int> BUSES[] = {
         {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
         {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
@@ -23,7 +23,8 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
     EXPECT_EQ(IsPCIExpressUsingDeviceID(KETTIR_CODE), BUS_KETTIR);
     EXPECT_EQ(IsPCIExpressUsingDeviceID(OMBREL_CODE), BUS_OMBREL);
 
-    // These ports are not in the board map. Numbers from 256 belong to functions of converged adapters.
+    // These ports are not in the board map. Numbers from 256 belong to functions of converged adapters. If the family
+    // of such a function is unknown, it counts as Bandcore.
     constexpr int CONVERGED_FUNCTION = 300;
     EXPECT_EQ(IsPCIExpressUsingBoardNum(-1), BUS_UNKNOWN);
     EXPECT_EQ(IsPCIExpressUsingBoardNum(CONVERGED_FUNCTION), BUS_BANDCORE);

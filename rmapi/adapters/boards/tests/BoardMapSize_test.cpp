@@ -9,6 +9,7 @@ class BoardMapSizeTest : public AdapterTest {};
 
 TEST_F(BoardMapSizeTest, IsBuiltQuicklyFor256Ports)
 {
+    // The simulated host has 256 ports.
     static constexpr int PORTS = 256, ANY_BOARD = -1;
     ASSERT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [] {
         sim::resetCallCounts();

@@ -81,7 +81,7 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
         EXPECT_TRUE(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&name)));
 
-        // The port has a semaphore, which can be acquired.
+        // The port has a semaphore, which can be acquired. Its value is 1 while it is free, and 0 while it is held.
         EXPECT_EQ(readSemaphore(port->board), 1);
         const AdapterLock lock(board);
         EXPECT_TRUE(lock);
@@ -221,7 +221,7 @@ TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
 
 TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
 {
-    // The HBA API cannot open one adapter. All ports must still have a semaphore.
+    // The HBA API cannot open one adapter. All ports must still have a semaphore. Its value is 0 while it is held.
     const sim::Port& closed = port(CASKEL);
     sim::injectFault(
         {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
@@ -241,7 +241,7 @@ TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
 
     // The library ends, and another thread starts it again. At the same time, this thread releases the port. Then the
-    // semaphore of the port must be free.
+    // semaphore of the port must be free, which its value 1 shows.
     closeHbaSemaphore();
     std::thread start([] { createHbaSemaphore(); });
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
@@ -334,6 +334,8 @@ TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
 
 TEST_F(BoardMapTest, FindsAdapterByNodeName)
 {
+    // The function finds an adapter by its node name, and opens it in the HBA API. To read the node names, it acquires
+    // one port after the other.
     constexpr int FIND_BY_NODE_NAME = 0;
     startLocalAdapters();
     const sim::Port& wanted = port(DIREZOV_G6);

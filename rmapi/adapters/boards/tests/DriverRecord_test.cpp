@@ -17,6 +17,8 @@ constexpr int FAILURES[] = {KDL_FAILED, KDL_OK};
 
 TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
 {
+    // The first read fails: the driver reports a failure, or it reports success and does not fill the record. Only the
+    // new version of the record contains the features of the driver.
     const sim::Port& port = this->port(DIREZOV_G6);
     KdlDrvInfo info;
     for (const int result : FAILURES) {
@@ -34,6 +36,7 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
 
 TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
 {
+    // The first read fails: the driver reports a failure, or it reports success and does not fill the record.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (const int result : FAILURES) {
         SCOPED_TRACE("result " + std::to_string(result));

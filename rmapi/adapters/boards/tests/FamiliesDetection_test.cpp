@@ -29,7 +29,7 @@ constexpr uint32_t OTHER_CHIP = 0x5555u;  // a chip that no SLI-3 adapter has
 TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 {
     // The family of an adapter depends on the id of its chip and on its device id. Some families have another code for
-    // adapters with two ports.
+    // adapters with two ports. OTHER and OTHER_CHIP are ids that do not belong to a certain family.
     struct Case {
         uint32_t chip;
         uint16_t device;

@@ -195,7 +195,8 @@ static Bytes copyPart(const Bytes& space, size_t offset, size_t length)
 
 TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 {
-    // The configuration space contains five capabilities, at the offsets 0x50, 0x60 and so on.
+    // The configuration space contains five capabilities, at the offsets 0x50, 0x60 and so on. In the record, each
+    // capability has a fixed place.
     const Bytes space =
         makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
     PcieConfigRecord record;

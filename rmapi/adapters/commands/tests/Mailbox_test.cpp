@@ -67,6 +67,7 @@ TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
         SliMailbox mailbox{};
         mailbox.command() = MBX_READ_XRI;
         constexpr int IN_SIZE = 8, OUT_SIZE = 36;
+        // The clock of the simulated host runs faster, so the pauses do not delay the test.
         const auto start = Clock::now();
         EXPECT_EQ(IssueMboxWithRetry(sli3->board, &mailbox, IN_SIZE, OUT_SIZE), row.expectedResult);
         EXPECT_EQ(mailbox.status(), row.mailboxStatus);

@@ -125,7 +125,8 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
     ProfileDescriptor descriptors[2];
 
     // Each function sends a command, which the adapter refuses. Then the function must not change the variables above.
-    // Functions that send two commands have two rows.
+    // Functions that send two commands have two rows. commandId() makes the code of a command from its subsystem and
+    // its opcode.
     const struct {
         int refusedCommand;
         std::function<RM_STATUS()> call;
@@ -393,6 +394,7 @@ TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 
 TEST_F(SliConfig, SetsFeatures)
 {
+    // The test sets features of the port, and then reads them from the memory of the simulated adapter.
     const sim::Port& port = this->port(DIREZOV_G6);
     const auto setFeature = [&](SliFeature feature, uint32_t value) {
         return SC_CommonSetFeature(port->board, feature, sizeof value, &value);

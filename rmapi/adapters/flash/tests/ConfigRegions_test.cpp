@@ -21,11 +21,11 @@ using Bytes = std::vector<uint8_t>;
 constexpr int ERASE_SECTOR = 0x01, READ_NAMES = 0x02, WRITE_NAMES = 0x03, DUMP_MEMORY = 0x17, UPDATE_REGION = 0x1B;
 
 // The function of the driver library that reads and writes the contents of a region. Only older adapters need it.
-constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx";
+constexpr char CALL_WITH_DATA[] = "KDL_IssueMboxWithRetryEx";
 // The function that sends all other commands to older adapters.
-constexpr char PLAIN[] = "KDL_IssueMboxWithRetry";
+constexpr char CALL_WITHOUT_DATA[] = "KDL_IssueMboxWithRetry";
 // The function that reads a region of a newer adapter.
-constexpr char DUMP[] = "KDL_IssueDumpMBox";
+constexpr char DUMP_CALL[] = "KDL_IssueDumpMBox";
 constexpr int32_t DUMP_UNREADABLE = 5;  // a result of KDL_IssueDumpMBox: the region cannot be read
 
 constexpr int32_t MAILBOX_FAILED = 2;       // the call has failed; the mailbox status is the reason
@@ -159,13 +159,14 @@ TEST_F(Regions, AreCreatedOnceIfMissing)
                   RM_STATUS_ERROR_REGION_MISSING);
 
         // BFS_WriteConfigRegion8_X86() first fails to write the region. Then it creates the space, and writes the
-        // region a second time. Region 9, which follows region 8 in the flash, must keep its contents.
+        // region a second time. Region 9, which follows region 8 in the flash, must keep its contents. The command
+        // UPDATE_REGION writes a region if it is sent with data. Without data, it creates the space.
         sim::resetCallCounts();
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(adapter, 8), image8);
         EXPECT_EQ(readStoredRegion(adapter, 9), image9);
         EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 1u);
-        EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE_REGION), 2u);
+        EXPECT_EQ(sim::callCount(adapter->board, CALL_WITH_DATA, UPDATE_REGION), 2u);
 
         // The space now exists. So the next write must not erase it again.
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
@@ -179,13 +180,16 @@ TEST_F(Regions, AreNotWrittenIfAdapterCreatesNoSpace)
     removeRegion(adapter, 8);
 
     // The library sends commands that create the space for the region. They succeed, but have no effect.
-    sim::injectFault(
-        {.board = adapter->board, .call = PLAIN, .command = UPDATE_REGION, .times = sim::ALL_CALLS, .result = 0});
+    sim::injectFault({.board = adapter->board,
+                      .call = CALL_WITHOUT_DATA,
+                      .command = UPDATE_REGION,
+                      .times = sim::ALL_CALLS,
+                      .result = 0});
     sim::resetCallCounts();
 
     const Bytes image = createImage(REGION_8_SIZE, 0);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_MISSING);
-    EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE_REGION), 2u)
+    EXPECT_EQ(sim::callCount(adapter->board, CALL_WITH_DATA, UPDATE_REGION), 2u)
         << "one attempt before the commands, and one after them";
 }
 
@@ -264,23 +268,23 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         RM_STATUS expected;
         RM_STATUS (*operation)(int board);
     } rows[] = {
-        {PELLIX, WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {PELLIX, WITH_DATA, -1, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {PELLIX, WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
-        {PELLIX, WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, read},
-        {PELLIX, WITH_DATA, OVERHEATED, NEVER_WRITTEN, RM_STATUS_ERROR, read},
-        {PELLIX, WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, write},
-        {PELLIX, PLAIN, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
-        {PELLIX, PLAIN, MAILBOX_FAILED, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, writeNames},
-        {PELLIX, PLAIN, BUSY, BUSY_REASON, RM_STATUS_ERROR, writeNames},
+        {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {PELLIX, CALL_WITH_DATA, -1, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
+        {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, read},
+        {PELLIX, CALL_WITH_DATA, OVERHEATED, NEVER_WRITTEN, RM_STATUS_ERROR, read},
+        {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, write},
+        {PELLIX, CALL_WITHOUT_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
+        {PELLIX, CALL_WITHOUT_DATA, MAILBOX_FAILED, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, writeNames},
+        {PELLIX, CALL_WITHOUT_DATA, BUSY, BUSY_REASON, RM_STATUS_ERROR, writeNames},
         // Reading a region of a newer adapter has its own results, and no mailbox. The results 3, 5 (DUMP_UNREADABLE)
         // and 6 mean that the region is unreadable.
-        {DIREZOV_G6, DUMP, DUMP_NOT_SUPPORTED, 0, RM_STATUS_ERROR_NOT_SUPPORTED, read},
-        {DIREZOV_G6, DUMP, 3, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {DIREZOV_G6, DUMP, DUMP_UNREADABLE, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {DIREZOV_G6, DUMP, 6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {DIREZOV_G6, DUMP, DUMP_NEVER_WRITTEN, 0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {DIREZOV_G6, DUMP, DUMP_FAILED, 0, RM_STATUS_ERROR, read},
+        {DIREZOV_G6, DUMP_CALL, DUMP_NOT_SUPPORTED, 0, RM_STATUS_ERROR_NOT_SUPPORTED, read},
+        {DIREZOV_G6, DUMP_CALL, 3, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP_CALL, DUMP_UNREADABLE, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP_CALL, 6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP_CALL, DUMP_NEVER_WRITTEN, 0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {DIREZOV_G6, DUMP_CALL, DUMP_FAILED, 0, RM_STATUS_ERROR, read},
         {DIREZOV_G6, UPDATE, 2, 0, RM_STATUS_ERROR_REGION_UPDATE, write},
         {DIREZOV_G6, EXTENDED, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
         {DIREZOV_G6, EXTENDED, MAILBOX_FAILED, UNKNOWN_COMMAND, RM_STATUS_ERROR, writeNames},
@@ -307,7 +311,7 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
 
             // Two reads fail. The third attempt must return the contents.
             Bytes read(region.size);
-            sim::injectFault({.board = adapter->board, .call = DUMP, .times = 2, .result = DUMP_UNREADABLE});
+            sim::injectFault({.board = adapter->board, .call = DUMP_CALL, .times = 2, .result = DUMP_UNREADABLE});
             EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
 
@@ -423,8 +427,10 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
-    // Each row contains the results of the reads, in their order, and the final status. RM_STATUS_ERROR_NOT_SUPPORTED
-    // means that the region is missing.
+    // Each row contains the results of the reads, in their order, and the final status. After two unreadable results,
+    // the library reads another region, to find out whether the adapter replies: "reply" or "no reply".
+    // RM_STATUS_ERROR_NOT_SUPPORTED means that the region is missing. A whole region consists of bytes with the
+    // value 7.
     const struct {
         std::vector<std::string> results;
         RM_STATUS status;
@@ -474,12 +480,12 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
         const sim::NvParameters before = sim::flashNames(port);
-        // While the port uses volatile names, its hard address changes. The volatile names must not be written to the
-        // flash.
+        // Region 0 of the flash contains the names and the hard address of the port. While the port uses volatile
+        // names, its hard address changes. The volatile names must not be written to the flash.
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
-        // Converged adapters do not have this region. For them, the function does nothing.
+        // Converged adapters do not have region 0. For them, the function does nothing.
         const sim::NvParameters& after = sim::flashNames(port);
         EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : HARD_ADDRESS);
         EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
@@ -489,13 +495,13 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 
 TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 {
-    // To change the hard address, the library reads the region, and writes it back with the new address. In this test,
-    // the region cannot be read. The library uses different calls to read the region of an older and of a newer
-    // adapter.
+    // Region 0 of the flash contains the names and the hard address of the port. To change the address, the library
+    // reads the region, and writes it back with the new address. In this test, the region cannot be read. The library
+    // uses different calls to read the region of an older and of a newer adapter.
     const struct {
         uint16_t deviceId;
         const char* readingCall;
-    } rows[] = {{PELLIX, WITH_DATA}, {DIREZOV_G6, DUMP}};
+    } rows[] = {{PELLIX, CALL_WITH_DATA}, {DIREZOV_G6, DUMP_CALL}};
     for (const auto& row : rows) {
         const sim::Port& adapter = port(row.deviceId);
         SCOPED_TRACE(adapter->model);
@@ -522,8 +528,8 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     ASSERT_EQ(toBytes(own.wwpn), toBytes(adapter->factoryWwpn));
 
     // The region cannot be read. So the port's own names are unknown, and nothing must be written.
-    const int fault =
-        sim::injectFault({.board = adapter->board, .call = DUMP, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
+    const int fault = sim::injectFault(
+        {.board = adapter->board, .call = DUMP_CALL, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
     EXPECT_FALSE(hasWrittenNames(adapter));
     EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0);
@@ -649,7 +655,7 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
 {
     // The adapter refuses the first attempt to write the names, because their region is missing. The library creates
-    // the region, and writes the names again.
+    // the region, for which it must erase a part of the flash, and writes the names again.
     const sim::Port& adapter = port(PELLIX);
     sim::injectFault(
         {.board = adapter->board, .command = WRITE_NAMES, .result = MAILBOX_FAILED, .status = NEVER_WRITTEN});
@@ -657,7 +663,7 @@ TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
     // The image has the byte order of this adapter, in which four bytes are reversed. So the name begins with 1.
     const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), RM_STATUS_OK);
-    EXPECT_EQ(sim::callCount(adapter->board, PLAIN, ERASE_SECTOR), 1u);
+    EXPECT_EQ(sim::callCount(adapter->board, CALL_WITHOUT_DATA, ERASE_SECTOR), 1u);
     EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 7);
     EXPECT_EQ(sim::flashNames(adapter).wwpn[0], 1);
 }
@@ -705,7 +711,8 @@ using BootSetting = Regions;
 TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        // The record was never written to the simulated DIREZOV_FCOE port.
+        // The wake-up record says whether the host can boot from the adapter. The record was never written to the
+        // simulated DIREZOV_FCOE port.
         const bool hasRecord = port->deviceId != DIREZOV_FCOE;
         Bytes record(REGION_SIZE_WAKEUP);
         EXPECT_EQ(BFS_ReadWakeupParams(port->board, record.data()),

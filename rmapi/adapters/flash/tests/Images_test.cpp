@@ -42,6 +42,7 @@ uint32_t calculateChecksum(const Words& words)
 
 TEST(Images, HaveShapeAccordingToFirstWord)
 {
+    // An absolute image contains the whole flash of an adapter. A relative image contains single programs.
     const struct {
         Words words;
         uint32_t shape;
@@ -80,6 +81,7 @@ TEST(Images, ContainFamilyIfAbsolute)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "kernel 0x" << std::hex << row.kernelId);
+        // The file ends with the id of the kernel. The words before the id do not matter.
         Words words(KERNEL_ID_OFFSET / WORD_SIZE + 1, NOP_IMAGE_TYPE);
         words.back() = row.kernelId;
         uint8_t variant = UNCHANGED;

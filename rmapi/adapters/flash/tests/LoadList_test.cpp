@@ -62,6 +62,7 @@ protected:
 TEST_F(LoadLists, ContainIdsAndDescriptions)
 {
     // These programs are in the flash of each simulated adapter. The first byte of an id is the type of the program.
+    // readIds() returns the ids, and stores the whole list in the member "list".
     constexpr uint32_t FIRMWARE = 0x02732092, SLI1 = 0x06732092, SLI2 = 0x07732092, SLI3 = 0x0B732092,
                        BOOT_BIOS = 0x03795317, TEST_PROGRAM = 0x00F81011;
     EXPECT_EQ(readIds(ReadFlashLoadList), (Words{FIRMWARE, SLI1, SLI2, SLI3, BOOT_BIOS, TEST_PROGRAM}));
@@ -76,7 +77,8 @@ TEST_F(LoadLists, ContainIdsAndDescriptions)
 
 TEST_F(LoadLists, CanBeReadOneByOne)
 {
-    // The flash of the simulated adapter contains six programs, and its RAM four.
+    // The flash of the simulated adapter contains six programs, and its RAM four. The functions store their position in
+    // the cursor. The cursor 0 stands for the start of the list.
     uint32_t cursor = 0, count = 0;
     LoadListEntry entry;
     while (GetNextFlashEntry(adapter->board, &entry, &cursor) == SUCCESS)
@@ -132,6 +134,7 @@ TEST_F(LoadLists, EndIfLinkedListContainsLoop)
 
 TEST_F(LoadLists, EndAtMaximumLength)
 {
+    // The flash contains five more programs than a LoadList can contain.
     writeFlashList(Words(LOAD_LIST_ENTRIES + 5, PROGRAM_1));
     EXPECT_EQ(readIds(ReadFlashLoadList), Words(LOAD_LIST_ENTRIES, PROGRAM_1));
 }

@@ -44,7 +44,8 @@ protected:
 
 TEST_F(WakeupRegions, AreReadFromOffset)
 {
-    // The test reads 15 words from the middle of a region, on an older and on a newer adapter.
+    // The test reads 15 words from the middle of a region, on an older and on a newer adapter. read() stores the data
+    // in the member "buffer", and their length in the member "size".
     constexpr uint32_t WORDS = 15, LENGTH = WORDS * WORD_SIZE;
     constexpr uint16_t OFFSET = 20;
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {

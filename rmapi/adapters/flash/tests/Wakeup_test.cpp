@@ -55,7 +55,7 @@ protected:
         programs.list[programs.count++] = {{id.words[0], id.words[1]}, SIZE, ""};
     }
 
-    const sim::Port& plain = port(DRAXIL);  // without an expansion ROM
+    const sim::Port& withoutExpansion = port(DRAXIL);
     const sim::Port& withExpansion = port(PELLIX);
 };
 
@@ -73,18 +73,18 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
                 {PROGRAM_SLI1, &WakeupRecord::sli1},
                 {PROGRAM_SLI2, &WakeupRecord::sli2},
                 {PROGRAM_SLI3, &WakeupRecord::sli3}};
-    WakeupRecord expected = read(plain);
+    WakeupRecord expected = read(withoutExpansion);
     WakeupRecord temporary = expected;  // UpdateTempWakeupParms() changes only this copy, and not the adapter
     for (const auto& row : rows) {
         SCOPED_TRACE("program type " + std::to_string(row.type));
         const ProgramId id = makeId(row.type, DRAXIL_FIRMWARE, "1.20a4");
-        EXPECT_EQ(IsWakeupImage(plain->board, &id), NOT_LOADED);
-        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), SUCCESS);
-        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), SUCCESS);
+        EXPECT_EQ(IsWakeupImage(withoutExpansion->board, &id), NOT_LOADED);
+        EXPECT_EQ(UpdateTempWakeupParms(withoutExpansion->board, &id, &temporary), SUCCESS);
+        EXPECT_EQ(UpdateWakeupParms(withoutExpansion->board, &id), SUCCESS);
 
         expected.*row.entry = id;
-        EXPECT_EQ(readStoredRecord(plain), expected);
-        EXPECT_EQ(IsWakeupImage(plain->board, &id), LOADED);
+        EXPECT_EQ(readStoredRecord(withoutExpansion), expected);
+        EXPECT_EQ(IsWakeupImage(withoutExpansion->board, &id), LOADED);
     }
     EXPECT_EQ(temporary, expected);
 
@@ -93,12 +93,12 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
     for (const ProgramType type : {PROGRAM_TEST, PROGRAM_UTILITY, PROGRAM_SEQUENCER, PROGRAM_UNUSED}) {
         SCOPED_TRACE("program type " + std::to_string(type));
         const ProgramId id = makeId(type, DRAXIL_FIRMWARE, "1.20a4");
-        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), WAKEUP_NO_SLOT);
-        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary),
+        EXPECT_EQ(UpdateWakeupParms(withoutExpansion->board, &id), WAKEUP_NO_SLOT);
+        EXPECT_EQ(UpdateTempWakeupParms(withoutExpansion->board, &id, &temporary),
                   type == PROGRAM_TEST ? SUCCESS : WAKEUP_NO_SLOT);
-        EXPECT_EQ(IsWakeupImage(plain->board, &id), NOT_LOADED);
+        EXPECT_EQ(IsWakeupImage(withoutExpansion->board, &id), NOT_LOADED);
     }
-    EXPECT_EQ(readStoredRecord(plain), expected);
+    EXPECT_EQ(readStoredRecord(withoutExpansion), expected);
 }
 
 TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
@@ -107,11 +107,11 @@ TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
     // adapter would lose the other 20 bytes.
     const ProgramId id = makeId(PROGRAM_FIRMWARE, DRAXIL_FIRMWARE, "1.20a4");
     WakeupRecord record;
-    plain.changeSetting("claimed-length", "40");
-    EXPECT_EQ(ReadWakeupParms(plain->board, &record), uint32_t(MBX_READ_FAILED));
-    EXPECT_EQ(UpdateWakeupParms(plain->board, &id), uint32_t(MBX_READ_FAILED));
-    EXPECT_EQ(DisableBootBios(plain->board), uint32_t(MBX_READ_FAILED));
-    EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
+    withoutExpansion.changeSetting("claimed-length", "40");
+    EXPECT_EQ(ReadWakeupParms(withoutExpansion->board, &record), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(UpdateWakeupParms(withoutExpansion->board, &id), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(DisableBootBios(withoutExpansion->board), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(sim::callCount(withoutExpansion->board, "", MBX_UPDATE_CONFIG), 0u);
 
     // The driver library returns the failure 1 for a newer adapter. IsWakeupImage() must not return this number,
     // because its result 1 (LOADED) means that the adapter loads the program.
@@ -175,7 +175,7 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 TEST_F(Wakeup, DisablesAndEnablesBootBios)
 {
     // This adapter has no expansion ROM, and its flash does not contain a boot BIOS yet.
-    const int board = plain->board;
+    const int board = withoutExpansion->board;
     BootBiosImages images;
     EXPECT_EQ(IsBootBiosEnabled(board, &images), NO_BOOT_BIOS);
     EXPECT_EQ(images.enabledCount + images.disabledCount, 0u);
@@ -183,8 +183,8 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     // The flash contains two boot BIOSes. Only the second one is enabled, because the wake-up record contains its id.
     const ProgramId first = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.10n0");
     const ProgramId second = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.20n0");
-    addBootBios(plain, first);
-    addBootBios(plain, second);
+    addBootBios(withoutExpansion, first);
+    addBootBios(withoutExpansion, second);
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     EXPECT_EQ(IsBootBiosEnabled(board, &images), ENABLED);
     EXPECT_EQ(images.enabledCount, 1u);
@@ -195,10 +195,10 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(images.images[1].enabled, 1);
 
     // Disabling removes the boot BIOS from the record, and nothing else.
-    const ProgramId firmware = read(plain).initialProgram;
+    const ProgramId firmware = read(withoutExpansion).initialProgram;
     ASSERT_EQ(DisableBootBios(board), SUCCESS);
-    EXPECT_EQ(readStoredRecord(plain).bootBios, NO_PROGRAM);
-    EXPECT_EQ(readStoredRecord(plain).initialProgram, firmware);
+    EXPECT_EQ(readStoredRecord(withoutExpansion).bootBios, NO_PROGRAM);
+    EXPECT_EQ(readStoredRecord(withoutExpansion).initialProgram, firmware);
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
@@ -320,11 +320,11 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
     WakeupRecord record{};
     Aif_header header;
     const ImageFile onlyTest(DRAXIL_KERNEL_SIZE, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
-    EXPECT_EQ(BuildWakeupParms(plain->board, onlyTest.file.get(), &header, &record), 0u);
+    EXPECT_EQ(BuildWakeupParms(withoutExpansion->board, onlyTest.file.get(), &header, &record), 0u);
 
     // The file is empty.
     const std::unique_ptr<FILE, int (*)(FILE*)> emptyFile(tmpfile(), fclose);
-    EXPECT_EQ(BuildWakeupParms(plain->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
+    EXPECT_EQ(BuildWakeupParms(withoutExpansion->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
 }
 
 TEST_F(Wakeup, ReadsStateOfSecureFirmware)

@@ -124,6 +124,8 @@ static const std::string FCOE =
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
+    // The expected values are texts. FC, SLI_4_FC and FCOE contain the values that all ports of this kind have. The
+    // rows only describe the differences: add() sets capabilities to 1, remove() to 0, and addInOtherForm() to 2.
     const std::string newerThanG5 =
         add({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
@@ -167,7 +169,8 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 
 TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPorts)
 {
-    // The model does not check whether it contains the port.
+    // The model does not check whether it contains the port. For each unknown port, it returns the values in CONVERGED,
+    // and two more capabilities.
     constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     startInventory();
     Values values(FEATURE_COUNT, UNREAD);
@@ -179,7 +182,8 @@ TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
 {
     // The capabilities of an FCoE port usually come from the model of converged adapters. Here this model does not
     // exist: ClearFeatureList() deletes it together with the inventory, and readAll() creates only the inventory again.
-    // So the inventory uses its own rules, with other results.
+    // So the inventory uses its own rules, with other results. The expected values are described by their differences
+    // from Fibre Channel ports (FC).
     startInventory();
     inventory.ClearFeatureList();
 
@@ -318,7 +322,8 @@ TEST_F(CapabilityTest, DoesNotWaitForSemaphoreOfPort)
 
 TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
 {
-    // COMSTAR is a type of driver. Two ports have such a driver.
+    // COMSTAR is a type of driver. Two ports have such a driver. The expected values are described by their differences
+    // from other Fibre Channel ports (FC).
     for (const uint16_t deviceId : {PELLIX, SILVAR})
         port(deviceId).changeSetting("driver-type", std::to_string(DRIVER_TYPE_COMSTAR));
     startInventory();
@@ -385,7 +390,7 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
                                      .responseStatus = 1});
         };
 
-        // The adapter does not reply: the capability is unknown.
+        // The adapter does not reply: the capability is unknown. startLocalAdapters() has deleted the stored values.
         startLocalAdapters();
         for (const auto& row : MISSING_REPLIES) {
             const int fault = failCommand(ALWAYS, row.result, row.mailboxStatus);

@@ -35,6 +35,7 @@ class AdapterModelTest : public AdapterTest {};
 
 TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 {
+    // GetAdapterFamily() needs the list of adapters, which this call fills.
     InitDiagEnv(adapters);
     for (int i = 0; i < store().portCount(); ++i) {
         sim::Port& port = store().port(i);

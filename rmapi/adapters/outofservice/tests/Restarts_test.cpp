@@ -66,8 +66,9 @@ constexpr uint8_t INVERTED_BIT = 0x40;
 
 TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
 {
-    // The adapter is half-written, so it must not restart. Functions that need a restart must fail before they take the
-    // adapter out of service or write anything.
+    // A firmware download has begun, but has not ended. With such half-written firmware, the adapter would not start
+    // again, so it must not restart. Functions that need a restart must fail before they take the adapter out of
+    // service or write anything.
     const int board = halfWritten->board;
     const AdapterLock lock(board);
     beginPart(board, PART_KERNEL);
@@ -122,7 +123,8 @@ TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
 
 TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
 {
-    // A download to one adapter has begun. Then the driver exchanges the numbers of the two adapters.
+    // A firmware download to one adapter has begun, so this adapter is half-written and must not restart. Then the
+    // driver exchanges the numbers of the two adapters.
     beginDownload(halfWritten);
     exchangeNumbers();
     startLocalAdapters();
@@ -164,7 +166,7 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 {
-    // An adapter gets a new name, and is half-written after that.
+    // An adapter gets a new name. Then a firmware download to this adapter begins.
     uint8_t& lastByteOfName = halfWritten->wwpn[7];
     {
         SCOPED_TRACE("renamed");

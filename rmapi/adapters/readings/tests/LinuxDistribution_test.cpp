@@ -29,6 +29,7 @@ static std::string readDistribution(const char* path, const char* content, uint3
 
 TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
+    // readDistribution() writes a release file with this content, and returns the text that the function makes from it.
     // The text contains the name and the version, in the order in which the file contains them. The file can have
     // quotation marks, which are removed.
     EXPECT_EQ(readDistribution(OS_RELEASE,
@@ -47,6 +48,7 @@ TEST(LinuxDistribution, IsReadFromReleaseFile)
 
 TEST(LinuxDistribution, IsCutIfTooLongAndEmptyIfUnknown)
 {
+    // The small buffer has space for 7 characters and the terminating zero.
     constexpr uint32_t SMALL_BUFFER = 8, LARGE_BUFFER = 64;
     constexpr int NOT_FOUND = 1;
     EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", SMALL_BUFFER), "A long ");
