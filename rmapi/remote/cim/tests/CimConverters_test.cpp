@@ -106,6 +106,7 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
         {FUNCTION_TYPE_FC_SLI4, newerFc},
         {FUNCTION_TYPE_FC_ZEVUDE, newerFc},
     };
+    // All bytes of the record are the letter 'a', so each attribute has a value.
     auto record = makeFilledRecord<HBA_ATTRIBUTES>();
     strcpy(record.operationalName, "running");
     strcpy(record.standard.FirmwareVersion, "on flash");
@@ -155,7 +156,7 @@ TEST(CimConverters, LeaveOutUnknownValues)
 
 TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
 {
-    // A port without FCoE
+    // A port without FCoE. Its record also has a state for FCoE, which must not be written.
     constexpr uint32_t PORT_STATE = 2, FCOE_STATE = 6;
     auto port = makeFilledRecord<CIM_PortAttributes>();
     const Tags common = {PortNodeWWN,

@@ -45,7 +45,7 @@ protected:
 
 TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 {
-    // Add a host, but not twice.
+    // Add a host, but not twice. Its user name is "manager", unless the test passes another name.
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser("10.0.0.1"), "manager");

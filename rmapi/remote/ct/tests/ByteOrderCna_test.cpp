@@ -49,8 +49,8 @@ static WordIndexes listSentWords(const WordGroups& groups)
 
 TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 {
-    // Each record on its own. The two numbers of a group are the number of words that are sent, and the number of spare
-    // words after them.
+    // Each record on its own. Exactly the listed words of the record must be sent. The two numbers of a group are the
+    // number of words that are sent, and the number of spare words after them.
     const WordGroups lldp = {{6, 4}}, dcbx = {{4, 2}}, pfc = {{7, 8}};
     const WordGroups priorityGroups = {{6, 4}, {18, 3}}, applications = {{6, 4}, {60, 4}};
     expectWordsOnWire<RM_CEE_LLDP>(swap_CeeLldp, listSentWords(lldp));
@@ -110,7 +110,8 @@ TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
 
 TEST(ByteOrderCna, ConvertsAListOfForwarders)
 {
-    // Fill all fields of a forwarder, and compare the list with the bytes that must be sent.
+    // Fill all fields of a forwarder. Convert a list with two such forwarders, and compare it with the bytes that must
+    // be sent.
     RM_FCF_ENTRY entry{};
     entry.fabric_name = {{0x10, 2, 3, 4, 5, 6, 7, 8}};
     entry.switch_name = {{0x20, 2, 3, 4, 5, 6, 7, 8}};
@@ -123,10 +124,10 @@ TEST(ByteOrderCna, ConvertsAListOfForwarders)
     entry.Priority = 128;
     expectListOnWire(swap_FcoeFcfList, entry,
                      {
-                         "10020304 05060708 20020304 05060708",  // the names of the fabric and of the switch
-                         "010203040506 0708",                    // the MAC address and the state
-                         "09" + std::string(2 * 510, '0') + "0A",
-                         "0EFC01 00",      // the FC map and a spare byte
+                         "10020304 05060708 20020304 05060708",    // the names of the fabric and of the switch
+                         "010203040506 0708",                      // the MAC address and the state
+                         "09" + std::string(2 * 510, '0') + "0A",  // 512 bytes of data
+                         "0EFC01 00",                              // the FC map and a spare byte
                          "00001F40 0000",  // the period of keep-alive messages, and two spare bytes
                          "0080 00000000",  // the priority, and a spare word
                      });
@@ -165,7 +166,8 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
 
 TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
-    // The general settings. The settings of the modules follow below.
+    // The general settings. Bytes that the test does not set must not be sent. The settings of the modules follow
+    // below.
     auto log = makeUnsentRecord<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;

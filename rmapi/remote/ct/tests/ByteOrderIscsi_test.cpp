@@ -37,7 +37,8 @@ static WireParts makeAuthenticationWire()
 
 TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 {
-    // The settings for login and authentication are also a part of the three larger records below.
+    // Each record is compared with the bytes that must be sent for it. The settings for login and authentication are
+    // also a part of the three larger records below.
     const _RM_ISCSI_LOGIN_INFO login = {1, 2, 3, 4};
     const WireParts loginWire = {"01020304"};
     expectOnWire(swap_LoginInfo, login, loginWire);
@@ -81,7 +82,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 
 TEST(ByteOrderIscsi, ConvertsTargets)
 {
-    // A target
+    // A target. Bytes that the test does not set must not be sent.
     auto info = makeUnsentRecord<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
     setText(info.target.alias, "disk");
@@ -127,7 +128,7 @@ static const WireParts SESSION_ID_WIRE = {"02", notSent(3), "01020304", notSent(
 
 TEST(ByteOrderIscsi, ConvertsSessions)
 {
-    // The id of a session
+    // The id of a session, and the bytes that must be sent for it
     expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
     // The three parts of a session: login, statistics and connection
@@ -161,7 +162,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
 
 TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 {
-    // A LUN
+    // A LUN, and the bytes that must be sent for it
     auto lun = makeUnsentRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;

@@ -23,7 +23,9 @@ static constexpr int LITTLE_ENDIAN_HOST = 0, BIG_ENDIAN_HOST = 1;
 // opcode.
 TEST(SwapCounts, DependOnTheOpcode)
 {
-    // A range of opcodes, or a single opcode.
+    // getSwapCounts() returns how many 32-bit words at the beginning of a payload are converted into network order.
+    // Each row below contains these two numbers, and the opcodes for which they are expected. An entry is a range of
+    // opcodes, or a single opcode.
     struct Opcodes {
         uint16_t first;
         uint16_t last;
@@ -99,7 +101,8 @@ static const Bytes SENT_BLOCK = {
 
 TEST(AttributeBlocks, AreConvertedInBothDirections)
 {
-    // Convert the block into host order. The function returns the number of attributes.
+    // SENT_BLOCK contains seven attributes in network order. Convert it into host order. The function returns the
+    // number of attributes.
     Bytes bytes = SENT_BLOCK;
     EXPECT_EQ(swapAttrBlock(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED), 7u);
 

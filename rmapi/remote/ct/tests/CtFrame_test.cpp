@@ -292,7 +292,7 @@ TEST_F(CtRequest, IsSentAgainIfTheAgentWasRestarted)
 
 TEST_F(CtRequest, ReportsWhyThereIsNoReply)
 {
-    // The agent closes the connection after a part of its reply.
+    // The agent closes the connection after 100 bytes of its reply. It does so only on its plain port.
     agent.sendOrder("cut 100");
     EXPECT_EQ(sendRequest(agent.plainHost()), RM_STATUS_ERROR);
     EXPECT_EQ(agent.receivedRequests().size(), 2u) << "the request must be repeated on a new connection";
@@ -315,7 +315,8 @@ TEST_F(CtRequest, ReportsWhyThereIsNoReply)
 
 TEST_F(CtRequest, IsLoggedIfTheAgentRejectsIt)
 {
-    // The agent refuses the request, because this host is not the management host.
+    // The agent refuses the request, because this host is not the management host. This must be logged even without
+    // trace flags, so the first argument of captureLog() is 0.
     constexpr uint8_t MANAGEMENT_HOST_ONLY = 0x19;
     agent.refuse(opcodes::DRIVER_TYPE, MANAGEMENT_HOST_ONLY);
     const std::string logOfRefusal =

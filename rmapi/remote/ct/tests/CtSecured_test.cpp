@@ -78,7 +78,8 @@ protected:
 
 TEST_F(SecuredRequest, RequestsAKeyBeforeTheCommand)
 {
-    // Our library sends two requests for one command. Their transaction ids begin with this number.
+    // The fixture has enabled secure management, and has logged in an administrator. So the library sends two requests
+    // for one command. Their transaction ids begin with this number.
     constexpr uint32_t TRANSACTION_ID = 50;
     gTransactionId = TRANSACTION_ID;
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
@@ -148,6 +149,7 @@ TEST_F(SecuredRequest, IsSentThreeTimesIfTheAgentRejectsTheDigest)
 // their requests would be rejected, and sent again with a new key.
 TEST_F(SecuredRequest, NeedsOneAttemptIfSeveralThreadsSend)
 {
+    // Each echo request needs its own key, and an agent remembers only the last key that it has sent to this host.
     constexpr size_t THREADS = 4, ROUNDS = 3;
     std::vector<std::jthread> threads;
     for (size_t i = 0; i < THREADS; ++i)

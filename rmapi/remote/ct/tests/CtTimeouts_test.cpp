@@ -40,7 +40,8 @@ protected:
 
 TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
 {
-    // Sends a request with a time limit of one second. The agent replies after 15 seconds.
+    // Sends a request with a time limit of one second. The agent replies after 15 seconds. The clock of the simulated
+    // host runs ten times as fast as usual.
     const auto sendToSlowAgent = [this](const std::string& opcode) {
         agent.delayReplies(opcode, 15000);
         return sendRequest(opcode, 1);
@@ -91,8 +92,8 @@ TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
     constexpr auto DO_NOT_WAIT = 0s;
     enableSecureManagement();
     {
-        // An earlier request with a login does not finish. The echo request also needs a login. So it waits for its
-        // turn, gives up, and is not sent.
+        // An earlier request with a login does not finish, so its HostTurn keeps the agent reserved. The echo request
+        // also needs a login. So it waits for its turn, gives up, and is not sent.
         const HostTurn unfinished(agent.address(), DO_NOT_WAIT);
         EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
@@ -123,8 +124,9 @@ TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 
 TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 {
-    // Five threads have their turn for 12 seconds each: this thread, and then four waiters. The last waiter waits for
-    // 48 seconds. This is longer than its limit of 30 seconds, but the limit starts again with each turn.
+    // A HostTurn reserves the host for its thread until it is deleted. Five threads have their turn for 12 seconds
+    // each: this thread, and then four waiters. The last waiter waits for 48 seconds. This is longer than its limit of
+    // 30 seconds, but the limit starts again with each turn.
     const RM_IP_INFO host = agent.address();
     std::optional<HostTurn> first(std::in_place, host, 0s);
     std::atomic<int> servedCount = 0;
@@ -147,8 +149,8 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 
 TEST_F(CtTimeouts, DoNotPassBeforeAForkedChildGetsItsTurn)
 {
-    // Four threads of the parent enter and leave the queue all the time, also during the forks. These threads do not
-    // exist in the child. So the child must get its turn at once.
+    // Four threads of the parent enter and leave the queue for the host all the time, also during the forks. These
+    // threads do not exist in the child. So the child must get its turn at once.
     const RM_IP_INFO host = agent.address();
     std::atomic<bool> mustStop = false;
     std::vector<std::jthread> others;

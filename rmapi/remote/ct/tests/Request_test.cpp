@@ -38,7 +38,8 @@ protected:
 
 TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
 {
-    // Write a field with each function, and compare the payload with the expected bytes.
+    // Write a field with each function, and compare the payload with the expected bytes. A Pair has a gap of two bytes
+    // after its number.
     const Pair pair{.number = 0x0102, .word = 0x03040506}, *none = nullptr;
     constexpr RequestFormat FORMAT_WITHOUT_HOST = {
         .style = STYLE, .opcode = OPCODE, .size = 160, .replyCapacity = 108, .nameOffsets = {4, NO_OFFSET}};
@@ -232,7 +233,8 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 // operation. In each repetition, a different request of the operation fails.
 TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
 {
-    // The operation sends nine requests, and stops at the first failure.
+    // A sweep repeats an operation, and lets a different request fail each time. The operation sends nine requests, and
+    // stops at the first failure.
     constexpr uint16_t LIST_PORTS = 0x182;
     int sent = 0;
     const auto sendNineRequests = [&] {

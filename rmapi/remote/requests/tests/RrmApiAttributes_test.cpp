@@ -73,6 +73,7 @@ protected:
 TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 {
     // Each row contains the block that the agent sends, the size of the caller's buffer, and the expected result.
+    // COPIED is the block SENT in the byte order of this host.
     constexpr uint32_t TOO_LONG_FOR_A_REPLY = 9109;
     const struct {
         const char* scenario;
@@ -158,8 +159,9 @@ TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 
 TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 {
-    // The agent refuses each request with the status "overheated", but also sends a block. The functions must return
-    // the status. They must also copy the block, except for the attributes of a port.
+    // The agent refuses each request with the status "overheated", but also sends the block SENT. COPIED is this block
+    // in the byte order of this host. The functions must return the status. They must also copy the block, except for
+    // the attributes of a port.
     const struct {
         BlockCall call;
         const char* opcode;

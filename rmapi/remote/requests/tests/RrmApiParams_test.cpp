@@ -59,7 +59,8 @@ protected:
 
 TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
 {
-    // The agent sends five parameters. Two of them are for authentication.
+    // The agent sends five parameters. Two of them are for authentication. readList() gets the capacity of the list,
+    // the expected status and the expected count.
     const std::string payload = beginOfReply + formatDriverParameter("first") + formatDriverParameter("enable-auth") +
                                 formatDriverParameter("third", "fffffffe") + formatDriverParameter("EnableAUTH") +
                                 formatDriverParameter("fifth");

@@ -51,7 +51,7 @@ protected:
 
 TEST_F(OobCacheTest, ReusesAConnectionForTheNextRequest)
 {
-    // After its release, the connection stays open in the cache.
+    // Open a connection to host 1. After its release, the connection stays open in the cache.
     const uint32_t first = open(1);
     release(first);
     EXPECT_EQ(open(1), first);
@@ -138,7 +138,8 @@ TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 
 TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
 {
-    // One connection is being used, and another one is idle.
+    // One connection is being used, and another one is idle. The control function returns the previous flags of the
+    // cache.
     constexpr int ONLY_READ = -1, NO_CACHE = 0;
     const uint32_t used = open(1), idle = open(2);
     release(idle);
@@ -232,8 +233,9 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
 
 TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
 {
-    // One more request shares a used connection, which then has two users. When the first user releases the connection,
-    // it is not idle yet, so it stays open.
+    // The fixture has opened 16 connections to host 1, which is the limit. So one more request shares a used
+    // connection, which then has two users. When the first user releases the connection, it is not idle yet, so it
+    // stays open.
     const uint32_t shared = open(1);
     release(shared);
     closeIdleConnections();
@@ -250,7 +252,8 @@ TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
 
 TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
 {
-    // Sends a request, and waits for the reply. Returns the status.
+    // Sends a request on one of the 16 connections that the fixture has opened, and waits for the reply. Returns the
+    // status.
     const auto sendRequest = [](uint32_t handle, uint32_t timeoutSeconds) {
         char reply[10];
         uint32_t length = sizeof reply;
@@ -273,7 +276,7 @@ TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
 
 TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
 {
-    // agents[i] is the agent's end of the connection used[i].
+    // The fixture has opened the 16 connections in `used`. agents[i] is the agent's end of the connection used[i].
     std::vector<PlainSocket> agents;
     for (size_t i = 0; i < used.size(); ++i)
         agents.push_back(listener.accept());
@@ -316,7 +319,8 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
 
 TEST_F(OobSharedConnections, AreNotSharedWithAForkedChild)
 {
-    // The child opens a connection of its own, and then closes all its connections.
+    // The parent is using 16 connections to host 1. The child opens a connection of its own, and then closes all its
+    // connections.
     EXPECT_TRUE(runInOtherProcess([&] {
         const uint32_t own = open(1);
         return std::ranges::count(used, own) == 0 && isOpen(own) && OOB_RizOBTcpSockUninit() == OOB_OK;
@@ -455,6 +459,7 @@ TEST_F(OobCacheTest, FinishesAllRequestsAndFreesAllSlotsIfConnectionsAreLost)
 
 TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
 {
+    // Forty threads try to connect at the same time. Each of them must get the status OOB_REFUSED.
     constexpr uint16_t OTHER_PORT = TEST_PORT + 1;  // nobody listens on this port yet
     std::vector<std::jthread> threads;
     for (int i = 0; i < 40; ++i)

@@ -32,8 +32,8 @@ protected:
 
 TEST_F(OobClientTest, SendsAndReceivesFrames)
 {
-    // A frame consists of a mark, the version, the length of the payload, a tag and the payload. Each request on a
-    // connection has a different tag.
+    // The fixture has opened the connection `handle`, and the test itself is the peer. A frame consists of a mark, the
+    // version, the length of the payload, a tag and the payload. Each request on a connection has a different tag.
     using namespace std::string_literals;
     const std::string mark = "!!!TVXOBSTART!!!", version = "\0\1\0\0"s;
     Exchange first(handle, "ABCDE"), second(handle, "");
@@ -79,8 +79,8 @@ TEST_F(OobClientTest, FindsRepliesInAnyOrderBetweenOtherBytes)
 
 TEST_F(OobClientTest, DiscardsThePartOfAReplyThatDoesNotFit)
 {
-    // The reply to the first request is longer than its buffer. The part that does not fit contains bytes that look
-    // like replies to the second request. The client must ignore them.
+    // The two requests have the tags 0 and 1. The reply to the first request is longer than its buffer. The part that
+    // does not fit contains bytes that look like replies to the second request. The client must ignore them.
     constexpr uint32_t BUFFER_SIZE = 4;
     Exchange first(handle, "1", BUFFER_SIZE), second(handle, "2");
     const std::string surplus = makeFrame(1, "wrong") + std::string(20000, 'x') + makeFrame(1, "wrong");
@@ -95,7 +95,8 @@ TEST_F(OobClientTest, DiscardsThePartOfAReplyThatDoesNotFit)
 
 TEST_F(OobClientTest, ReceivesLongReplies)
 {
-    // The peer begins to send each reply before the client reads.
+    // Each reply has 4 MB, which is more than the buffers of the sockets can hold. The peer begins to send it before
+    // the client reads.
     const std::string text(4 << 20, 'x');
     for (uint32_t tag = 0; tag < 5; ++tag) {
         Exchange request(handle, "?", uint32_t(text.size()));
@@ -276,8 +277,9 @@ TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 
 TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 {
-    // The first request is cancelled, and its buffers are released, before the peer reads. But the peer must still
-    // receive the whole frame, because it would take the next request for a part of an incomplete frame.
+    // The destructor of Exchange cancels the first request, and releases its buffers, before the peer reads. But the
+    // peer must still receive the whole frame, because it would take the next request for a part of an incomplete
+    // frame.
     const std::string text(8 << 20, 'x');
     {
         const Exchange cancelled(handle, text);
@@ -293,8 +295,8 @@ TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 
 TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 {
-    // The first thread reads the socket for both requests. The time limit of its request ends while the reply to this
-    // request is arriving. Then the second thread must read the socket.
+    // The requests have the tags 0 and 1. The first thread reads the socket for both requests. The time limit of its
+    // request ends while the reply to this request is arriving. Then the second thread must read the socket.
     constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
     Exchange first(handle, "0", REPLY_CAPACITY, ONE_SECOND), second(handle, "1");
     std::thread reader([&] { EXPECT_EQ(first.wait(), OOB_TIMED_OUT); });
@@ -311,7 +313,8 @@ TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 
 TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
 {
-    // The peer sends each request back as its reply.
+    // The peer sends each request back as its reply. As many threads as possible send different requests on the same
+    // connection.
     std::thread echo([&] {
         for (std::string frame; !(frame = peer.readFrame()).empty();)
             peer.write(frame);
@@ -410,7 +413,7 @@ TEST_F(OobClientTest, ConnectsToTheDefaultPortFromTheGivenLocalPort)
 
 TEST_F(OobClientTest, SurvivesTheSignalOfABrokenPipe)
 {
-    // Without a handler, this signal ends the process.
+    // The client has installed a handler for this signal. Without a handler, the signal ends the process.
     raise(SIGPIPE);
     struct sigaction action;
     ASSERT_EQ(sigaction(SIGPIPE, nullptr, &action), 0);

@@ -114,12 +114,14 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 
 TEST_F(OobGone, ClosesConnectionsWhoseRequestsGetNoReply)
 {
-    // The callback of the fixture sends no replies.
+    // The callback of the fixture sends no replies. So the server must give up one of these connections if another
+    // client needs its place.
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "whole"));
 }
 
 TEST_F(OobGone, ClosesConnectionsWithAnIncompleteRequest)
 {
+    // Each client announces a request of 100 bytes, but sends only 4 of them.
     constexpr uint32_t ANNOUNCED_LENGTH = 100;
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "half", ANNOUNCED_LENGTH));
 }

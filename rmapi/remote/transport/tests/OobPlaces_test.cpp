@@ -90,8 +90,9 @@ protected:
 
 TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 {
-    // The server has as many clients as it can serve. Client 0 waits for a reply, and client 1 has sent only 4 of the 8
-    // bytes of its request. All other clients are idle, because they have received their replies.
+    // A place is a connection that the server can accept. The server has as many clients as it can serve. Client 0
+    // waits for a reply, and client 1 has sent only 4 of the 8 bytes of its request. All other clients are idle,
+    // because they have received their replies.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         clients.push_back(connectToLocalServer());
     sendDelayedRequest(clients[0]);

@@ -78,7 +78,8 @@ TEST_F(OobServerTest, ReceivesAndSendsFrames)
 
 TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
 {
-    // A request with the largest allowed length gets a response.
+    // The server of the fixture sends each request back as its response, also a request with the largest allowed
+    // length.
     const PlainSocket client = connectToLocalServer();
     const std::string longest(OOB_MAX_SERVER_PAYLOAD, 'x');
     client.write(makeFrame(1, longest));
@@ -440,7 +441,7 @@ TEST_F(OobServerTest, CanBeStoppedByItsCallback)
 
 TEST_F(OobServerTest, StartsWithoutIpv6)
 {
-    // Another socket already uses the port with IPv6.
+    // Stop the server of the fixture. Then another socket uses its port with IPv6.
     RizOBTcpSockStopServer();
     const Descriptor taken(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;

@@ -57,7 +57,7 @@ TEST_F(ManagedDcb, OneRecordContainsAllSettings)
 
     // For each setting, a port can be willing to accept the value of its link partner. This port is not willing for
     // flow control, so it uses its own priorities. It is willing for priority groups, so it uses the shares of its link
-    // partner.
+    // partner: 60 % for group 1.
     EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u);
     EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u);
 
@@ -198,7 +198,7 @@ TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
 
 TEST_F(ManagedDcb, ReadsEventsInPages)
 {
-    // The event log of the adapter contains 30 events.
+    // The event log of the adapter contains 30 events, whose contents the simulated agent defines.
     constexpr uint32_t EVENTS = 30;
     const auto makeLog = [](uint32_t events) {
         return SizedList(&_RM_CNA_EVENT_LOG::count, events, &_RM_CNA_EVENT_LOG::entries);

@@ -33,7 +33,7 @@ private:
 
 TEST_F(RemoteIscsi, ReadsTargetsInPages)
 {
-    // The port has 40 targets, and the list has space for 50.
+    // The port has 40 targets, and the list has space for 50. The simulated port defines the expected values.
     ASSERT_EQ(readTargets(50, agent.host()), RM_STATUS_OK);
     ASSERT_EQ(list()->num_entries, TARGETS);
     EXPECT_EQ(list()->value, 0x01020304u);
@@ -106,6 +106,7 @@ TEST_F(RemoteIscsi, ReadsTheInitiatorProperties)
     constexpr uint32_t ONE_WAY_CHAP = 1;
     EXPECT_EQ(initiator.auth.AuthMethod, ONE_WAY_CHAP);
     EXPECT_EQ(options.MaxConnections, 8u);
+    // The request must contain the port and the host.
     const std::string payload = formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE));
     EXPECT_EQ(payload, PAYLOAD_MARK + formatWord(0) + formatHex(FUNCTION) + formatHex(agent.host()));
 

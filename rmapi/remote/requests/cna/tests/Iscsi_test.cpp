@@ -334,7 +334,7 @@ TEST_F(ManagedIscsi, SetsAddressesAndSupportsAgentsWithoutIpv6)
     ASSERT_EQ(RM_Ini_SetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
 
     // The agent does not support the request for all network settings. So an older request without IPv6 is sent.
-    agent.sendOrder("forget");
+    agent.sendOrder("forget");  // clears the list of received requests
     agent.sendOrder(formatRefuseOrder(opcodes::NETWORK_SETTINGS, {.reason = REASON_UNKNOWN_COMMAND}));
     constexpr uint8_t UNCHANGED = 0x5A;
     _RM_NIC_CONFIG read;

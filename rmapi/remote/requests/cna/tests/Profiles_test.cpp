@@ -172,8 +172,9 @@ TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
 
 TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequest)
 {
-    // With an older agent, the change needs four requests (see the test case above). In each repetition, a different
-    // one of these requests fails.
+    // With an older agent, the change needs four requests: one reads a feature, one enables all links, one changes the
+    // bandwidths, and the last one disables the links without bandwidth. In each repetition, a different one of these
+    // requests fails. Only a failure of the last request is not reported.
     agent.sendOrder("lack " + std::to_string(FEATURE_CNA_CHANNEL_MANAGEMENT));
     const RM_CHANNEL_PORT_INFO info = makeBandwidthChange({0, 50, 30, 20});
     const auto changeChannels = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); };
@@ -199,7 +200,8 @@ TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequ
 
 TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 {
-    // Read the initial configuration. The adapter has two ports with five functions each.
+    // Read the initial configuration. The adapter has two ports with five functions each. In the texts below, the first
+    // number is the profile. Each further digit is the protocol of a function: 0 none, 1 NIC, 3 FCoE, 4 RoCE.
     RM_ADAPTER_CONFIG_INFO info = readConfig();
     EXPECT_EQ(formatProtocols(info.Active), "21 40000 10000");
     EXPECT_EQ(info.version, 5u);
@@ -258,7 +260,7 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
         // Change a function. The agent refuses the first request. With older versions, the change is sent twice, and
         // only the second status counts.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
-        agent.sendOrder("forget");
+        agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(refuseChange);
         agent.sendOrder(formatLimitOrder(opcodes::SET_PORT_CONFIGURATION, 1));
         EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info),
@@ -300,7 +302,8 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
     EXPECT_EQ(list->entries[0].flags, uint32_t(PROFILE_NIC_ONLY));
     EXPECT_EQ(bytesOf(list->entries[3]), bytesOf(RM_PROFILE_ENTRY{DELIVERED, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
 
-    // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE".
+    // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE". In the
+    // text below, 1 stands for a NIC, 3 for FCoE, and 0 for an unused function.
     constexpr uint32_t NONE = PROTOCOL_NONE, NIC = PROTOCOL_NIC, FCOE = PROTOCOL_FCOE, BY_PROTOCOLS = 0;
     RM_PORT_PROTOCOLS protocols{.portCount = 2, .ports = {{4, {NIC, NONE, NONE, FCOE}}, {3, {NIC, NIC, FCOE}}}};
     ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &protocols, BY_PROTOCOLS), RM_STATUS_OK);
@@ -352,7 +355,7 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
     // Read the five names. A list that is too small receives only the needed capacity.
     EXPECT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(smallList->NumberOfEntries, 5u);
-    agent.sendOrder("forget");
+    agent.sendOrder("forget");  // clears the list of received requests
     ASSERT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), RM_STATUS_OK);
     EXPECT_EQ(info->NumberOfEntries, 5u);
     EXPECT_EQ(info->CurrentPersonalityInd, 4u);
@@ -412,7 +415,7 @@ TEST_F(ManagedProfiles, ReadsStatisticsOfATargetPort)
     EXPECT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_ERROR_TARGET_MODE);
 
     // The simulated driver counts from 101 in the counters, and from 0x100000001 in the totals, so that each number is
-    // different.
+    // different. COMSTAR_BYTES_READ follows 34 other 64-bit numbers, and ScsiSenseErrors follows 14 other counters.
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
     ASSERT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_OK);
     EXPECT_EQ(formatHex(bytesOf(statistics).substr(0, 8)), "0102030405060708");

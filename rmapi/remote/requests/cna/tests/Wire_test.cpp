@@ -273,11 +273,12 @@ protected:
 
 TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
 {
-    // The agent refuses each request with a status, which is in the vendor byte and in the status word.
+    // Each row of ROWS contains a call, and the request that it must send. The agent refuses each request with a
+    // status, which is in the vendor byte and in the status word.
     constexpr RM_STATUS ANY_STATUS = 0x55;
     for (const Row& row : ROWS) {
         SCOPED_TRACE(row.functionName);
-        agent.sendOrder("forget");
+        agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
         EXPECT_EQ(call(row).status, ANY_STATUS);
         const std::string request = agent.receivedRequests().back();
@@ -363,6 +364,7 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 // is a failure even if the reply is too short for its status.
 TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
 {
+    // Use only the calls in ROWS that change something on the remote host. Their replies contain only a status.
     constexpr RM_STATUS ANY_STATUS = 0x55;
     constexpr size_t LONG_REPLY = 15000;
     for (const Row& row : ROWS) {
@@ -429,6 +431,7 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
 
 TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
 {
+    // Each row of ROWS contains a call. Pass a null pointer as its result.
     for (const Row& row : ROWS) {
         if (!readsData(row))  // only functions that read data have a pointer to their result
             continue;
