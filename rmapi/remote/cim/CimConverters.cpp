@@ -80,6 +80,8 @@ private:
 
 }  // namespace
 
+// Adds the attributes of Fibre Channel functions. If a row has a third value, the attribute is added only if this value
+// is true.
 static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
     constexpr uint64_t PERSISTENT_LINK_DOWN = 0x400, DHCHAP = 0x4;  // flags of the attribute DriverFeatureList
@@ -109,6 +111,8 @@ static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
     });
 }
 
+// Adds the attributes of the functions of converged adapters. If a row has a third value, the attribute is added only
+// if this value is true.
 static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
     // If the MAC address is unknown, the record contains the text "Not Available". This text is longer than the field
@@ -155,7 +159,8 @@ static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& fr
     });
 }
 
-// Adds the attributes that all types of PCI functions have.
+// Adds the attributes that all types of PCI functions have. If a row has a third value, the attribute is added only if
+// this value is true.
 static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
@@ -205,6 +210,7 @@ RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_Attrib
         addFcAdapterAttributes(block, from);
     else
         addConvergedAdapterAttributes(block, from);
+    // The port of a remote host has no board number on this host. Then its family is not known.
     const int board = RizGetBoardNumber(&port);
     addCommonAttributes(block, from, board < 0 ? NO_FAMILY : AdapterFamily(board));
     return block.finish();
@@ -216,6 +222,7 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
     const bool isFcoe = from.kind == FUNCTION_TYPE_FCOE;
     *count = *used = 0;
     Block block(to, count, used, capacity);
+    // If a row has a third value, the attribute is added only if this value is true.
     block.add({
         {PortNodeWWN, from.NodeWWN},
         {PortWWN, from.PortWWN},
@@ -342,7 +349,8 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     entries.add("V0", text(from.V0));
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
         entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
-    // The list of keywords ends at the first keyword or value that is empty.
+    // The list of keywords ends at the first keyword or value that is empty. After the entry of a keyword, only the
+    // byte that ends the product data must still fit into the buffer.
     constexpr size_t END_SIZE = 1;
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
         if (text(from.keywords[i]).size() == KEY_LENGTH)

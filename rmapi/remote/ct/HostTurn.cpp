@@ -23,6 +23,7 @@ Queues& queues()
     return queues;
 }
 
+// Called in a forked child. The forking thread has locked the mutex before the fork.
 void clearQueuesInChild()
 {
     queues().turns.clear();
@@ -44,6 +45,8 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
     std::unique_lock lock(queues().mutex);
     queues().turns.push_back(this);
     m_waitOrTurnStart = std::chrono::steady_clock::now();
+    // Each thread before this one in the queue may use the whole limit. So the deadline depends on when the current
+    // turn began.
     for (const HostTurn* head = findQueueHead(); head != this; head = findQueueHead()) {
         const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limit;
         if (deadline <= std::chrono::steady_clock::now())

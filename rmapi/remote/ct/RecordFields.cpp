@@ -13,13 +13,13 @@ static void convertField(uint8_t* to, const uint8_t* from, const RecordField& fi
             for (uint8_t* number = to; number < to + field.size; number += field.unit)
                 std::reverse(number, number + field.unit);
             break;
-        case RecordField::TEXT: {
+        case RecordField::TEXT: {  // field.unit is the largest number of characters
             const size_t length = strnlen(reinterpret_cast<const char*>(from), field.unit);
             memmove(to, from, length);
             memset(to + length, 0, field.size - length);
             break;
         }
-        case RecordField::BITS:
+        case RecordField::BITS:  // field.unit is the mask of the bits that are sent
             *to = uint8_t((*to & ~field.unit) | (*from & field.unit));
             break;
         case RecordField::RECORDS:
@@ -63,6 +63,7 @@ const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const R
                 wire = unpackFields(wire, to + record, {field.fields, field.fieldCount});
             continue;
         }
+        // Zeros are only in the packed form. The record itself has no field for them.
         if (field.kind != RecordField::ZEROS)
             convertField(to, wire, field, true);
         wire += field.size;

@@ -53,6 +53,7 @@ RM_STATUS statusWordOrNotSupported(const CtExchange& exchange)
 
 RM_STATUS gs4StatusWord(const CtExchange& exchange)
 {
+    // Agents that do not support the request reply with the short GS3 header.
     const CtPreamble preamble = exchange.preamble();
     if (preamble.revision != CT_REVISION_GS4 || !(preamble.options & CT_OPTION_SECURITY))
         return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -143,6 +143,7 @@ RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 
 RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 {
+    // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
     const uint8_t* wire = failUnless(to).fetchBytes(offset, size);
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))

@@ -106,6 +106,7 @@ static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME 
     exchange.writeAddress(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return request.reportsWhyNoReplyArrived ? failed : RM_STATUS_ERROR;
+    // Older agents support only the fallback request.
     if (request.fallback && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         return readBlock(*request.fallback, host, port, block, size);
 
@@ -185,6 +186,7 @@ static RM_STATUS sendToFabric(const char* callerName, FabricRequestCode opcode, 
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
     exchange.writePayloadFrom(0).raw(port);
+    // This always fails, because the empty host name is not the name of a host with an agent.
     return exchange.issue({}, port);
 }
 

@@ -130,6 +130,7 @@ RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
     const uint32_t capacity = list ? list->count : 0;
     Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(capacity, MAX_ENTRIES) * FCF_SIZE),
                     host, port);
+    // readWord() sends the request, and reads the number of forwarders from the reply.
     uint32_t count = 0;
     if (const RM_STATUS failed = request.failUnless(list && capacity <= MAX_ENTRIES)
                                      .writeWord(SENT_RECORD, capacity)

@@ -301,7 +301,7 @@ RM_STATUS RRM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle,
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     return pollResults(DPORT_RESULTS, host, port, handle, [&](ByteReader reply) {
-        reply.skip(sizeof(uint32_t));
+        reply.skip(sizeof(uint32_t));  // an unused word
         auto record = reply.raw<_RM_DIAG_RESULTS_DPORT>();
         if (!reply.ok())
             return false;

@@ -31,6 +31,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     constexpr uint32_t RECORD = 8, NUMBERS_SIZE = offsetof(RM_TRUNK_INFO, linkMap);
     Request request(TRUNK_INFO, host, port);
     RM_TRUNK_INFO received{};
+    // readWords() sends the request, and reads the numbers before the link map.
     if (const RM_STATUS failed = request.failUnless(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
         return failed;
     if (received.portCount > TRUNK_MAX_LINKS || received.trunkCount > TRUNK_MAX_LINKS)

@@ -148,6 +148,7 @@ static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity,
 static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
+    // The number PAGED marks pages: it is added to the capacity in a request, and to the count in a reply with a page.
     const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGED);
     list->count = 0;
     for (uint32_t received = 0; received < capacity;) {

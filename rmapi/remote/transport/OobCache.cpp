@@ -306,6 +306,7 @@ int HandleCache::stop()
     return RizOBTcpSockUninit();
 }
 
+// Changes the flags of the cache, and returns the previous flags. The value -1 only reads them.
 int HandleCache::setControl(int value)
 {
     std::unique_lock lock(m_mutex);
@@ -335,6 +336,7 @@ int OOB_RizOBTcpSockUninit()
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)
 {
     constexpr bool HAS_FAILED = true;
+    // The caller replaces a connection that it has lost. No other request may reuse the lost connection.
     if (reopen)
         cache().release(*handle, HAS_FAILED);
     *handle = 0;

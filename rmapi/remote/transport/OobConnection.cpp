@@ -65,6 +65,7 @@ void OobConnection::finish(OobMessage& message, int status)
     std::erase(m_messages, &message);
     if (m_writingMessage == &message)
         m_writingMessage = nullptr;
+    // The caller may release its buffer now. So the rest of a reply that is just arriving must be discarded.
     if (m_requestWithArrivingReply == &message) {
         m_requestWithArrivingReply = nullptr;
         m_isPayloadArriving = false;
@@ -83,6 +84,7 @@ void OobConnection::finishExpiredMessages()
 {
     const OobClock::time_point now = OobClock::now();
     const size_t count = m_messages.size();
+    // finish() removes the message from the list, so begin with the last message.
     for (size_t i = count; i-- > 0;)
         if (m_messages[i]->deadline <= now)
             finish(*m_messages[i], OOB_TIMED_OUT);

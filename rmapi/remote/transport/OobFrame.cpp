@@ -26,6 +26,7 @@ std::array<uint8_t, OOB_HEADER_SIZE> packFrameHeader(OobFrameHeader header)
 
 ssize_t OobReceiveBuffer::read(int socket)
 {
+    // Move the remaining bytes to the beginning of the buffer. Erase their old copies, which can contain passwords.
     if (m_begin > 0) {
         std::copy(m_bytes.data() + m_begin, m_bytes.data() + m_end, m_bytes.data());
         m_end -= m_begin;

@@ -262,6 +262,7 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
     const Connection connection = connections.find(handle);
     if (!connection)
         return OOB_BAD_HANDLE;
+    // A forked child must not use the connections of its parent.
     const int status =
         connection->isOwnedByProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
     if (status != OOB_PENDING)

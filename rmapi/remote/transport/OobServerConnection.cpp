@@ -17,7 +17,8 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
         discardPayload(header.length);
         return true;
     }
-    // Accept one request less than the limit, so that a response can always be sent.
+    // Accept one request less than the limit, so that a response can always be sent. If this function returns false,
+    // the frame stays in the receive buffer.
     if (countUnfinishedMessages() >= OOB_MAX_REQUESTS - 1)
         return false;
     m_incoming.payload = allocateOobBytes(header.length);
@@ -103,6 +104,7 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
         finish(message, OOB_NO_MEMORY);
     if (message.status != OOB_PENDING)
         return message.status;
+    // The response now owns itself, so that finish() can delete it later.
     message.self = std::move(response);
     return OOB_PENDING;
 }

@@ -34,6 +34,7 @@ static bool setOption(int socket, int level, int option, Value value)
 
 int RizSockSetOpMode(int socket)
 {
+    // With this option, close() resets the connection, and discards bytes that were not sent yet.
     constexpr linger CLOSE_AT_ONCE{.l_onoff = 1, .l_linger = 0};
     setOption(socket, SOL_SOCKET, SO_LINGER, CLOSE_AT_ONCE);
     return setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1) ? OOB_OK : OOB_SOCKET_FAILED;

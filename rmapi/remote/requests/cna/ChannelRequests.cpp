@@ -49,6 +49,7 @@ static uint32_t limitChannelCount(uint32_t count)
 RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
 {
     Request request(GET_CHANNELS, host, port);
+    // readRecord() below sends the request. The calls after it read further parts of the same reply.
     struct {
         uint32_t mask, count;
     } head;
@@ -125,6 +126,7 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     if (!needsLinkStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
         return change.send();
 
+    // Older agents change the bandwidth only of enabled channels. So first enable all channels.
     Request enable(ENABLE_LINKS, host, port);
     if (const RM_STATUS failed = writeChannels(enable, makeLinkStateRecord(*info, ALL_CHANNELS)).status())
         return failed;
@@ -132,6 +134,7 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     if (std::ranges::all_of(std::span(info->channels, limitChannelCount(info->channelCount)), hasBandwidth))
         return change.send();
 
+    // After the change of the bandwidths, disable the channels without bandwidth again.
     Request replace(REPLACE_LINKS, host, port);
     if (const RM_STATUS failed = writeChannels(replace, makeLinkStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
         return failed;

@@ -44,6 +44,7 @@ constexpr uint32_t RECEIVED_RECORD = 4;
 
 RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP")
         .readRecord(RECEIVED_RECORD, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
 }
@@ -55,6 +56,7 @@ RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX")
         .readRecord(RECEIVED_RECORD, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
 }
@@ -109,6 +111,7 @@ RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* s
 
 RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t)
 {
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_GROUPS, host, port)
         .readRecord(RECEIVED_RECORD, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
@@ -122,6 +125,7 @@ RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SET
 
 RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_TLV, host, port)
         .writeWord(SELECTOR, selector)
         .readRecord(RECEIVED_RECORD, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
@@ -138,6 +142,7 @@ RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* par
 {
     constexpr uint32_t DEFAULTS = 20;                         // offset in the payload
     const uint32_t defaults = params ? params->defaults : 0;  // if params is null, readRecord() makes the request fail
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_ALL, host, port)
         .writeWord(DEFAULTS, defaults)
         .readRecord(RECEIVED_RECORD, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
@@ -152,6 +157,7 @@ RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAM
 
 RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_QCN, host, port)
         .readRecord(RECEIVED_RECORD, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }

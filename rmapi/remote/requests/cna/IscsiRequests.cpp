@@ -165,6 +165,7 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
 {
     Request request(GET_INITIATOR, host, port);
     constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;  // offsets in the payload
+    // The first read sends the request. Both records are in its reply.
     request.failUnless(options).readRecord(PROPERTIES, properties, swap_InitiatorProperties);
     return request.readRecord(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
 }
@@ -289,6 +290,7 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
     return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
         constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;  // offsets in the payload
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
+        // Only the request for the first page may let the port look for new targets.
         request.writeWord(FIRST_INDEX, list->num_entries).writeWord(REFRESH, list->num_entries == 0 ? refresh : 0);
         return readPage(request, capacity, list, moreFollow);
     });
@@ -373,6 +375,7 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
 {
     Request request(GET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
+    // The first read sends the request. Both records are in its reply.
     request.failUnless(auth).writeText(TARGET, target, TARGET_NAME_SIZE).readRecord(LOGIN_INFO, login, swap_LoginInfo);
     if (request.readRecord(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
@@ -451,6 +454,7 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
                                    const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info)
 {
     constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;  // offsets in the payload
+    // The last argument is the offset of the padding at the end of the record. The reply may end there.
     return Request(GET_SESSION, host, port)
         .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)

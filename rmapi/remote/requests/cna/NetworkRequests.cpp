@@ -76,6 +76,8 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
+    // If the port has no IPv6 settings, the reply may end before them. So first read the byte that says whether it has
+    // any.
     request.failUnless(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.readRecord(RECEIVED_RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
@@ -187,6 +189,8 @@ RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_AR
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);
+    // readTable() stores table->max_entries only after a success. The caller also needs this number if its table is too
+    // small.
     if (readTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
         request.exchange().isAccepted())
         table->max_entries = request.replyAt(MAX_ENTRIES).u32be();

@@ -103,6 +103,7 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
 {
     constexpr uint32_t RECORD = 8;  // offset in the payload
     Request request(GET_CONFIG, host, port);
+    // The reply may end after the last port. So first read the number of ports, to find the length of the record.
     uint32_t ports = 0;
     request.failUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
@@ -122,6 +123,7 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
 
     first.writeBytes(RECORD, record, sizeof *config).send();
+    // With older versions of the record, each change must be sent twice, and only the second status counts.
     if (!first.hasReply() || config->version > LAST_OLD_VERSION)
         return first.status();
     return Request(SET_CONFIG, host, port).writeBytes(RECORD, record, sizeof *config).send();
@@ -187,6 +189,7 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     } head;
     if (const RM_STATUS failed = request.failUnless(list).readRecord(HEADER, &head, convertByWords))
         return failed;
+    // The caller also gets the two IDs if the list is too small.
     if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
         RM_STATUS_ERROR_BAD_DATA) {
         list->activeProfile = head.active;

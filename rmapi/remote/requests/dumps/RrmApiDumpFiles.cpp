@@ -67,6 +67,7 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
 {
     constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
+    // fetchBytes() sends the request, and fails if the reply does not contain the first byte of the path.
     if (!request.failUnless(directory).fetchBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.replyAt(PATH);

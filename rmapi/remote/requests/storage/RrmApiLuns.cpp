@@ -24,6 +24,7 @@ RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
     Request request(LUN_LIST, host, port);
+    // readWord() sends the request, and reads the number of LUNs, with which the list begins.
     uint32_t count = 0;
     if (const RM_STATUS failed = request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER)
                                      .writeWord(SELECTOR, selector)

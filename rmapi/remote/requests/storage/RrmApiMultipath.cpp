@@ -42,6 +42,7 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
                                   const mplIdentifier* device, const MultipathFormat& format)
 {
     MultipathRequest request(format, host, port);
+    // Requests for the counts of a whole host consist only of the header and a mark, and contain no device.
     const bool hasDevice = format.request.size > CT_GS3_HEADER_SIZE + FIRST_ID;
     if (hasDevice)
         request.writeAsWords(FIRST_ID, device);
@@ -247,6 +248,7 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     request.failUnless(enabled && version);
     if (const RM_STATUS failed = request.sendAndCheckLength())
         return failed;
+    // If the driver reports a failure here, readReply() below does nothing, and the version becomes an empty text.
     readValueDespiteFailure(request, enabled);
     char text[VERSION_SIZE + 1] = {};
     request.readReply(VERSION, text, VERSION_SIZE);
@@ -278,7 +280,7 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
     request.failUnless(received >= MIN_LENGTH && received <= MAX_RECEIVED_LENGTH, RM_STATUS_ERROR);
     const size_t size = (size_t(received) + 3) & ~size_t(3);  // rounded up to whole words
     if (request.readReply(NAME, udevName, size) == RM_STATUS_OK)
-        storeLe<uint32_t>(udevName + size, 0);
+        storeLe<uint32_t>(udevName + size, 0);  // ends the text
     return request.status();
 }
 

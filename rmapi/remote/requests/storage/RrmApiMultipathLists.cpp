@@ -94,6 +94,7 @@ RM_STATUS readChunk(MultipathRequest& request, const MultipathFormat& format, ui
     request.writeWord(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
         return failed;
+    // This call does not send the request again, but only checks the length of the reply.
     if (const RM_STATUS failed = request.sendAndCheckLength()) {
         trace(TRACE_MULTIPATH, "\n%s: error: bad response size actual =%08x; size expect =%08x",
               format.request.traceName, request.exchange().replyLength(), format.maxReplyLength);
