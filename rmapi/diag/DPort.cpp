@@ -167,6 +167,7 @@ static bool wasPortReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
            state == HBA_PORTSTATE_ONLINE;
 }
 
+// Stores the results of a test that ended because the port was reset.
 static RM_STATUS endTestAfterReset(int board, rm_diag_results& results)
 {
     clearPortMarks(board, IN_LINK_TEST);

@@ -118,7 +118,7 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
 
     std::lock_guard lock(m_lock);
     m_claimedTest = nullptr;
-    return 1;
+    return 1;  // the worker must look for another waiting test
 }
 
 // Returns whether a test is running. A finished test does not count, even if its worker has not released the test yet.

@@ -188,7 +188,7 @@ RM_STATUS CRizDiagnostics::DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* 
             return RM_STATUS_ERROR;
         static_assert(sizeof record == sizeof params->words);
         memcpy(params->words, &record, sizeof record);
-        params->hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;
+        params->hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;  // 0 means yes
         return RM_STATUS_OK;
     });
 }

@@ -186,6 +186,7 @@ void CRizDiagEchoTest::PerformTest()
     Diag_RunEchoTest(m_board, &m_destination, m_cycles, m_stopOnError, &m_results, m_infinite, m_pattern);
 }
 
+// Unlike CRizDiagBase::Run(), this function does not store the duration in the results.
 void CRizDiagDownloadFW::Run()
 {
     PerformTest();

@@ -77,7 +77,7 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
     const uint32_t failed = fileKind == KIND_ALL ? enterBootArea(board, header->AVersion, *record) : 0;
-    return failed ? replaceAmbiguousFailure(failed) : 1;
+    return failed ? replaceAmbiguousFailure(failed) : 1;  // 1 means success
 }
 
 // Updates the boot BIOS in the expansion ROM. Does nothing if the ROM is empty, or if the record names one program for
@@ -101,6 +101,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     if (!seekTo(file, offset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
 
+    // The boot BIOS is entered only if the file is a .dwc file or if mode is 1. All other programs are always entered.
     bool hasChanged = false;
     Image_header program;
     for (ProgramWalker programs = programsOf(file, image); programs.next(program);) {

@@ -76,7 +76,7 @@ void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
     constexpr uint32_t PAUSE = 500'000;  // in microseconds
     if (!isLinkDown(board))
         return;
-    const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;
+    const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;  // 0 means yes
     if (!hasExpansionRom)
         return;
     trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
@@ -250,6 +250,7 @@ RM_STATUS convertDownloadFailure(uint32_t result)
 
 RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 {
+    // The reason for this pause is unknown.
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;

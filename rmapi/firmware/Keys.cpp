@@ -87,6 +87,8 @@ uint32_t ZeroizeSecurityData(uint32_t board)
         command.traceFailure(__func__, board, result);
         return 0;  // the adapter has not restarted, and still needs a reset
     }
+    // Here, RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS is not a failure. It means that the adapter has already restarted, and
+    // needs no reset.
     return GetAdapterState(static_cast<int>(board)) == ADAPTER_READY ? RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS
                                                                      : RM_STATUS_OK;
 }

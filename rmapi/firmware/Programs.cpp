@@ -240,6 +240,7 @@ uint32_t CleanFlash(int board)
     ProgramList inFlash, keep = listRecordPrograms(record);
     if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
+    // Besides the programs in the wake-up record, one test program is kept.
     const auto test = std::ranges::find_if(
         inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == FAMILY_OF_KEPT_TEST; });
     if (test != inFlash.end())

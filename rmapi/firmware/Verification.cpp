@@ -47,7 +47,7 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
         return VerifyPrg(file.get(), out, family, vpdProgType, fVerified);
     if (imageShape != IMAGE_ABSOLUTE)
         return RM_STATUS_ERROR_READING_RESOURCE;
-    const bool hasExpansionRom = HasExpansionRom(family) == 0;
+    const bool hasExpansionRom = HasExpansionRom(family) == 0;  // 0 means yes
     if (!hasExpansionRom)
         return VerifyAwcDwc(file.get(), out, family);
     return VerifyOskeltFile(file.get(), kind <= KIND_FWC ? kind : KIND_NONE, GetFileChecksumType(path), family, out,
@@ -216,6 +216,7 @@ RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueri
     trace(TRACE_ADAPTER, "\n[RM_VerifyFirmwareA] Begin firmware verification: board %d\n", board);
     if (!path || !*path)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
+    // RM_STATUS_ERROR_HW_NOT_SUPPORTED means that the port needs no check.
     if (const RM_STATUS failed = queries.checkPortFirst ? queries.checkPortFirst() : 0)
         return failed == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS_OK : failed;
     return Verification(port, path, queries).run(board);

@@ -98,6 +98,7 @@ void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 {
+    // The first port decides the kind of the adapter. isJX() returns whether the adapter is already known as converged.
     const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts);
     if (isFirstPort) {
         adapter.iscsiAdapter = getPortKind(info) == PortKind::iscsi;

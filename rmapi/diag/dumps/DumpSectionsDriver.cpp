@@ -16,6 +16,7 @@
 RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
 {
     uint32_t count = 0;
+    // GetDriverParams() writes the parameters to gDriverParamsBuf1.
     if (const RM_STATUS failed = GetDriverParams(port, &count))
         return failed;
     std::string table = "IDX                     string      Low     High      Def      Cur  Exp  Dyn";

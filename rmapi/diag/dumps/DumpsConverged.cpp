@@ -107,6 +107,7 @@ void Dump_Drussels()
     const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateBandcores(): status=%d, BC Count=%zu", status, controllers.size());
     for (const int32_t controller : controllers) {
+        // Only a controller that stores data about a failure gets dumps.
         MAL_ControllerProperties properties{};
         if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
             !supportsEfdDumps(controller))

@@ -339,6 +339,7 @@ TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
 
 TEST_F(Diagnostics, CopperCableTestsFailOnFibreChannelPort)
 {
+    // Only converged adapters support these tests. On a Fibre Channel port, the tests start, but then fail.
     const struct {
         const char* name;
         RM_STATUS (CRizDiagnostics::*start)(HBA_NAME port, uint32_t* handle);

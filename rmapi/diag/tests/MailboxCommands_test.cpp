@@ -77,6 +77,8 @@ using MailboxCommands = DiagTest;
 
 TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
 {
+    // Each row calls a function that sends mailbox commands. The functions __wrap_... above store these commands in
+    // sentCommands, and the test compares them with the expected commands.
     constexpr HBA_NAME WWPN = {{0x10, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     constexpr KekEntry KEY = {.parameters = {1, 2, 3, 4, 5, 6, 7, 8}, .key = {0xAA, 0xBB}, .idLength = 3, .id = "ABC"};
     const int sli3Board = port(PELLIX)->board, sli4Board = port(DIREZOV_G6)->board;

@@ -284,7 +284,8 @@ TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
     EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));
     EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u) << "this call is for ports without a trunk";
 
-    // The third link belongs to the trunk of the second port. So the first port cannot test this link.
+    // The third link belongs to the trunk of the second port. So the first port cannot test this link. The driver
+    // library reports this with the same number as a timeout.
     const uint32_t handleOfThirdLink = startTrunkLoopback(firstPort, THIRD_LINK, CYCLES);
     EXPECT_EQ(waitForResults(firstPort, handleOfThirdLink).DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT);
 }

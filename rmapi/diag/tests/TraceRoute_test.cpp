@@ -100,7 +100,8 @@ TEST_F(TraceRoute, AcceptsAllCtCommandsButChecksToken)
         FTR_CTCallback(port->board, GS_TYPE, command.data(), uint32_t(command.size()), tag, &context);
         EXPECT_EQ(hasEnded, row.endsTraceRoute);
 
-        // The simulated port stores its response: a plain header with the command code 8002, which means "accepted".
+        // The simulated port stores its response as little-endian words: a plain header with the command code 8002,
+        // which means "accepted".
         std::vector<uint8_t> response;
         ASSERT_TRUE(port.readBlob("response " + std::to_string(tag), response));
         EXPECT_EQ(hexText(response.data(), response.size()), "00000003000001fa0000028000000000");

@@ -48,6 +48,7 @@ protected:
 TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 {
     // A .all file contains images for all areas of the flash. One such file is downloaded to an adapter of each family.
+    // Both new releases contain the firmware 3.21a5 and the boot code 6.13b2.
     for (const uint16_t device : {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL}) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << device);
         const sim::Port& adapter = port(device);
@@ -81,7 +82,7 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 
 TEST_F(Areas, SingleProgramIsAddedIfTheAdapterAcceptsIt)
 {
-    // The adapter runs the new firmware, and keeps the old program in its flash.
+    // The adapter runs the new firmware (3.21a5), and keeps the old program (2.02a2) in its flash.
     ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(pellix, FirmwareVersion), "3.21a5");
     EXPECT_EQ(readAttribute(pellix, Sli2FwName), "2.02a2");
@@ -131,7 +132,8 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
         << "the last test program";
     EXPECT_EQ(listProgramVersions(pellix, Utility), "");
 
-    // The image contains no programs of these types. So the flash keeps the old programs, even the disabled boot BIOS.
+    // The image contains no programs of these types. So the flash keeps the old programs (2.02a2 and 5.30a7), even the
+    // disabled boot BIOS.
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.02a2");
     EXPECT_EQ(listProgramVersions(pellix, Sli1), "2.02a2");
     EXPECT_EQ(listProgramVersions(pellix, Sli3), "2.02a2");
@@ -150,7 +152,7 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
     ASSERT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
 
     // An image with several programs does not fit. So its download deletes the unused programs, and tries again. The
-    // boot BIOS must not be deleted, although it is disabled.
+    // old boot BIOS (5.30a7) must not be deleted, although it is disabled.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(PELLIX, {"3.21a5"})), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "3.21a5");
@@ -238,7 +240,8 @@ TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
     };
     constexpr uint32_t HAS_CHANGED = 1;
 
-    // The boot BIOS of a .all file is ignored. So the flash has changed only once: when the boot BIOS was disabled.
+    // The record names the new SLI-3 overlay (3.21a5). The boot BIOS of a .all file is ignored. So the flash has
+    // changed only once: when the boot BIOS was disabled.
     EXPECT_EQ(enterPrograms(KIND_ALL), HAS_CHANGED);
     EXPECT_EQ(sim::decodeVersion(record.sli3.words[0]), "3.21a5");
     EXPECT_EQ(countFlashChanges(pellix), 1u);
@@ -268,7 +271,8 @@ TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
     ASSERT_EQ(downloadFirmware(signedPellix, "kernel.all", onlyKernel), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(signedPellix)) << "the wake-up record must still name the old programs";
 
-    // An image with all programs replaces the old ones. The area is written as a whole, and not program by program.
+    // An image with all programs replaces the old ones. The area is written as a whole, and not program by program. The
+    // new release contains the firmware 3.21a5 and the boot code 6.13b2.
     const std::string allPrograms = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
     ASSERT_EQ(downloadFirmware(signedPellix, "new.dwc", allPrograms), RM_STATUS_OK);
     EXPECT_TRUE(hasStoredImage(signedPellix, sim::Area::Programs, imageBodyOf(allPrograms)));

@@ -225,6 +225,7 @@ protected:
 
 TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 {
+    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test.
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);
@@ -258,6 +259,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 
 TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
 {
+    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test.
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);

@@ -47,6 +47,7 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         .prepare = prepareAdapter,
         .operation = downloadWhileResetFails,
         .check = checkAdapter,
+        // All calls of SetBrdEnv fail, and so cannot change the adapter.
         .filter = [](const sim::Call& call) { return call.name != "SetBrdEnv"; },
     });
     EXPECT_GT(kills, 10u);

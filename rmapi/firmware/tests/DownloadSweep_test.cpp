@@ -122,6 +122,8 @@ protected:
 
 TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
+    // The test repeats each download once for each of its driver calls, and lets this call fail.
+
     // The flash has space for the old and the new program. The three files contain firmware, boot code, and signed
     // firmware.
     checkDownloadWithEachCallFailing({.device = PELLIX,
@@ -157,8 +159,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 
 TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // The test downloads a plain and a signed image with programs. The old programs stay in flash until the new ones
-    // are complete.
+    // The test downloads a plain and a signed image with small programs. The old programs stay in flash until the new
+    // ones are complete. The test repeats each download once for each of its driver calls, and lets this call fail.
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.dwc",
                                       .file = image::createDwcImage(PELLIX, SMALL),
@@ -177,7 +179,8 @@ TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
     // The product data of this Pellix adapter contain a list of the programs that it accepts. These are programs of
-    // another family (Caskel).
+    // another family (Caskel). The test repeats the download once for each of its driver calls, and lets this call
+    // fail.
     const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
         port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
     };
@@ -218,6 +221,8 @@ TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
                     EXPECT_EQ(countFlashChanges(adapter), 0u);
                 },
             .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
+            // This saves time: if the download makes the same call more than four times, only three of these calls
+            // fail.
             .sampleAbove = 4,
             .isLasting = true,
             .filter = [&](const sim::Call& call) { return call.board == adapter->board; },
@@ -258,7 +263,8 @@ TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 {
     // Before each download, the adapter loses its SLI-1 overlay: a first download deletes the old overlay, but the
     // flash is too small for the new one. The wake-up record still names the old overlay, so the adapter cannot start.
-    // The tested download of an image with all programs must repair it.
+    // The tested download of an image with all programs must repair it, even if one of its own driver calls fails and
+    // the download must be repeated.
     const auto loseOverlay = [&](const sim::Port& port) {
         const std::string overlay = image::createPrgImage({.type = Sli1, .id = 0x73, .version = NEW_FIRMWARE});
         port.changeSetting("flash-capacity", "0x1000");
@@ -317,6 +323,8 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
                     })) << "the old firmware must be accepted";
                     EXPECT_EQ(readRunningVersions(), oldVersions);
                 },
+            // This saves time: if the download makes the same call more than three times, only three of these calls
+            // fail.
             .sampleAbove = 3,
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
@@ -326,7 +334,8 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
     // The adapter can have boot code in two places: a boot BIOS program, and the boot area. The program is removed,
-    // because the adapter would use it instead of the boot area.
+    // because the adapter would use it instead of the boot area. The test repeats the download once for each of its
+    // driver calls, and lets this call fail.
     constexpr size_t SIZE = 512;
     constexpr uint8_t BOOT_ID = 0x79;  // the id of boot code for this adapter
     const auto removeBootProgram = [](const sim::Port& port) {
@@ -344,7 +353,8 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 
 TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // Newer adapters store their whole firmware as one object. It does not change the boot code.
+    // Newer adapters store their whole firmware as one object. It does not change the boot code (12.8.351.40). The
+    // test repeats the download once for each of its driver calls, and lets this call fail.
     constexpr size_t SIZE = 8192;
     checkDownloadWithEachCallFailing({.device = DIREZOV_G5,
                                       .name = "a.grp",

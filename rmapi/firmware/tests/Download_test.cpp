@@ -123,8 +123,8 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
 
 TEST_F(Download, HostMustBeRestartedIfTheResetDoesNotActivateTheFirmware)
 {
-    // After the reset, the library asks the adapter whether it runs the new firmware. The result of the reset itself
-    // does not matter.
+    // `grp` is a firmware file for the newer adapter. After the reset, the library reads from the adapter whether it
+    // runs the new firmware. The result of the reset itself does not matter.
 
     // The reset reports success, but the adapter has not restarted.
     sim::injectFault({.board = newer->board, .call = "KDL_ResetAdapter", .result = KDL_OK});
@@ -419,7 +419,8 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     }
     ASSERT_EQ(read(acquiredPipe[0], &byte, 1), 1);
 
-    // The download must wait, because it needs all ports of the adapter.
+    // The download must wait, because it needs all ports of the adapter. The clock of this host runs 50 times faster,
+    // so the 15 seconds pass quickly.
     auto status = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
     std::this_thread::sleep_for(15s);
     EXPECT_EQ(countFlashChanges(newer), 0u);

@@ -78,6 +78,8 @@ TEST_F(Keys, AdapterGetsBothKeysAndNoneIsLogged)
 
 TEST_F(Keys, AdapterGetsOnlyKeysThatFollowItsOwnKey)
 {
+    // installKeyAndCount() returns the result, and the number of keys that the adapter has received since the start of
+    // the test.
     constexpr uint32_t INSTALLED = 0;
     const std::string firstKey = sim::DOWNLOAD_KEYS[1].name, secondKey = sim::DOWNLOAD_KEYS[2].name;
 
@@ -102,6 +104,8 @@ TEST_F(Keys, AdapterGetsOnlyKeysThatFollowItsOwnKey)
 
 TEST_F(Keys, AdapterWithoutKeyCommandsAcceptsSignedFirmware)
 {
+    // The adapter does not support the commands for keys. So it cannot receive a key, and the download must not need
+    // one.
     adapter.changeSetting("key-commands", "0");
     EXPECT_EQ(downloadFirmware(adapter, "new.dwc", image::createDwcImage(PELLIX_S, SIGNED_RELEASE)), RM_STATUS_OK);
     EXPECT_STREQ(adapter->firmwareVersion, "3.21a5");

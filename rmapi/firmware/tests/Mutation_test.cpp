@@ -128,6 +128,7 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
     testing::internal::CaptureStdout();  // the output is only needed after a failure
     for (const Sample& sample : samples) {
         const sim::Port& adapter = port(sample.device);
+        // In each round, damage() cuts the file short, changes a random bit, or changes a length in a header.
         for (int round = 0; round < 40; ++round) {
             SCOPED_TRACE(testing::Message() << sample.name << " for device 0x" << std::hex << sample.device << std::dec
                                             << ", round " << round);
@@ -159,6 +160,7 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
     const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7", 1024),
                       ufi = image::createUfiImage(
                           {.build = "2 2.7", .vendor = VENDOR, .device = 0x0700, .controllerIds = {0x0704}});
+    // In each round, damage() cuts the files short, changes a random bit, or changes a length in a header.
     for (int round = 0; round < 100; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
 

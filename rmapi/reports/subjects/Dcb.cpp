@@ -66,6 +66,7 @@ Text formatFcMap(Value value)
 
 void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
 {
+    // The report shows NA if the values cannot be read.
     port.set(FORWARDER, NA);
     port.set(FIP_PARAMS, NA);
     const auto params = readRecord<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);

@@ -57,7 +57,7 @@ void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host)
 void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
 {
     Record& list = port.add(List::isnsList);
-    list.set(iSNS_LIST, NA);
+    list.set(iSNS_LIST, NA);  // the state of iSNS is always shown as NA
     for (const RM_IP_INFO& server : ListReply<_RM_ISNS_SERVER_LIST>(1, host, RM_iSCSI_GetiSNSServers, port.name))
         list.add(List::isnsServers).fillFrom(ISNS_SERVER, server);
 }
@@ -65,7 +65,7 @@ void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     reportTrace("HBA_INFOiScsiPortStat(): for host %.30s", host.hostName.c_str());
-    hba.set(iSCSI_PORT_STATS, NA);
+    hba.set(iSCSI_PORT_STATS, NA);  // replaced below by the values that can be read
     if (const auto statistics = readRecord<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
         hba.fillFrom(iSCSI_PORT_STATS, *statistics);
 }
@@ -73,7 +73,7 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     reportTrace("HBA_INFOGetIntiatorDetails(): for host %.30s", host.hostName.c_str());
-    hba.set(iSCSI_INITIATOR_DETAILS, NA);
+    hba.set(iSCSI_INITIATOR_DETAILS, NA);  // replaced below by the values that can be read
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     const auto options =
         readRecord<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>(host, RM_iSCSI_GetInitiatorProperties, hba.name, &properties);

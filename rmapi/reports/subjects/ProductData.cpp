@@ -86,7 +86,7 @@ void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetTranceiverData(): for host %s ", host.hostName.c_str());
     Record& transceiver = port.add(List::transceiver);
-    transceiver.set(TRANCIEVERDATA, NA);
+    transceiver.set(TRANCIEVERDATA, NA);  // replaced below by the values that can be read
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     if (callHost(host, RM_GetSffData, port.name, &data, &size) != RM_STATUS_OK)

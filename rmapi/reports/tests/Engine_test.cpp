@@ -47,8 +47,8 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
     const std::string log = getInstalledPath("reporting.log"), linkTarget = folder.write("target", "untouched");
     ASSERT_EQ(symlink(linkTarget.c_str(), log.c_str()), 0);
 
-    // The hosts have the order of the lists, and the local host comes last. Hosts without a reply have no name and no
-    // adapters.
+    // The hosts have the order of the lists, and the local host (reports-1) comes last. Hosts without a reply have no
+    // name and no adapters.
     std::optional<Document> csv;
     captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
     EXPECT_THAT(csv->findCells("HostInformation row",
@@ -118,6 +118,9 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     const Items rowsWithThreads = readRowsExceptStatistics();
     const NoMoreThreads noMoreThreads;
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
+
+    // If several hosts have the same name, the report contains the first of them that replies. No agent replies at the
+    // address 10.71.0.1.
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
 }

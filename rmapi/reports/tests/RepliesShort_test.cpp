@@ -6,6 +6,8 @@ class ReportOfShortReplies : public BadRepliesTest {};
 TEST_F(ReportOfShortReplies, LacksOnlySectionsThatNeedBadReplies)
 {
     // The replies contain only two bytes.
+    // checkWithBadReplies() creates a report for each kind of request, and lets the agent send such replies to this
+    // request. Only the parts of the report with data of this request may change.
     checkWithBadReplies(
         "reportshort=10.77.1.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, "0000"); },
         AffectedParts::SOME);

@@ -65,6 +65,8 @@ protected:
 
 TEST_F(ReportTitles, AreAllListedInTheSameOrder)
 {
+    // collectTitles() creates both documents of a report, and adds their titles to foundTitles.
+
     // This host has converged adapters. The first report is about adapters with all features, and the second report
     // about adapters without the features of the Brondel family.
     const sim::TestAgent agent("reporttitles=10.79.0.2", "", "report_site.scn");

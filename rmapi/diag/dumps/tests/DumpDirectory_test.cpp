@@ -264,6 +264,8 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     constexpr bool IS_TEXT_ONLY = false;
     std::ofstream("/tmp/victim") << "precious";
     Names links;
+    // The names contain the time in seconds. Each link uses the first free name, so the next link gets the name of the
+    // next second.
     for (int i = 0; i < SECONDS; ++i) {
         constexpr const char* IMAGE[] = {".bin"};
         std::string base;
@@ -394,7 +396,8 @@ TEST_F(DumpDirectory, SendsOnlyRequestedFileInPieces)
         std::string data;
         bool operator==(const Piece&) const = default;
     };
-    uint32_t fileSize = 0;  // as a big-endian number
+    // CRM_GetDumpFile() returns both sizes as big-endian numbers.
+    uint32_t fileSize = 0;
     const auto readPiece = [&](const std::string& name, int offset) -> Piece {
         char buffer[4];
         uint32_t length = sizeof buffer;

@@ -22,6 +22,7 @@ static std::string getWrittenBytes(Write write)
 
 TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 {
+    // WRITTEN(call) returns the bytes that the call writes to `file`.
     constexpr uint8_t RECORD_ID = 9;
     constexpr int NO_SWAP = 0;
     constexpr uint32_t WORD_SIZE = 4;
@@ -76,7 +77,7 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
 {
     // Region 14 contains the product data (VPD) as a list of items. An item consists of a tag, a length of two bytes,
     // and data. The tag 82 stands for the name. The tags 90 and 91 stand for keywords such as PN, each with a length
-    // and a value.
+    // and a value. WRITTEN(call) returns the text that the call writes to `file`.
     const std::string completeData = "\x82\4\0Card\x90\x0F\0PN\2abSN\1cRV\3xyz\x91\5\0V1\2\x01\xFE\x78\0\0"s;
     const struct {
         const char* description;

@@ -119,6 +119,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
                         EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp"))) << "a successful dump must be complete";
                     }
                 },
+            // This saves time: if the dump makes the same call more than eight times, only three of these calls fail.
             .sampleAbove = 8,
         });
     }
@@ -161,6 +162,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             .prepare = prepareAdapter,
             .operation = [&] { return generateDriverDump(adapter); },
             .check = checkOutcome,
+            // This saves time: if the dump makes the same call more than eight times, only three of these calls fail.
             .sampleAbove = 8,
             .filter = [](const sim::Call& call) { return call.command < 0; },  // only calls without a mailbox command
         });
@@ -212,6 +214,7 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
             .prepare = prepareAdapter,
             .operation = [&] { return operation(adapter); },
             .check = checkOutcome,
+            // This saves time: if the dump makes the same call more than four times, only three of these calls fail.
             .sampleAbove = 4,
         });
     }
@@ -275,7 +278,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
             EXPECT_TRUE(hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
         }
 
-        // Clients are notified of a temperature event although its text cannot be written.
+        // The file "more" uses the space that the removed dump has left. Clients are notified of a temperature event
+        // although its text cannot be written, and no further dump is removed.
         writeDumpFile("more", LARGE_CONTENT);
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");

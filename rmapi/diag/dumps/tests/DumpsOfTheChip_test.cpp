@@ -51,6 +51,8 @@ TEST_F(KilledDump, LeavesFcoeChipInService)
 
 TEST_F(FcoeChipDuringDump, StaysInServiceWhileOtherPortIsBusy)
 {
+    // Both ports use the same chip. So a dump of the first port also needs the semaphore of the second port, which this
+    // thread holds.
     const AdapterLock semaphore(secondPort->board);
     for (const auto operation : {generateDump, generateDriverDump}) {
         SCOPED_TRACE(operation == generateDump ? "requested by a user" : "requested by the driver");
@@ -63,6 +65,8 @@ TEST_F(FcoeChipDuringDump, StaysInServiceWhileOtherPortIsBusy)
 
 TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
 {
+    // Both ports use the same chip. So a dump of the first port also needs the semaphore of the second port, which this
+    // process holds.
     const AdapterLock semaphore(secondPort->board);
     const pid_t child = forkWhileOtherThreadsSleep();
     if (child == 0) {

@@ -73,8 +73,8 @@ TEST_F(ExitDuringDump, RestoresPortAfterSignal)
 
 TEST_F(ExitDuringDump, CompletesDumpAndRestoresPort)
 {
-    // The process exits while the port is out of service for a dump. TearDown() checks that the port is back in
-    // service.
+    // The process exits while the port is out of service for a dump. exitDuringDump() does not return, so the lambda
+    // function has no return value. TearDown() checks that the port is back in service.
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 }
@@ -87,7 +87,8 @@ TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
     ASSERT_TRUE(runInOtherProcess([&] { return generateDump(port) == RM_STATUS_OK; }));
     const size_t completeSize = readSingleDumpFile(".cee").size();
 
-    // The process calls exit() during the dump.
+    // The process calls exit() during the dump. exitDuringDump() waits for the first call that reads the memory of the
+    // adapter, so the calls of the earlier dump must not count.
     clearDumps();
     sim::resetCallCounts();
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, port); }));
@@ -114,6 +115,7 @@ TEST_F(ExitDuringDump, EndOfLibraryRestoresPortAndForbidsNewDumps)
 TEST_F(ExitDuringDump, CompletesDumpForDriver)
 {
     // The process exits while it creates a dump that the driver has requested. The dump must be complete.
+    // exitDuringDump() does not return, so the lambda function has no return value.
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 

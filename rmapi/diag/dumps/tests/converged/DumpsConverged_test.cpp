@@ -61,14 +61,15 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(listExtensions(), "");
 
     // The files normally have the serial number in their names. But a serial number with a "/" could lead out of the
-    // directory. So it is replaced.
+    // directory. So it is replaced. RM_RetrieveFATDump() creates a FAT dump and an EFD dump.
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
     EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".fat.efd");
     EXPECT_THAT(listDumpFiles(), testing::Each(testing::HasSubstr("_NO_SERIAL_NUM_")));
 
-    // The call fails for a Fibre Channel port, and for a port that does not exist.
+    // The call fails for a Fibre Channel port, and for a port that does not exist. An unknown port counts as a port of
+    // a remote host, on which FAT dumps are not possible.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 9}};
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_LOCAL_ONLY);
@@ -145,6 +146,7 @@ TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
     const auto isAgentRunning = [] { return GetAdmServerPid() > 0; };
     constexpr bool RUNNING = true, ENDED = false;
     const auto waitUntilAgentIs = [&](bool expectedState) {
+        // The clock of this host runs 300 times faster, so the wait takes at most 10 seconds.
         constexpr int MAX_SECONDS = 3000;
         for (int i = 0; i < MAX_SECONDS && isAgentRunning() != expectedState; ++i)
             sleep(1);
