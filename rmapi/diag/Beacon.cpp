@@ -25,6 +25,7 @@ void traceReply(const char* function, int result, int configStatus, int commandS
           commandStatus);
 }
 
+// The argument `function` is the name of the calling function for the trace.
 RM_STATUS sendSli3Command(int board, SliMailbox& mailbox, const char* function)
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
@@ -65,6 +66,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
     mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | FIBRE_CHANNEL_LINK;
     const int result = mailbox.issue(board);
     traceReply("Diag_GetBeaconState", result, mailbox.status(), mailbox.responseStatus());
+    // The reply contains the state in place of the port number.
     isOn = mailbox.payload()[0];
     if (result != KDL_OK)
         return result == KDL_OVERHEATED ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_ERROR;

@@ -79,6 +79,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         return RM_STATUS(failed);
     }
     if (const RM_STATUS failed = checkDPortSupport(board, port)) {
+        // The caller reads the reason from this field.
         record->OverallTestResult = uint8_t(failed);
         setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
         return failed;
@@ -90,7 +91,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
-    runningTest.keepMark();
+    runningTest.keepMark();  // the test continues on the adapter after this function has returned
     // If another thread has canceled the test since the start, the state is RM_DIAG_STATE_CANCELING.
     const bool wasCanceledMeanwhile =
         !changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING);

@@ -55,6 +55,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
         return true;
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
+    // If the mark was already set, another thread runs a test of this kind on the port.
     if (previousMarks & mark)
         return false;
     if (kind != RM_DIAG_TEST_DPORT || lockDPortTest(board))

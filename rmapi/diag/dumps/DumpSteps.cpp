@@ -61,6 +61,7 @@ void writeServiceReport(FILE* text)
 bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat)
 {
     constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs this time after a change of its mode
+    // KDL_ENV_QUERY does not change the mode, and returns the present one.
     int reachedMode = environment.enter(KDL_ENV_QUERY);
     if (reachedMode != int(mode)) {
         reachedMode = environment.enter(mode);

@@ -129,6 +129,7 @@ RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32
 
 RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
+    // The entry of the dump table consists of the size (3 bytes), the type (1 byte) and the address (4 bytes).
     const uint64_t type = entry >> 24, address = entry >> 32;
     const std::string recordStart = toBytes(type, 1) + toBytes(entry, SIZE_BYTES) + toBytes(address, 4);
     return writeRecord(records, recordStart, words, size, swap);
@@ -136,6 +137,8 @@ RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_
 
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
+    // The entry of the dump table consists of the number of elements (2 bytes), their size (1 byte), the type (1 byte)
+    // and the address (4 bytes).
     const uint64_t type = entry >> 24, elementSize = entry >> 16, elementCount = entry, address = entry >> 32;
     const std::string recordStart =
         toBytes(type, 1) + toBytes(elementSize, 1) + toBytes(elementCount, 2) + toBytes(address, 4);

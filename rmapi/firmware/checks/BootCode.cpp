@@ -23,6 +23,7 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     return 0;
 }
 
+// Searches an image for a boot BIOS program. Only a DWC image can contain one.
 uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imageOffset, int checksumType,
                                              char* hasBootCode)
 {

@@ -18,6 +18,7 @@ static std::string_view getCellName(const Fields& fields, const Field& field, co
         return fields.name;
     if (document == Document::xml && field.xmlName)
         return field.xmlName;
+    // A field without a title has the label of its record as its name.
     return *field.title ? field.title : std::string_view(record.label);
 }
 

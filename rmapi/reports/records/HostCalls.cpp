@@ -54,6 +54,7 @@ ReportLog::~ReportLog()
 
 bool SetProxyAddress(_HOSTINFO& host)
 {
+    // Only hosts from the host files have an IP address. Calls to all other hosts need no address.
     if (host.ipAddress.empty())
         return true;
     const long long port = strtoll(host.portText.c_str(), nullptr, 0);

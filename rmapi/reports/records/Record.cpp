@@ -8,7 +8,7 @@ const std::string& Record::get(const Field& field) const
     for (const auto& [storedField, text] : m_texts)
         if (storedField == &field)
             return text;
-    return m_parent ? m_parent->get(field) : emptyText;
+    return m_parent ? m_parent->get(field) : emptyText;  // a record also has the fields of its parents
 }
 
 void Record::setIfPresent(const Field& field, Text text)

@@ -19,6 +19,7 @@ std::string printed(const char* format, ...)
     const PosixLocaleScope posixLocale;
     va_list arguments;
     va_start(arguments, format);
+    // The first call of vsnprintf() only calculates the length.
     std::string text(size_t(std::max(vsnprintf(nullptr, 0, format, arguments), 0)), 0);
     va_end(arguments);
     va_start(arguments, format);

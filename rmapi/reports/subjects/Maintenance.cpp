@@ -49,6 +49,7 @@ Text formatProgramId(Value value)
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetWakeupParameters(): for host %.29s ", host.hostName.c_str());
+    // The list contains all programs in flash, and says which of them the wake-up record names.
     const auto list = readRecord<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
     if (!list || list->count > RM_FLASHLOADLIST_MAX)
         return;

@@ -53,6 +53,7 @@ void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host)
         const auto list = readRecord<RM_CHANNEL_PORT_INFO>(host, RM_GetChannelMgmtPortInfo, port);
         if (!mode || !list)
             continue;
+        // The record of the first channel also contains the mode of the port.
         Record& firstChannel = adapter.add(List::qevList);
         firstChannel.fillFrom(QEV_MODE, *mode);
         adapter.set({ADAPTER, "QEVEnabled"}, firstChannel.get({QEV_MODE, "QEVStatus"}));
