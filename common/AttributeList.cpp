@@ -87,6 +87,8 @@ AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
       m_position(nullptr),
       m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
 {
+    // The list begins with the number of its entries. If the buffer is too small for this number, m_position stays
+    // null, and nothing can be added.
     if (m_size < m_listLength)
         return;
     storeLe(m_count, 0u);

@@ -39,6 +39,7 @@ constexpr T byteSwap(T value)
 static_assert(std::endian::native == std::endian::little,
               "loadLe() and storeLe() copy the bytes without swapping them");
 
+// Reads a little-endian value. All supported hosts are little-endian, so the bytes are only copied.
 template <typename T>
 T loadLe(const void* from)
 {

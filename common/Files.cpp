@@ -112,6 +112,7 @@ static void removeAbandonedTemporaryFiles(const ResolvedPath& place)
     for (const std::string& name : listDirectory(place.directory)) {
         if (!name.starts_with(prefix) || name.size() != prefix.size() + TEMPORARY_CHARACTERS)
             continue;
+        // A process locks its temporary file while it writes. So if the file can be locked, its writer was killed.
         if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file.get(), F_RDLCK))
             unlinkat(place.directory.get(), name.c_str(), 0);
     }
@@ -237,6 +238,7 @@ bool replaceSharedFile(const char* path, std::string_view content, unsigned mode
     const bool isWritingForbidden = errno == EACCES;
     if (!isWritingForbidden)
         return false;
+    // The caller may not write the old file. If he may write its directory, a new file of his own replaces it.
     const ResolvedPath target = resolvePath(path);
     constexpr int NO_OLD_FILE = -1;
     return target.directory && replaceByRename(target, NO_OLD_FILE, content, mode);

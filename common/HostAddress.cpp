@@ -106,11 +106,13 @@ void RIZ_CompressIPv6Address(char* text)
     // Write one sequence of zeros as "::". If the text already contains "::", extend it. Otherwise use the first
     // sequence.
     if (address.find("::") == std::string::npos) {
+        // Remove one zero of the sequence, so that "::" takes its place.
         if (address.starts_with("0:0:"))
             address.erase(0, 1);
         if (const size_t zero = address.find(":0:"); zero != std::string::npos)
             address.erase(zero + 1, 1);
     }
+    // Remove the other zeros of the sequence, which are beside "::".
     replaceAll(address, ":0::", "::");
     replaceAll(address, "::0:", "::");
     if (address.starts_with("0::"))

@@ -38,6 +38,7 @@ char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text)
 
 wchar_t* CRM_IPtoStrW(const RM_IP_INFO*, wchar_t* text)
 {
+    // Wide texts are not supported.
     text[0] = 0;
     return text;
 }

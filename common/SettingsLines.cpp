@@ -147,5 +147,6 @@ bool createFileIfMissing(const char* path, std::string_view content)
         return true;
     if (lock && replaceFile(path, content, SETTINGS_FILE_MODE))
         return true;
+    // An existing file is sufficient, even if it is empty and the caller may not write it.
     return exists();
 }

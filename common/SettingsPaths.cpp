@@ -105,6 +105,7 @@ std::string derivePath(const char* global, const std::string& installDir, const 
     for (const DerivedPath& derived : DERIVED_PATHS)
         if (derived.path == global)
             return derivePath(derived.base, installDir, optDir) + derived.suffix;
+    // This path does not depend on the two directories. So it has the same value in the other installation.
     return global;
 }
 

@@ -55,6 +55,7 @@ pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int
     m_isEndRequested = false;
     m_procedure = procedure;
     m_userData = userData;
+    // Unless `direct` is set, the thread calls RunThread(), which then calls the procedure.
     if (pthread_create(&m_id, nullptr, direct ? procedure : runThread, direct ? userData : this) != 0) {
         m_id = 0;
         printf("ERROR: CRizThread::Create: pthread_create\n");
@@ -102,6 +103,7 @@ void CRizThread::TerminateImmediate()
     if (!m_id)
         return;
     m_isEndRequested = true;
+    // Wake the thread if it is waiting for a signal.
     m_isSignalled = true;
     m_change.notify_all();
 }
@@ -116,6 +118,7 @@ int CRizThread::WaitForTermination(int)
     std::unique_lock lock(m_mutex);
     if (!m_id || pthread_equal(m_id, pthread_self()))
         return 1;
+    // Only one thread may call pthread_join(). If another thread is already doing this, wait for its result.
     if (m_isJoining) {
         m_change.wait(lock, [this] { return !m_isJoining; });
         return 1;
@@ -132,6 +135,7 @@ int CRizThread::WaitForTermination(int)
 
 void CRizThread::Resume()
 {
+    // Withdraw the request that the thread should end.
     std::lock_guard lock(m_mutex);
     if (m_id)
         m_isEndRequested = false;

@@ -61,6 +61,7 @@ void CThreadTerminator::TerminateThread(CRizThread* thread)
 {
     thread->TerminateImmediate();
     if (!m_started) {
+        // There is no separate thread that could wait. So this thread waits, in the destructor.
         delete thread;
         return;
     }
@@ -145,6 +146,7 @@ bool CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, 
     }
     while (m_workers.size() > count) {
         m_workers.back()->Disable();
+        // The destructor of the worker ends its thread, and waits for this.
         m_workers.pop_back();
     }
     return true;

@@ -75,6 +75,7 @@ static void DiscoveryCallback(uint32_t reason, void*)
     CBReason = reason;
     LogMsg("DiscoveryCallback: #%d reason = 0x%x", cbCount++, reason);
     DumpList();
+    // Now the response threads send the new list to all registered clients.
     RTMarkDiscoveryDone(reason);
 }
 

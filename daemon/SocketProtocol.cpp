@@ -106,5 +106,6 @@ int readline(int socket, char* buffer, int size)
         }
     }
     buffer[stored] = 0;
+    // The text does not end with a newline. The additional 1 reports this to the caller.
     return stored + 1;
 }

@@ -207,6 +207,8 @@ static RM_STATUS acquirePort(const Port& port)
     if (hasLostBoardNumber(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readMarks().value_or(0);
+    // If the process has given up the rights of root, it acquires the port without the semaphore. releasePort() needs
+    // to know this.
     if (hold->isHeld()) {
         gAcquisitionsWithoutHold[port.board] = 0;  // other threads have released any earlier acquisitions
         gTable.exchangeHold(port.board, std::move(hold));
@@ -223,6 +225,7 @@ static RM_STATUS releasePort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
     std::unique_ptr<SemaphoreHold> hold;
+    // If this thread acquired the port without its semaphore, there is nothing to release.
     if (gAcquisitionsWithoutHold[port.board]) {
         --gAcquisitionsWithoutHold[port.board];
     } else {

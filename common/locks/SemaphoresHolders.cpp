@@ -71,6 +71,7 @@ static void closeDescriptorsInChild()
         close(descriptor);
     gFile.descriptors.clear();
     gFile.spareDescriptors.clear();
+    // The parent has locked the mutex before the fork (see gForkGuard).
     gFile.mutex.unlock();
 }
 
@@ -242,6 +243,7 @@ HolderLock::~HolderLock()
 {
     if (m_file < 0 || isCopyInForkedChild())
         return;
+    // Release the slot, and the place of this thread in the queue.
     constexpr off_t WHOLE_FILE = 0;
     setLock(m_file, F_UNLCK, 0, WHOLE_FILE);
     if (m_hasWaited)
@@ -287,6 +289,7 @@ void HolderLock::setMarks(uint8_t marks)
 std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
+    // In the file, this array begins after the slots.
     return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 

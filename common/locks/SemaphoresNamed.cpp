@@ -63,6 +63,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned, uintptr_t))
     : m_slot(slot), m_isLockOnly(sizeof(void*) < sizeof(uint64_t)), m_isOwnedByRoot(geteuid() == 0)
 {
+    // A 32-bit process uses only the lock of the slot, because its semaphores have another layout in memory than those
+    // of 64-bit processes.
     sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreateSemaphore(name, slot);
     if (semaphore == SEM_FAILED)
         return;

@@ -91,6 +91,7 @@ static RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
                                           .command = preamble.command}};
     memcpy(newRequest, &header, sizeof header);
     memcpy(newRequest + CT_GS4_HEADER_SIZE, *request + CT_GS3_HEADER_SIZE, payloadSize);
+    // The caller must free both the old and the new request.
     *request = newRequest;
     *size += CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
     return RM_STATUS_OK;
@@ -224,6 +225,7 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     if (*size < offsetof(CtPreamble, vendorUnique))
         return RM_STATUS_ERROR_CT_FORMAT;
     const uint16_t command = loadLe<uint16_t>(request + offsetof(CtPreamble, command));
+    // Requests that change nothing need no login.
     if (!isActiveGsCommand(command, ACTIVE_ALL))
         return RM_STATUS_OK;
     if (request[offsetof(CtPreamble, revision)] != CT_REVISION_GS4) {
@@ -254,6 +256,8 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     if (status != RM_STATUS_OK)
         return status;
 
+    // Agents process some requests with the GS4 header, which then contains the decrypted login. All other requests are
+    // converted to the form without a login.
     if (isActiveGsCommand(command, ACTIVE_IN_SECURED_FORM))
         memcpy(request, &header, sizeof header);
     else

@@ -83,6 +83,7 @@ TEST(Files, FailedReplacementKeepsTheOldFileAndLeavesNoOtherFile)
 {
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
+    // A child process tries to replace the file, and returns the result of replaceFile() as its exit status.
     const int status = replaceFileOnFullDisk(file, SIG_IGN);
     EXPECT_TRUE(WIFEXITED(status));
     EXPECT_EQ(WEXITSTATUS(status), false) << "replaceFile() must report the failure";
@@ -108,8 +109,8 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
     folder.write("file.%not-ours", "");
     const auto countFiles = [&] { return listDirectory(folder.path("").c_str()).size(); };
 
-    // Three writers are killed while they write. Each one leaves a temporary file, and the next one removes it. So
-    // there is at most one temporary file beside the two other files.
+    // Three writers are killed by this signal handler while they write. Each one leaves a temporary file, and the next
+    // one removes it. So there is at most one temporary file beside the two other files.
     for (int writer = 0; writer < 3; ++writer) {
         const int status = replaceFileOnFullDisk(file, [](int) { raise(SIGKILL); });
         EXPECT_TRUE(WIFSIGNALED(status));
@@ -230,9 +231,10 @@ TEST(Files, WaitsForProgramsIfTheirExitStatusIsLost)
     EXPECT_EQ(folder.read("output"), "done\ndone\n");
 }
 
-// In a container, process 1 may never call wait(). Then a process that has ended remains as a zombie.
 TEST(Files, DoesNotFindProcessesThatHaveEnded)
 {
+    // In a container, process 1 may never call wait(). Then a process that has ended remains as a zombie.
+
     const NamedProcess process("shortlived", NamedProcess::CHILD);
     const auto findPid = [] { return findProcess("shortlived", /* isDaemon */ false, [](const char*) {}); };
     EXPECT_EQ(findPid(), process.pid());

@@ -96,9 +96,10 @@ TEST(LogFile, ReadsOnlyTheBeginningOfAHugeOptionsFile)
     unlink(SETTINGS_DIR "rm.conf");
 }
 
-// Threads from an earlier start of the library may still write to the stream.
 TEST(LogFile, StreamStaysValidWhenTheLogIsOpenedAgain)
 {
+    // Threads from an earlier start of the library may still write to the stream.
+
     // Open the first log. A message appears only if its trace flag is set.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/first.log");
     OpenLogFile();

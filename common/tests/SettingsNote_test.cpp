@@ -242,10 +242,11 @@ TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
     EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), RM_STATUS_OK);
 }
 
-// A changed settings file is a new file, which gets the access list of the old one. If a change ran at the same time as
-// RemoveGroupPrivileges(), the new file could get an access list that has just been removed.
 TEST_F(SettingsNote, ConcurrentChangesDoNotKeepOldAccessLists)
 {
+    // A changed settings file is a new file, which gets the access list of the old one. If a change ran at the same
+    // time as RemoveGroupPrivileges(), the new file could get an access list that has just been removed.
+
     // A thread changes both settings files all the time.
     std::atomic<bool> hasFinished = false;
     std::thread writer([&] {
@@ -276,6 +277,7 @@ void makeReadOnly(const char* directory)
 
 TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
+    // The note is a file in this directory. makeReadOnly() mounts the directory on itself, so umount() ends its effect.
     makeReadOnly(SETTINGS_DIR);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_FALSE(hasAccessList(INSTALL));

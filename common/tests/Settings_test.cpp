@@ -24,7 +24,8 @@ static const std::string LONG(300, 'v');  // longer than a line can be
 
 TEST(Settings, ReadsFirstMatchingLine)
 {
-    // Each row reads the value of a key from a file with this content.
+    // Each row reads the value of a key from a file with this content. A line that is longer than PIECE_LENGTH is read
+    // in pieces of this length, as if each piece were a line. LONG is a text that does not fit into a line.
     const struct {
         const char* title;
         std::string content;
@@ -115,10 +116,12 @@ TEST(Settings, ChangingATooLongLineKeepsTheOtherKeysInIt)
         }
 }
 
-// Members of the management groups can write a settings file with very many lines. While root changes such a file, all
-// other writers have to wait. So this must not take long.
 TEST(Settings, AreChangedQuicklyEvenWithManyLines)
 {
+    // Members of the management groups can write a settings file with very many lines. While root changes such a file,
+    // all other writers have to wait. So this must not take long.
+
+    // The second file has lines without a key. They are used for all keys, so the function replaces each of them.
     constexpr int LINES = 1 << 18;
     const std::string EMPTY_LINE = "\n", LINE_FOR_ALL_KEYS = ":\n";
     for (const std::string& line : {EMPTY_LINE, LINE_FOR_ALL_KEYS}) {

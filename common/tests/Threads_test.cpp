@@ -120,6 +120,7 @@ TEST(Threads, AllCallersOfTerminateWaitForTheEnd)
 
 TEST(Threads, DestructorEndsTheThread)
 {
+    // The thread sets hasEnded shortly after its end was requested. The destructor must wait for this.
     std::atomic<bool> hasEnded{false};
     {
         Sleeper sleeper(hasEnded);

@@ -68,9 +68,10 @@ protected:
     }
 };
 
-// This must be the first test, because it needs a process that has not read any names.
 TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 {
+    // This must be the first test, because it needs a process that has not read any names.
+
     ChildProcess parent([] {
         // The parent finds no names. After that, the script prints a name, and all children must find it.
         constexpr int CHILDREN = 32;
@@ -195,7 +196,8 @@ TEST_F(UdevNames, ReadsTheNameOfOneDevice)
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_OK);
     EXPECT_EQ(name, std::string(255, '0'));
 
-    // The script must not run for invalid device names. It must not run either if another user can change it.
+    // The script must not run for invalid device names: they are empty, have more than 15 characters, or contain a
+    // slash. It must not run either if another user can change it.
     installScript(ONE_NAME, "touch /tmp/ran\n");
     for (const char* device : {"", "sixteencharacter", "../sdb"})
         EXPECT_EQ(get_udev_name(device, name), RM_STATUS_ERROR) << device;

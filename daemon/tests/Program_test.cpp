@@ -172,10 +172,11 @@ TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
     EXPECT_GT(targetCount, 0u);
 }
 
-// The daemon program and the management library each contain a copy of the code for secure management. The daemon uses
-// both copies when it checks a client.
 TEST(ProgramStart, ServesManagementGroupsIfSecureManagementIsEnabled)
 {
+    // The daemon program and the management library each contain a copy of the code for secure management. The daemon
+    // uses both copies when it checks a client.
+
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     RunningDaemon daemon(execInBackground);

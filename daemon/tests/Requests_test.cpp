@@ -91,10 +91,11 @@ std::string receiveAll(Client&& client)
     return received;
 }
 
-// This test compares the bytes that the daemon sends. It does not use Client::receivePush(), which contains the same
-// code as the daemon, and so could not find a mistake in the order of the data.
 TEST_F(Requests, ListContainsAllDataOfThePorts)
 {
+    // This test compares the bytes that the daemon sends. It does not use Client::receivePush(), which contains the
+    // same code as the daemon, and so could not find a mistake in the order of the data.
+
     // A Fibre Channel port with two targets, and with two virtual ports that have one target each. The record of the
     // port says that it has three targets, and the record of the second virtual port says that it has two. This happens
     // if discovery has just lost a target.
@@ -177,6 +178,7 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
     startDaemon();
     RegisteredClient first, second;
     EXPECT_NE(first.id, second.id);
+    // Discovery calls the callback of the daemon twice. Each time, both clients must receive a push with its reason.
     for (const uint32_t reason : {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_EVERY | DISC_REASON_DIRECTED}) {
         directed::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
@@ -195,10 +197,12 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
-// If an id were used again, a client could end the registration of another client, for example after a restart of the
-// daemon.
 TEST_F(Requests, RegistrationIdsAreNeverUsedAgain)
 {
+    // If an id were used again, a client could end the registration of another client, for example after a restart of
+    // the daemon.
+
+    // Start two daemons, one after the other. The second one must not use the ids of the first one either.
     std::set<RegistrationId> earlierIds;
     for (int daemonNumber = 0; daemonNumber < 2; ++daemonNumber) {
         startDaemon();
@@ -215,6 +219,8 @@ TEST_F(Requests, RegistrationIdsAreNeverUsedAgain)
 
 TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
 {
+    // With many ports, a push is too large for the buffer of a socket. So the daemon can finish it only if the client
+    // reads.
     findManyPorts();
     startDaemon();
     RegisteredClient slowClient, fastClient;
@@ -239,6 +245,8 @@ TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
 
 TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOtherClient)
 {
+    // With many ports, a push is too large for the buffer of a socket. So the daemon can finish it only if the client
+    // reads.
     findManyPorts();
     startDaemon();
     RegisteredClient notReading, first, second;

@@ -44,10 +44,11 @@ std::string bytesOf(PushedPort port)
     return bytes;
 }
 
-// This test writes the sizes as numbers, and does not use sizeof. Clients of other versions depend on these numbers, so
-// the numbers must never change.
 TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
 {
+    // This test writes the sizes as numbers, and does not use sizeof. Clients of other versions depend on these
+    // numbers, so the numbers must never change.
+
     constexpr size_t PORT_SIZE = 340, ISCSI_NAMES_SIZE = 768, TARGET_SIZE = 568, VPORT_SIZE = 20;
     constexpr size_t ADDRESS_COUNT_SIZE = 4, ADDRESS_SIZE = 8;
 

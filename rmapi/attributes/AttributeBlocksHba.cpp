@@ -83,6 +83,7 @@ static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, con
     };
     appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
     Firmware firmware;
+    // The handle is already closed, and appears only in traces.
     if (!block.ok() || getAddlHbaAttributes(&port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
     appendFields(block, firmware, FIRMWARE);
@@ -100,6 +101,7 @@ static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const
     };
     ControllerBootAttributes boot;
     uint8_t state = 0;
+    // The handle is already closed, and appears only in traces.
     if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
     appendFields(block, boot, VERSIONS);
@@ -110,6 +112,7 @@ static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const
 static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint8_t state = 0;
+    // The handle is already closed, and appears only in traces.
     if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, nullptr, &state) == RM_STATUS_OK)
         block.addNumber32(BootBiosState, state);
 }
@@ -157,6 +160,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     constexpr uint32_t ENABLED = 1;
     const bool isFc = isSli4FcType(type);
     Firmware firmware;
+    // The handle is already closed, and appears only in traces.
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, nullptr, int(type)) != RM_STATUS_OK)
         return;
 
@@ -176,6 +180,8 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 
 // ---- Fibre Channel ports and FCoE functions
 
+// Appends the type of the port. Returns the same type, or FUNCTION_TYPE_DIREZOV_FCOE for an FCoE function of a Direzov
+// adapter, because its other attributes differ.
 static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t type = 0;

@@ -50,6 +50,8 @@ static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_
     int32_t capabilities = 0;
     char text[256] = "";
     const bool isRead = getFCLinkSpeedAttrs(&port, handle, &capabilities, text, sizeof text) == RM_STATUS_OK;
+    // The port has not negotiated its speed if the HBA API reports no supported speeds, and the adapter reports exactly
+    // the value NOT_NEGOTIATED.
     const bool isNegotiated = !isRead || supportedSpeeds != 0 || capabilities != NOT_NEGOTIATED;
     block.addNumber32(PortSupportedSpeed, isNegotiated ? supportedSpeeds : NOT_NEGOTIATED);
     if (isRead && *text)

@@ -10,6 +10,8 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType, PortSupportedSpeed,
                                CnaPortAttr801, CnaPortText804, MacAddressText});
+    // CnaPortAttr818 says whether the function is a virtual NIC. Only a virtual NIC has the four attributes that
+    // follow.
     uint32_t enabled = 0;
     if (RizGetCNAAttrInt32(function, CnaPortAttr818, &enabled) == RM_STATUS_OK)
         block.addNumber32(CnaPortAttr818, enabled);

@@ -88,6 +88,7 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     appendFields(block, fc.adapter, ADAPTER);
 
     Firmware firmware;
+    // The handle is already closed, and appears only in traces.
     if (!block.ok() || getAddlHbaAttributes(port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return block.finalStatus();
     appendFields(block, firmware, FIRMWARE);

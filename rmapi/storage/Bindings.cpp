@@ -29,11 +29,14 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed;
+    // Other types of driver do not have bindings, so no flag is set.
     if (bindingsOf(type) != Bindings::InDriver)
         return RM_STATUS_OK;
 
     uint32_t automap = 0, method = 0;
     const RM_STATUS failed = GetDriverParamValue(port, "automap", &automap);
+    // DRIVER_WITHOUT_DEFAULTS does not report parameters that have their default value. The
+    // function then assumes that "automap" is 0.
     if (failed && type != DRIVER_WITHOUT_DEFAULTS)
         return failed;
     RM_STATUS status = GetDriverParamValue(port, "fcp-bind-method", &method);
@@ -83,6 +86,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapFound = true;
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
+        // The result says whether the file contains a setting of this port.
         return methodFound || automapFound;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;

@@ -266,6 +266,7 @@ void fillNodeEntry(const LocalPort& local, const KdlBinding& binding, RM_NodeInf
 
 RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, RM_NodeInfo* list)
 {
+    // Despite its name, this function is also used on Linux.
     LocalPort local;
     if (const RM_STATUS failed = readLocalPort(port, driverType, local))
         return failed;

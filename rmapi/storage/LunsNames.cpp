@@ -147,6 +147,7 @@ SysfsTargets readSysfsTargets(int host, bool withPortNames)
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets)
 {
     constexpr bool WITH_PORT_NAMES = false;
+    // Read the targets of the host from sysfs if the caller has not passed them.
     const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, WITH_PORT_NAMES);
     const SysfsTargets& targets = hostTargets ? *hostTargets : ownTargets;
     const std::string address = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
@@ -160,6 +161,7 @@ int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const 
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* hostTargets)
 {
     constexpr bool WITH_PORT_NAMES = true;
+    // Read the targets of the host from sysfs if the caller has not passed them.
     const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, WITH_PORT_NAMES);
     const SysfsTargets& targets = hostTargets ? *hostTargets : ownTargets;
     const std::string prefix = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';

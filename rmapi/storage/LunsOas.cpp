@@ -241,6 +241,7 @@ RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
     if (option == OAS_BOTH)
         if (const RM_STATUS failed = readCurrentSetting(path, lun, previous))
             return failed;
+    // STATE_WRITER does not write the priority, so the value 0 has no effect.
     return changeLun(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
 }
 

@@ -96,6 +96,7 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
                                                   data, sizeof data, senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return finishFailedCommand(status, senseData, sense, senseLength);
+    // If the command has not changed the first byte, the reply did not arrive.
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
     return copyScsiData(ScsiData::Inquiry, {data, arrived, arrived}, {response, length});
 }
@@ -116,6 +117,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return finishFailedCommand(status, senseData, sense, senseLength);
+    // If the command has not changed the last byte, the reply did not arrive.
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
     if (const RM_STATUS failed =
             copyScsiData(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))

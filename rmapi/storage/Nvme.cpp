@@ -119,6 +119,7 @@ bool readController(const std::string& name, std::vector<Controller>& controller
     std::string address, transport;
     if (!readAttribute(controller.directory + "subsysnqn", controller.nqn))
         return false;
+    // A subsystem without a name is not listed.
     if (controller.nqn.find("null") != std::string::npos)
         return true;
     if (!readAttribute(controller.directory + "address", address) ||
@@ -151,6 +152,7 @@ RM_STATUS findSysfsInfo(SysfsInfo& info)
     }
     for (const std::string& host : hosts) {
         std::string driver;
+        // Skip the ports of other drivers.
         if (!readAttribute(FC_HOST_DIRECTORY + host + "/device/scsi_host/" + host + "/proc_name", driver) ||
             !driver.starts_with("frfc"))
             continue;

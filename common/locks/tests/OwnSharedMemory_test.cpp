@@ -124,11 +124,12 @@ TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
     }
 }
 
-// A file cannot be replaced if something is mounted on it. Root must not use this file, because its owner could
-// truncate it and so crash the process.
 TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
 {
-    // Another user has created all files. Two of them cannot be replaced.
+    // A file cannot be replaced if something is mounted on it. Root must not use this file, because its owner could
+    // truncate it and so crash the process.
+
+    // Another user has created all files. Two of them are mount points, which cannot be replaced.
     removeNeededFiles();
     ASSERT_TRUE(createNeededFilesAsStranger(createFreeSemaphore));
     for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
@@ -178,6 +179,7 @@ TEST(OwnSharedMemory, IsCreatedEvenIfAnotherUserKeepsCreatingTheSameFile)
         while (access(SEMAPHORE_OF_PORT_0, F_OK) != 0)
             usleep(100);
 
+        // The library must replace the file nevertheless. The other user continues until the end of the round.
         EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
         EXPECT_TRUE(isRootSharedMemory("sem.RizHbaSem_000"));
     }

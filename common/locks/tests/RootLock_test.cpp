@@ -79,10 +79,11 @@ static void addKeys(const std::string& file, const std::string& prefix, int coun
     }
 }
 
-// Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents the loss
-// of a change.
 TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 {
+    // Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents the
+    // loss of a change.
+
     constexpr int PROCESSES = 4, KEYS = 25;  // keys that each process adds
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);

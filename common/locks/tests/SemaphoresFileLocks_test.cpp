@@ -68,7 +68,7 @@ TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
     ASSERT_EQ(RM_createSemaphore(UNUSED, HOST_LIST_LOCK, &descriptor), SUCCESS);
 
     // The object `lock` holds the lock. So RM_acquireSemaphore() gives up after 5 seconds, and the constructor of
-    // FileLock after 30 seconds.
+    // FileLock after 30 seconds. On this simulated host, time runs 20 times faster.
     const auto startOfFunction = std::chrono::steady_clock::now();
     EXPECT_EQ(RM_acquireSemaphore(descriptor), FAILURE);
     const auto startOfConstructor = std::chrono::steady_clock::now();
@@ -80,7 +80,7 @@ TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
     EXPECT_EQ(RM_acquireSemaphore(descriptor), FAILURE) << "a closed descriptor must not be locked";
 }
 
-TEST_F(FileLocks, MissingDirectoryHasItsOwnResult)
+TEST_F(FileLocks, CreatingALockReportsAMissingDirectory)
 {
     // There are two cases: the library does not know the directory yet, or it cannot create the directory, because the
     // directory above is missing, too.

@@ -28,7 +28,8 @@ protected:
 
 TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 {
-    // While nobody holds the port, its marks can be neither written nor read.
+    // When a port with marks is acquired, the restorer of this fixture adds the port and its marks to foundMarks. While
+    // nobody holds the port, its marks can be neither written nor read.
     addPortMarks(PORT_0.board, IN_LOOPBACK);
     EXPECT_EQ(readPortMarks(PORT_0.board), std::nullopt);
 

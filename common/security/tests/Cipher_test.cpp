@@ -75,6 +75,7 @@ TEST(CipherDeathTest, FailsWithoutItsKey)
     // With this style, the call runs in a new process, which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     uint8_t block[8] = {};
+    // The process exits with the status of the call.
     EXPECT_EXIT(callWithoutKeysAndExit(
                     [&] { return RM_3DES_Crypt(CIPHER_KEY_CHAP, CIPHER_ENCRYPT, sizeof block, block, block); }),
                 testing::ExitedWithCode(RM_STATUS_ERROR_ENCRYPTION), "");

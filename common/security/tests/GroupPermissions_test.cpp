@@ -179,7 +179,8 @@ public:
 
 TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
 {
-    // setfacl always fails. So no group gets access, and there is nothing to remove.
+    // OtherSetfacl replaces the program setfacl, so that it always fails. So no group gets access, and there is nothing
+    // to remove.
     {
         const OtherSetfacl broken("exit 1");
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
@@ -187,7 +188,8 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
     }
 
     // The groups have access, and setfacl removes it from all files except for the repository. The script recognizes
-    // the repository by its inode, because setfacl gets only paths of descriptors, such as /proc/1/fd/3.
+    // the repository by its inode, because setfacl gets only paths of descriptors, such as /proc/1/fd/3. /tmp/real is
+    // the real setfacl.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
         const std::string repository = INSTALL + "repository";
@@ -218,9 +220,10 @@ TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
     runShell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
 
-// If a group is deleted and created again, the system can give its old id to another group.
 TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
 {
+    // If a group is deleted and created again, the system can give its old id to another group.
+
     // The groups have access. An administrator also gives a user access to the log.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const gid_t oldId = getGroupId("vtmadmin"), idOfUsers = getGroupId("vtmuser");
@@ -287,6 +290,7 @@ TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
 
 TEST_F(GroupPermissions, MembersGetNoAccessToTheFrontEndWithoutJava)
 {
+    // The front end needs Java, which is installed in the directory "jre".
     fs::remove_all(INSTALL + "jre");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const char* fileOfFrontEnd : {"vorevuzad", "config", "config/hosts"})
@@ -294,9 +298,10 @@ TEST_F(GroupPermissions, MembersGetNoAccessToTheFrontEndWithoutJava)
     EXPECT_EQ(readAccessOfAdmin(INSTALL + "bin/zoziro"), "rx") << "this program works without Java";
 }
 
-// Members can create links in the install directory. They must not get access to the files behind these links.
 TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
 {
+    // Members can create links in the install directory. They must not get access to the files behind these links.
+
     // A member replaces two directories and a file by links.
     constexpr uid_t MEMBER = 1234;
     const struct {
@@ -317,9 +322,10 @@ TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
     EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem")) << "the lock files of \"misc\" must not be created there";
 }
 
-// If a program ignores SIGCHLD, it loses the exit status of setfacl and of all other programs that it starts.
 TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 {
+    // If a program ignores SIGCHLD, it loses the exit status of setfacl and of all other programs that it starts.
+
     signal(SIGCHLD, SIG_IGN);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);

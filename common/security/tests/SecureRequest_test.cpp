@@ -367,6 +367,7 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 
     // Requests without a login are accepted only if they do not change anything.
     ByteString reading = createPlainRequest(READ_COMMAND), writing = createPlainRequest(SET_DRIVER_PARAMETER);
+    // The headers of requests are sent in network byte order.
     convertWords(reading, GS3_HEADER_SIZE);
     convertWords(writing, GS3_HEADER_SIZE);
     EXPECT_EQ(Agent().check(reading).status, RM_STATUS_OK);

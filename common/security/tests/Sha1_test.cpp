@@ -68,6 +68,7 @@ TEST(AntiReplayDigestDeathTest, FailsWithoutTheStaticKey)
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
     uint8_t digest[DIGEST_SIZE];
+    // The process exits with the status of the call.
     EXPECT_EXIT(callWithoutKeysAndExit([&] { return generateAntiReplayHash("root", 4, requestKey, digest); }),
                 testing::ExitedWithCode(RM_STATUS_ERROR_CREDENTIALS), "");
 }

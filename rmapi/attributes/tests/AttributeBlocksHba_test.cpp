@@ -63,6 +63,7 @@ static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,   
 
 TEST_F(HbaAttributes, BlockOfEachKindOfPortIsComplete)
 {
+    // Each block must contain exactly the attributes that the list for its kind of port contains, in the same order.
     const struct {
         uint16_t deviceId;
         const Tags& tags;
@@ -92,6 +93,7 @@ TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
 
     // The product data of this adapter contain a list of programs. Versions 1 and 2 of the block return this list.
     port(PELLIX).changeSetting("vpd.V3", "T2:00,T3:00");
+    // Start the library again, so that it reads the changed data.
     startLocalAdapters();
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(PELLIX)).text(VpdV3Text), "T2:00,T3:00");
     constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag of this list in version 2

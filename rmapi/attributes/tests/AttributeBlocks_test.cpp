@@ -168,6 +168,7 @@ TEST_F(AttributeBlocks, BuildersSendNoCommandsIfTheBufferIsFull)
 
 TEST_F(AttributeBlocks, DiscoveryBlockOfEachKindOfPortIsComplete)
 {
+    // These are the attributes of Fibre Channel ports and of FCoE functions, in the order of the block.
     const Tags fc = {HostName,          NodeWWN,           Manufacturer, FabricName,    NumberofDiscoveredPorts,
                      SubsystemVendorId, SubsystemDeviceId, FunctionType, SerialNumber,  Model,
                      ModelDescription,  PhysicalPortState, PortState,    FamilyCode,    PciFunctionNumber,

@@ -252,6 +252,7 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
         SCOPED_TRACE(host == LOCAL_HOST ? "local" : "remote");
         std::vector<uint8_t> buffer(BLOCK_SIZE);
         auto* block = reinterpret_cast<RM_AttributeBlock*>(buffer.data());
+        // The buffer is too small. The two hosts report this with different statuses.
         uint32_t size = TOO_SMALL;
         EXPECT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size),
                   host == LOCAL_HOST ? RM_STATUS_ERROR : RM_STATUS_ERROR_BUFFER_TOO_SMALL);

@@ -67,8 +67,8 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
 
-    // The cache expires after five minutes, and the names are read again. It does not matter that somebody has set the
-    // wall clock back.
+    // The cache expires after five minutes, and the names are read again. The time of this simulated host runs 100
+    // times faster. It does not matter that somebody has set the wall clock back.
     riz_usleep(FIVE_MINUTES_AND_ONE_SECOND);
     gClockSetBackBy = ONE_HOUR;
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));

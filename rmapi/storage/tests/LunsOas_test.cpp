@@ -71,6 +71,7 @@ protected:
 
 TEST_F(OasTest, ReadsListAndReportsItsSize)
 {
+    // The current list of the driver has two LUNs, with the priorities 5 and 6.
     setInDriver(KDL_OAS_CURRENT, 1, ON, 5);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, OFF, 6);
 

@@ -117,6 +117,7 @@ protected:
 
 TEST_F(ConvergedBlocks, BlocksOfNicFunctionAreComplete)
 {
+    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain.
     const Block adapter = buildBlock(THIRD_NIC, buildHbaAttributes);
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
@@ -146,6 +147,7 @@ TEST_F(ConvergedBlocks, BlocksOfNicFunctionAreComplete)
     const Tags discoveryTags = joinTags({IDENTITY, {SriovState, ExtendedAttrSupport, AdapterIdString}});
     EXPECT_EQ(toNames(buildBlock(THIRD_NIC, buildDiscoveryAttributes).tags()), toNames(discoveryTags));
 
+    // THIRD_NIC has no statistics, so this block belongs to another NIC.
     const Tags statisticsTags = {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064};
     EXPECT_EQ(toNames(buildBlock(SRIOV_NIC, buildStatistics).tags()), toNames(statisticsTags));
 }
@@ -163,6 +165,7 @@ TEST_F(ConvergedBlocks, BlocksOfRoceFunctionContainTheAttributesOfNicFunctions)
 
 TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 {
+    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain.
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
                                        DRIVER_AND_HARDWARE,
