@@ -62,6 +62,7 @@ void getDiscConfigIntValue(int32_t* value, const char* key)
 {
     char text[256];
     getDiscConfigStrValue(text, sizeof text, key);
+    // strtoll() also accepts 0xFFFFFFFF, which becomes -1.
     if (*text)
         *value = strtoll(text, nullptr, 0);
 }

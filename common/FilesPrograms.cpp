@@ -81,6 +81,8 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
+// Runs the program, and returns its exit status, or -1 if it cannot run or is killed. `output` becomes its standard
+// output, `directory` its working directory, and `additional` its descriptor ADDITIONAL_FD. -1 means none.
 static int runProgramAndWait(const std::string& program, const std::vector<std::string>& arguments, int output,
                              int directory = -1, int additional = -1)
 {

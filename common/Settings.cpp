@@ -198,6 +198,7 @@ RM_STATUS getRepository(char* path)
         if (writeDefaultIfUnset("RepositoryDir", repository) != RM_STATUS_OK)
             return printFailure("getRepository: call to setKeyValue failed\n");
     }
+    // The caller receives this path even if a later step fails.
     snprintf(path, 256, "%s", repository);
     // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
     // may have made the settings unreadable, and root must be able to start the library nevertheless.
@@ -268,6 +269,7 @@ static RM_STATUS writeMainSetting(const char* key, const char* value, const char
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
     const RM_STATUS status = replaceKeyValue(MAIN_SETTINGS_FILE, key, value);
+    // The message depends on whether the setting had a value before.
     if (status != RM_STATUS_OK)
         rm_printf("%s: call to %s failed\n", caller, *old ? "replaceKeyValue" : "setKeyValue");
     return status;

@@ -32,6 +32,7 @@ bool isNotedSetting(const char* path, std::string_view key)
         return key == noted.key &&
                (strcmp(path, noted.file) == 0 || std::filesystem::equivalent(path, noted.file, missing));
     };
+    // Only root can read the note.
     return std::ranges::any_of(NOTED_SETTINGS, isThisSetting) && geteuid() == 0;
 }
 

@@ -77,6 +77,7 @@ void LogMsg2(const char* format, ...)
 {
     if (!isLogging())
         return;
+    // Unlike LogMsg(), this function adds neither the time nor a line end.
     FILE* file = g_pLogFp;
     va_list arguments;
     va_start(arguments, format);

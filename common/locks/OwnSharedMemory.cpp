@@ -56,5 +56,6 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
         return CreateResult::Busy;
     if (create("") || (lock && replaceForeignFile(file, create)))
         return CreateResult::Created;
+    // A process that is not root does not get the lock, and can only use the existing file.
     return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

@@ -245,6 +245,7 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
 {
     constexpr int SHORT_LIST = 64;
 
+    // getUsersGroups() searches the list of the user's groups, and getGroupsUsers() the lists of the groups' members.
     int count = SHORT_LIST;
     uint32_t found = getUsersGroups(user, count);
     if (!found)

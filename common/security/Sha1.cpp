@@ -86,6 +86,7 @@ void SHA1Final(uint8_t digest[20], SHA1_CTX* context)
     uint8_t length[sizeof(uint64_t)];
     storeBe(length, countMessageBits(*context));
 
+    // The last block ends with the length of the message. Fill the space before it with the padding.
     const size_t buffered = countMessageBits(*context) / 8 % BLOCK_SIZE;
     const size_t end = buffered < LENGTH_POSITION ? LENGTH_POSITION : LENGTH_POSITION + BLOCK_SIZE;
     SHA1Update(context, padding, uint32_t(end - buffered));

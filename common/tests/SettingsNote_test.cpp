@@ -130,6 +130,9 @@ protected:
 
 TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
+    // The note is a copy of some settings that only root can write. While members of the management groups can write
+    // the settings files, root reads these settings from the note. PRIVATE and VICTIM are a directory and a file that
+    // members cannot write.
     const auto before = readNotedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -175,6 +178,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 
 TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
 {
+    // The note is a copy of some settings that only root can write. While members of the management groups can write
+    // the settings files, root reads these settings from the note.
     const auto before = readNotedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -220,7 +225,8 @@ void removeSecureModeFromNote()
 
 TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
 {
-    // As long as the note does not contain the mode, root reads it from the settings file, which members can change.
+    // The note is a copy of some settings that only root can write. As long as it does not contain the mode, root reads
+    // the mode from the settings file, which members can change.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     removeSecureModeFromNote();
     for (const std::string value : {"enabled", "", "enabled"}) {
@@ -277,7 +283,8 @@ void makeReadOnly(const char* directory)
 
 TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
-    // The note is a file in this directory. makeReadOnly() mounts the directory on itself, so umount() ends its effect.
+    // The note, a file in this directory, protects the settings from the members of the groups. makeReadOnly() mounts
+    // the directory on itself, so umount() ends its effect.
     makeReadOnly(SETTINGS_DIR);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_FALSE(hasAccessList(INSTALL));
@@ -323,7 +330,8 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
     // In the install directory, a member creates a link to the private directory. He also replaces a lock file by a
-    // link. Root must not open a file through these links.
+    // link. Root must not open a file through these links. After the test, the fixture also checks that the private
+    // directory is unchanged.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
@@ -412,7 +420,8 @@ TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
     const std::string hostList = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // A member replaces the host list and the repository by links.
+    // A member replaces the host list and the repository by links. After the test, the fixture also checks that the
+    // private directory is unchanged.
     ASSERT_TRUE(runAsMember([&] {
         fs::remove(hostList);
         fs::create_symlink(VICTIM, hostList);
@@ -481,6 +490,7 @@ TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
     kill(member, SIGKILL);
     waitpid(member, nullptr, 0);
     EXPECT_GT(refusedLocks, 0) << "root has never found a link, so this test has checked nothing";
+    // After the test, the fixture also checks that the private directory is unchanged.
     EXPECT_FALSE(hasAccessList(PRIVATE));
     EXPECT_FALSE(hasAccessList(VICTIM));
 

@@ -113,6 +113,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
     const std::string outputFile = INSTALL + "udev.txt";
     ASSERT_EQ(symlink("/etc/passwd", outputFile.c_str()), 0);
 
+    // find() returns the device and its name, or an empty text. Its first call runs the script.
     EXPECT_EQ(find("SDB"), "sdb=disk/by-id/b");
     EXPECT_EQ(find("sdc"), "sdc=disk/by-id/c");
     EXPECT_EQ(find("sdd"), "sdd=disk/by-id/d") << "the first of two names must be used";

@@ -56,6 +56,8 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     PortKind kind;
     readPortKindAndRefresh(*port, CNA_GROUP_DISCOVERY, kind);
     FcPort fc;
+    // readFcPort() reads the port state only for Fibre Channel ports. For FCoE functions, it comes from
+    // CONVERGED_MODEL.
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readFcPort(*port, __func__, kind == PortKind::Fc, fc))
             return failed;

@@ -125,6 +125,7 @@ RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_Bind
             return GetUnixCurPersistentBindings(board, list);
         case Bindings::TargetMode:
             return RM_STATUS_ERROR_TARGET_MODE;
+        // A driver of another type has no bindings, so there is nothing to do.
         default:
             return RM_STATUS_OK;
     }
@@ -143,6 +144,7 @@ RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
             return SetUnixPbindingsImmediate(port, adapter.handle(), list);
         case Bindings::TargetMode:
             return RM_STATUS_ERROR_TARGET_MODE;
+        // A driver of another type has no bindings, so there is nothing to do.
         default:
             return RM_STATUS_OK;
     }

@@ -39,6 +39,7 @@ constexpr BindKind BIND_KINDS[] = {
 
 const BindKind* findBindKind(uint32_t BindKind::*code, uint32_t value)
 {
+    // The member `code` selects the column of the table in which the function searches the value.
     const BindKind* end = std::end(BIND_KINDS);
     const BindKind* kind =
         std::find_if(std::begin(BIND_KINDS), end, [=](const BindKind& candidate) { return candidate.*code == value; });
@@ -120,6 +121,7 @@ static RM_STATUS addBinding(int board, const RM_NodeInfoEntry& entry)
     errno = 0;
     if (AddBind(board, kind->addBindKind, selectIdentifier(entry, *kind), entry.targetID) == KDL_OK)
         return RM_STATUS_OK;
+    // The driver library stores the reason in errno.
     switch (errno) {
         case EBUSY:
             return RM_STATUS_ERROR_BOUND_ELSEWHERE;

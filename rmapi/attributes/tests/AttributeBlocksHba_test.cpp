@@ -64,6 +64,7 @@ static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,   
 TEST_F(HbaAttributes, BlockOfEachKindOfPortIsComplete)
 {
     // Each block must contain exactly the attributes that the list for its kind of port contains, in the same order.
+    // toNames() only makes the message of a failure readable.
     const struct {
         uint16_t deviceId;
         const Tags& tags;
@@ -389,6 +390,7 @@ TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result << ", " << row.times << " times");
         sim::removeAllFaults();
+        // With "takesEffect", the call returns its data in spite of the error.
         sim::injectFault({.call = row.call, .times = row.times, .result = int32_t(row.result), .takesEffect = true});
         const Block block = buildBlock(buildHbaAttributes, port(DIREZOV_G5));
         EXPECT_EQ(block.status, row.status);

@@ -46,6 +46,7 @@ static const Tags SLI4_FC = joinTags({NAMES, SIZES, LINK, {FecEnabled, PortSuppo
 TEST_F(PortAttributes, BlockOfEachKindOfPortIsComplete)
 {
     // Each block must contain exactly the attributes that the list for its kind of port contains, in the same order.
+    // toNames() only makes the message of a failure readable.
     const struct {
         uint16_t deviceId;
         const Tags& tags;
