@@ -38,6 +38,7 @@ RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attr
         return RM_STATUS_ERROR_NULL_BUFFER;
     *attributes = {};
     uint32_t isFcoe = 0;
+    // A port without FCoE has no such attributes. The function then succeeds, and the record remains empty.
     if (const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_CNA_FCOE, &isFcoe); status || isFcoe != 1)
         return status;
     const LocalAdapterHandle adapter(port);
@@ -56,7 +57,7 @@ RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attr
 
 RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME, uint8_t* enabled)
 {
-    *enabled = 0;
+    *enabled = 0;  // an FCoE function never counts as a boot function
     return RM_STATUS_OK;
 }
 

@@ -86,6 +86,7 @@ RM_STATUS CRM_ZozoviTest_ReadMem(int board, uint32_t address, uint32_t count)
     if (count > MAX_WORDS)
         return RM_STATUS_ERROR_PARAM_VALUE;
     rm_printf("\nIssuing ReadMem, Board=%d, Address=%08x, WordCount=%08x\n", board, address, count);
+    // The first word of the response is the status of the chip.
     uint32_t response[1 + MAX_WORDS] = {};
     if (const RM_STATUS failed = CRM_ZozoviCmd_ReadMem(board, address, count, response, (1 + count) * sizeof *response))
         return failed;
@@ -132,7 +133,7 @@ RM_STATUS CRM_ZozoviTest_GetFruData(int board)
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetFruData(board, &data))
         return failed;
     for (const int port : {0, 1}) {
-        const uint8_t* mac = data.mac[port];
+        const uint8_t* mac = data.mac[port];  // the chip stores the bytes of an address in reverse order
         rm_printf("\nMac Address %d = %02x:%02x:%02x:%02x:%02x:%02x", port, mac[5], mac[4], mac[3], mac[2], mac[1],
                   mac[0]);
     }

@@ -80,6 +80,7 @@ static uint32_t logOpenError()
 
 static uint32_t checkChecksum(const std::string& bytes, uint32_t stored)
 {
+    // The checksum covers the whole file, except for the trailer at its end.
     uint32_t sum = 0;
     for (size_t offset = 0; offset < bytes.size() - sizeof(zozovi_version_hdr_t); offset += WORD_SIZE)
         sum ^= loadLe<uint32_t>(&bytes[offset]);
@@ -172,6 +173,7 @@ static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nReturned file size = %zu.\nMallocSize = %zu.", size,
                   size + chip::DOWNLOAD.requestWords * WORD_SIZE);
+    // The command consists of its code, the size and the type of the file, and the whole file.
     std::vector<uint32_t> command = {chip::DOWNLOAD.code, uint32_t(size), file.type};
     command.resize(chip::DOWNLOAD.requestWords + size / WORD_SIZE);
     memcpy(&command[chip::DOWNLOAD.requestWords], file.bytes.data(), size);

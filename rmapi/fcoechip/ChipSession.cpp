@@ -22,12 +22,14 @@ RM_STATUS readChipChannel(int board, uint32_t& channel)
     KdlVpdInfo vpd{.version = 1};
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) != KDL_OK)
         return RM_STATUS_ERROR;
+    // Channel 1 belongs to the port that has the number "1" in the product data. Channel 0 belongs to the other port.
     channel = strncmp(vpd.port, "1", sizeof vpd.port) == 0;
     return RM_STATUS_OK;
 }
 
 RM_STATUS ChipMaintenance::enter()
 {
+    // Mark the port first: if this process ends too early, another process finds the mark, and ends maintenance mode.
     setMark();
     return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
 }
@@ -46,12 +48,14 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
         return failed;
     if (*portState == HBA_PORTSTATE_ONLINE)
         return RM_STATUS_OK;
+    // The mark shows other processes that maintenance mode must be ended, in case this process ends too early.
     addPortMarks(board, IN_CHIP_MAINTENANCE);
     return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 
 void leaveMaintenance(int board, ChipMaintenance& maintenance)
 {
+    // end() only sends its command once. So a second guard repeats the command if it has failed.
     if (maintenance.end() != RM_STATUS_OK)
         ChipMaintenance(board).end();
 }
@@ -70,7 +74,7 @@ ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenan
 
 bool ChipSession::lockAllPorts()
 {
-    m_port.release();
+    m_port.release();  // m_allPorts acquires the semaphore of this port again
     HBA_NAME port;
     if (RizGetWwpn(m_board, &port) != RM_STATUS_OK)
         return false;

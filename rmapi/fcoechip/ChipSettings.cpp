@@ -68,6 +68,7 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
 
 void CRM_XfrZozoviParams(ZozoviParams* params, const void* reply)
 {
+    // `reply` contains the same words as `params`, but in big-endian order.
     for (size_t offset = 0; offset < sizeof *params; offset += sizeof(uint32_t))
         storeLe(reinterpret_cast<uint8_t*>(params) + offset,
                 loadBe<uint32_t>(static_cast<const uint8_t*>(reply) + offset));

@@ -104,6 +104,7 @@ static void fillChannelEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& chan
     entry.functionNumber = channel.FunctionNumber;
     entry.logicalLinkStatus = channel.LogicalLinkState;
     std::ranges::copy(channel.MACAddress, entry.mac);
+    // The property "LPVID" contains the LPVID or the inner VLAN id, depending on the mode.
     entry.lpvid = mode.hasLpvid ? channel.LPVID : channel.OuterVLANID;
     entry.innerVlanId = mode.code == CHANNEL_MODE_VNIC1 ? channel.LPVID : 0;
     entry.minBandwidth = channel.MinBandwidth;

@@ -36,6 +36,8 @@ RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* i
 
 RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
+    // These adapters store the present and the configured mode in their profiles. All ports of a profile have the same
+    // mode, so the first port is sufficient.
     const auto readMode = [controller](const char* profile, auto& mode) {
         return readProperties(findProfileManagementNode(controller) / profile / "Port0",
                               {{MAL_TEXTS, {{"MCType", mode}}}});
@@ -62,6 +64,7 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
 
 RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
 {
+    // Each member receives the property that has the same name.
     return readProperties(MalNode(channel),
                           {{MAL_INTEGERS, {ROWS(info, LPVID, OuterVLANID, MinBandwidth, MaxBandwidth)}},
                            {MAL_HEX, {ROWS(info, FunctionNumber)}},

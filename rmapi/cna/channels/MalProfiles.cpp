@@ -95,7 +95,7 @@ static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
 
 RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
 {
-    constexpr uint32_t FIXED_VALUE = 4, YES_NO_SIZE = 5;
+    constexpr uint32_t FIXED_VALUE = 4, YES_NO_SIZE = 5;  // the meaning of FIXED_VALUE is unknown
     info->valid = 0;
     const MalNode management = findProfileManagementNode(controller);
     if (management.status())

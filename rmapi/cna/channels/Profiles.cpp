@@ -52,6 +52,8 @@ RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
         list->count = info.profileCount;
         return RM_STATUS_ERROR_MORE_DATA;
     }
+    // The modes are not used. But this call fails for an adapter without channels, and then there is no list of
+    // profiles.
     RM_CHANNEL_CNA_INFO modes;
     if (const RM_STATUS failed = CRM_GetChannelMgmtCNAInfo(port, &modes))
         return failed;
@@ -117,6 +119,7 @@ RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* wanted, u
     MalProfileInfo info{};
     if (const RM_STATUS failed = MAL_GetProfileInfo(adapter, &info))
         return failed;
+    // Select the first profile that has the functions in `wanted`. If `wanted` is null, select the profile by its id.
     for (const MalProfileSummary& profile : profilesIn(info)) {
         if (wanted && hasWantedFunctions(profile, *wanted))
             return writeProtocols(adapter, profile.ProfileId, *wanted);
@@ -153,6 +156,7 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
+    // If the call above has failed, `count` still has the value that the caller has passed.
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

@@ -104,6 +104,7 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
         return failed;
     function.protocol = parseProtocol(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
+    // Only the first function of a port decides whether the port counts as a port with SR-IOV.
     if (isFirst && function.protocol == PROTOCOL_NIC) {
         m_hasSriovPort |= hasSriov;
         m_hasNonSriovPort |= !hasSriov;
@@ -158,6 +159,7 @@ void ProfileReader::copyModeToAllPorts()
 
 static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
+    // A PF is a physical function: a PCI function of the adapter that is not virtual.
     struct {
         int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
     } limits{};

@@ -176,6 +176,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
         return failed;
     if (const RM_STATUS failed = MAL_PM_SaveProfile(tags.adapter))
         return failed;
+    // When the mode NPAR ends, the adapter gets its default number of functions again.
     const bool endsNpar = formerMode == CHANNEL_MODE_NPAR;
     return endsNpar ? CRM_SetAriFuncs(port, DEFAULT_COUNT) : RM_STATUS_OK;
 }

@@ -29,6 +29,7 @@ Listing& Listing::addSection(const std::string& heading, Fields rows, size_t ind
 
 RM_STATUS Listing::print() const
 {
+    // The "=" of all fields must be in the same column. This column depends on the longest field.
     size_t column = 0;
     for (const Line& line : m_lines)
         column = std::max(column, line.isField ? line.start.size() : 0);

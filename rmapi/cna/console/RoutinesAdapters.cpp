@@ -148,6 +148,7 @@ RM_STATUS MALTST_ChangeAdapterPersonality(int32_t tag, const char* name)
 
 RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
 {
+    // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
     MAL_PortProperties properties{};
     if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(tag, &properties))
         return failed;
@@ -165,7 +166,7 @@ RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
 
 RM_STATUS MALTST_SetPortPhyProp(int32_t tag, const char* name, const char* value)
 {
-    MAL_PortSettings settings;
+    MAL_PortSettings settings;  // initially, all members say "do not change this setting"
     const RM_STATUS status = setMember(name, value, {ROWS(&settings, PortState), {"BeaconState", settings.Beacon}});
     return status ? status : MAL_SetPortPhysicalProperties(tag, &settings);
 }
@@ -225,7 +226,7 @@ RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
 
 RM_STATUS MALTST_SetNicPhyProp(int32_t tag, const char* name, const char* value)
 {
-    MAL_NicPhysicalSettings settings;
+    MAL_NicPhysicalSettings settings;  // initially, all members say "do not change this setting"
     const RM_STATUS status = setMember(name, value, {{"MacAddress", settings.MACAddress}});
     return status ? status : MAL_SetNicPhysicalProperties(tag, &settings);
 }
@@ -269,7 +270,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtChannelInfo(int32_t tag)
 
 RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
 {
-    constexpr int PRINTED_CHANNELS = 4;
+    constexpr int PRINTED_CHANNELS = 4;  // always four: a channel that the port does not have is printed with zeros
     MalChannelInfo channels[MAL_MAX_CHANNELS] = {};
     if (const RM_STATUS failed = MAL_GetChannelMgmtPortInfo(tag, channels))
         return failed;

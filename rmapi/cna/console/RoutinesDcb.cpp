@@ -6,6 +6,7 @@
 
 RM_STATUS MALTST_GetLldpProp(int32_t tag)
 {
+    // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
     MalLldpProps lldp{};
     if (const RM_STATUS failed = MAL_GetLldpProperties(tag, &lldp))
         return failed;

@@ -233,6 +233,7 @@ RM_STATUS MALTST_SetTargetProp(int32_t tag, const char* name, const char* value)
 
 RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, const char* name, int32_t value)
 {
+    // The console passes 0 for a number that the user has omitted.
     MAL_LoginRequest request{.PortNumber = port ? port : MAL_NOT_GIVEN, .value = value ? value : MAL_NOT_GIVEN};
     copyText(request.name, name);
     const RM_STATUS status = parseAddressIfGiven(request.address.v4, address);

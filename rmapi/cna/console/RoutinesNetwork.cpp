@@ -8,6 +8,7 @@
 
 RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
 {
+    // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
     MAL_TcpIpConfig config{};
     if (const RM_STATUS failed = MAL_GetTcpIpConfig(tag, &config))
         return failed;

@@ -123,6 +123,7 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
     if (status != RM_STATUS_OK)
         return status;
     *dcbx = convertDcbx<CeeDcbx>(read);
+    // If the port does not support DCB, the service does not report a valid state.
     if (read.DCBXState != MAL_STATE_UNKNOWN)
         return RM_STATUS_OK;
     dcbx->DCBXState = CEE_NO_DCB;
@@ -135,6 +136,7 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, dcbx, tag))
         return failed;
     RM_STATUS status = RM_STATUS_OK;
+    // Together with DCBX, enable the priority groups and the applications. If this fails, only log the failure.
     if (dcbx->DCBXState == MAL_ENABLED) {
         const MalPgAdminProps groups{.flags = ALL_DCB_FLAGS_ENABLED};
         const MalAppTlvProps applications{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
@@ -179,6 +181,7 @@ RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, pfc, tag))
         return failed;
+    // The flags Advertise, Enabled and Willing always get the same value.
     const auto enabled = int32_t(pfc->feature.bEnabled);
     const MalPriorityFlowProps wanted{.admin = {{enabled, enabled, enabled}, int32_t(pfc->PriorityBitMap)}};
     printMALPFC("Before Set PFC", RM_STATUS_OK, &wanted);
@@ -241,6 +244,7 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
     printMALTLVProp("Before SetAppTlvProperties", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetAppTlvProperties(tag, &wanted);
     printMALTLVProp("After SetAppTlvProperties", status, &wanted);
+    // Delete all present applications. The applications of the caller replace them.
     if (const RM_STATUS failed = status ? status : MAL_DelAppTlv(tag))
         return failed;
 
@@ -266,6 +270,7 @@ RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params)
     const RM_STATUS dcbxStatus = RIZ_CNA_GetDcbxPortVars(port, &params->dcbx);
     if (dcbxStatus == RM_STATUS_ERROR_NO_DCB)
         return dcbxStatus;
+    // Read all settings, even if one of them cannot be read.
     return findLastFailure({dcbxStatus, RIZ_CNA_GetLldp(port, &params->lldp),
                             RIZ_CNA_GetPFC(port, &params->pfcAdministered, CEE_ADMINISTERED),
                             RIZ_CNA_GetPFC(port, &params->pfcOperational, CEE_OPERATIONAL),
@@ -279,6 +284,7 @@ RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params)
 {
     if (!params)
         return RM_STATUS_ERROR_NULL_BUFFER;
+    // Write all settings, even if one of them cannot be written.
     return findLastFailure({RIZ_CNA_SetLldp(port, &params->lldp), RIZ_CNA_SetDcbxPortVars(port, &params->dcbx),
                             RIZ_CNA_SetPFC(port, &params->pfcAdministered),
                             RIZ_CNA_SetPGSetting(port, &params->pgAdministered),

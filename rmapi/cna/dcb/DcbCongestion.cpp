@@ -66,6 +66,7 @@ RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params)
     if (params->defaults == 1)
         return GetQCNDefaultParams(port, params);
     params->version = 1;
+    // Read all three settings, even if one of them cannot be read.
     return findLastFailure({RIZ_CNA_GetQCNSetting(port, &params->administered, CEE_ADMINISTERED),
                             RIZ_CNA_GetQCNSetting(port, &params->operational, CEE_OPERATIONAL),
                             RIZ_CNA_GetQCNSetting(port, &params->third, CEE_THIRD)});

@@ -51,6 +51,8 @@ static uint32_t copyApplicationsAndCollectPriorities(CeeTlv& tlv, std::span<cons
 
 static void fillRecommendedGroups(CnaCeePgSettings& groups, uint32_t protocols)
 {
+    // `protocols` has a bit for each protocol that the port uses. Take the first recommendation whose protocols are all
+    // in use.
     const auto* recommended = std::ranges::find_if(
         RECOMMENDED_GROUPS, [protocols](const auto& row) { return (protocols & row.protocols) == row.protocols; });
     if (recommended == std::end(RECOMMENDED_GROUPS))

@@ -82,6 +82,7 @@ static MalNode findPortVarsNode(int32_t port)
 
 RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx)
 {
+    // Each member receives the property that has the same name.
     return readProperties(findPortVarsNode(port), {{MAL_INTEGERS, {ROWS(dcbx, MaxVersion, OperatingVersion)}},
                                                    {MAL_FLAGS, {ROWS(dcbx, DCBXMode, DCBXState)}}});
 }
@@ -305,7 +306,7 @@ static RM_STATUS readApplications(const MalNode& setting, Values& values)
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
         const MalNode node = setting.findInstance(APPLICATION, i);
         if (node.status())
-            break;
+            break;  // the port has no further applications
         status = readProperties(
             node, {{MAL_HEX, {ROWS(&values.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
     }
@@ -328,6 +329,7 @@ RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applicatio
 
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 {
+    // The last parameter of the action is an OUI. It is always omitted.
     return MalAction(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
         .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, MalArgument()});
 }

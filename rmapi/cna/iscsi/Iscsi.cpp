@@ -26,7 +26,7 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos)
     }
     const MAL_QosGroup& limits = properties.qos;
     *qos = {.valid = 1,
-            .kind = 2,
+            .kind = 2,  // the meaning is unknown
             .MinBitsPerSecond = uint16_t(limits.MinBitsPerSecond),
             .MaxBitsPerSecond = uint16_t(limits.MaxBitsPerSecond),
             .MaxBytesPerSecond = uint16_t(limits.MaxBytesPerSecond),

@@ -80,6 +80,7 @@ RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* port
         iSCSI_WriteDebugLog("%s():  portal not found.", CALL);
         return RM_STATUS_ERROR;
     }
+    // `tags` gets the same order as `portals`, so the index is valid for both lists.
     *index = uint32_t(found - portals);
     count = MAL_MAX_INSTANCES;
     const RM_STATUS status = MAL_EnumerateSendTargetPortals(initiator, &count, tags);
@@ -149,7 +150,7 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
         HBA_NAME function;
         if (RizGetWwpn(int(board), &function) != RM_STATUS_OK ||
             markUsedQualifiers(function, target, inUse) != RM_STATUS_OK)
-            break;
+            break;  // ignore this failure: the qualifiers of the remaining boards count as free
     }
     for (uint32_t candidate = 0; candidate < inUse.size(); ++candidate)
         if (!inUse[candidate]) {

@@ -57,6 +57,7 @@ RM_STATUS MAL_GetGroup_InitiatorDefaultLoginOptions(int32_t initiator, MAL_Defau
 
 RM_STATUS MAL_GetGroup_InitiatoriSCSIName(int32_t initiator, MAL_InitiatorName* name)
 {
+    // Each member receives the property that has the same name.
     return readProperties(MalNode(initiator) / "InitiatoriSCSIName",
                           {{MAL_TEXTS, {ROWS(name, InitiatorAlias, InitiatoriSCSIName)}}});
 }

@@ -11,6 +11,7 @@ static MalNode findLoginOptionsNode(int32_t owner, const char* prefix)
 
 RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options)
 {
+    // Each member receives the property that has the same name.
     return readProperties(findLoginOptionsNode(owner, prefix),
                           {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
 }

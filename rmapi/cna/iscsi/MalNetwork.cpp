@@ -97,6 +97,7 @@ static MalAction refreshAndFindArpAction(int32_t function, const char* name)
 
 RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 {
+    // If one of the addresses is missing, require() makes run() fail without a call to the service.
     return refreshAndFindArpAction(function, "AddARPTableEntry")
         .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
         .run({malIpv4Text(entry->IPAddress), malMacText(entry->MACAddress)});
@@ -131,6 +132,7 @@ RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* t
 
 RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
 {
+    // If the destination or the gateway is missing, require() makes run() fail without a call to the service.
     return MalAction(findRouteTableNode(function), "AddRouteTableEntry")
         .require(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
         .run({malIpv4Text(entry->Destination), malIpv4Text(entry->SubnetMask), malIpv4Text(entry->Gateway)});

@@ -148,7 +148,7 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
         return failed;
     if (const RM_STATUS failed = remove.runWithStatus({instance}, code))
         return failed;
-    return RM_STATUS(code);
+    return RM_STATUS(code);  // 0 if the service has deleted the target
 }
 
 RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal)
@@ -164,6 +164,7 @@ RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* po
 
 RM_STATUS MAL_GetGroup_LUN(int32_t lun, MAL_LunProperties* properties)
 {
+    // Each member receives the property that has the same name.
     return readProperties(
         MalNode(lun),
         {{MAL_TEXTS,

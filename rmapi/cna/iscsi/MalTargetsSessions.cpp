@@ -80,6 +80,7 @@ RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Con
 
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
+    // Each member receives the property that has the same name.
     return readProperties(MalNode(session),
                           {{MAL_TEXTS, {ROWS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
                            {MAL_INTEGERS, {ROWS(properties, SessionTSIH)}},
@@ -123,6 +124,7 @@ RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* prope
 
 RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 {
+    // The last argument says whether the host boots from the new session.
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
     const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")

@@ -300,6 +300,7 @@ RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
     if (status != MAL_SUCCESS)
         return convertServiceStatus(status);
 
+    // Read both versions before one of them is written to the buffers of the caller.
     Version readServiceVersion{}, readHierarchyVersion{};
     if (const RM_STATUS failed = readVersion("DIZAServiceVersion", readServiceVersion))
         return failed;

@@ -6,6 +6,7 @@
 
 int MAL_isControllerAlive(int32_t controller)
 {
+    // If the state cannot be read, the text is empty, and the controller counts as alive.
     std::string state;
     MalNode(controller).get("ControllerStatus", state);
     return !malIsOneOf(state, {"Dead"});
@@ -125,6 +126,7 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
         return upgrade.status();
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status = upgrade.runWithStatus({path}, code);
+    // The code says whether the update has succeeded. It is MAL_NO_CODE if it cannot be read.
     return status == RM_STATUS_OK && code == MAL_NO_CODE ? MAL_NO_UPGRADE_STATUS : RM_STATUS(code);
 }
 
@@ -132,6 +134,7 @@ RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 {
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status = MalAction(MalNode(node), "ResetFactoryDefaults").runWithStatus({MalArgument()}, code);
+    // The code says why the action has failed. It is MAL_NO_CODE if it cannot be read.
     return status == RM_STATUS_OK || code == MAL_NO_CODE ? status : RM_STATUS(code);
 }
 

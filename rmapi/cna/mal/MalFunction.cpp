@@ -4,6 +4,7 @@
 
 RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci)
 {
+    // Each member receives the property that has the same name.
     return readProperties(MalNode(function) / "PCI",
                           {{MAL_HEX,
                             {ROWS(pci, DomainNumber, BusNumber, DeviceID, DeviceNumber, FunctionNumber, SubsysDeviceID,

@@ -41,6 +41,7 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
     if (modules.status)
         return modules.status;
 
+    // `SupportedModes` is a list of names with commas between them, such as "UART,RAM".
     const std::string_view modes = data->SupportedModes;
     data->moduleCount = std::min(uint32_t(modules.size()), MAL_MAX_LOG_MODULES);
     data->modeCount = modes.empty() ? 0 : std::min(uint32_t(std::ranges::count(modes, ',')) + 1, MAL_MAX_LOG_MODES);

@@ -22,6 +22,7 @@ RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGrou
 
 RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
 {
+    // Each member receives the property that has the same name.
     return readProperties(MalNode(nic) / "CIM",
                           {{MAL_TEXTS,
                             {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
@@ -47,6 +48,7 @@ RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* pr
 
 RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties)
 {
+    // Read as much as possible. The function also succeeds if some properties cannot be read.
     MAL_GetGroup_NicPhysicalHBA(nic, properties);
     MAL_GetGroup_Cim(nic, &properties->cim);
     MAL_GetGroup_Driver(nic, &properties->driver);

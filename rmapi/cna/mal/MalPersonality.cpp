@@ -83,7 +83,7 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
                 MalNode(tags[i]),
                 {{MAL_INTEGERS, {ROWS(entry, linkConfigID)}}, {MAL_TEXTS, {ROWS(entry, LinkConfigDescription)}}}))
             return failed;
-        if (entry->linkConfigID != 0)
+        if (entry->linkConfigID != 0)  // 0 marks an unused entry
             ++info->count;
     }
     return RM_STATUS_OK;

@@ -35,6 +35,7 @@ RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
     const MalNode phy = findPhyNode(port);
     int32_t supported = MAL_STATE_UNKNOWN;
     readProperties(phy, {{MAL_FLAGS, {{"IsClearCountersSupported", supported}}}});
+    // If the property cannot be read, `supported` is MAL_STATE_UNKNOWN. Then try to clear the counters.
     if (supported == MAL_DISABLED)
         return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
     return MalAction(phy, "ClearCounters").run();
@@ -62,6 +63,7 @@ RM_STATUS MAL_10GBaseT_RunTDR(int32_t port)
 
 RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result)
 {
+    // Each member receives the property that has the same name.
     return readProperties(findPhyNode(port),
                           {{MAL_INTEGERS,
                             {ROWS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,

@@ -7,6 +7,7 @@
 
 RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortProperties* properties)
 {
+    // Each member receives the property that has the same name.
     return readProperties(MalNode(port),
                           {{MAL_TEXTS,
                             {ROWS(properties, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)},

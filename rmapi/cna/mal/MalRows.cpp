@@ -163,6 +163,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
                 return malformed;
             continue;
         }
+        // Stop if the adapter is busy. But continue for MAC addresses, which still need their default value.
         if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS)
             return status;
         storeDefault(kind, row);

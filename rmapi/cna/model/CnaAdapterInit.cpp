@@ -69,6 +69,7 @@ void CnaAdapter::InitFunction(CnaFunction& function, size_t instance)
 
 void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter)
 {
+    // `counter` is the counter of the port for this kind of function, for example CnaPort::m_NICCount.
     const auto found = std::ranges::find(m_Ports, function.m_PortNumber, &CnaPort::m_PortNumber);
     if (found == m_Ports.end())
         return;
@@ -99,6 +100,8 @@ void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck 
 
 void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
 {
+    // The primary function of an adapter has the PCI function number 0. Its port determines the order of the adapters
+    // of a card.
     if (function.m_PciFunc != 0)
         return;
     m_pPrimaryFunction = &function;
@@ -180,7 +183,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
         logEntry(m_pLog, "[InitiSCSIMgmt]Calling MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA). BladeTag= 0x",
                  formatHexNumber(m_AdapterTag), ". PhysicalTag= 0x", formatHexNumber(tags[i]),
                  "\n Time: ", HBAFeatureLogFile::todayDate());
-        if (i == 0) {
+        if (i == 0) {  // the product data of the first function describes the whole adapter
             CorrectIdentityByVpd(function, "iSCSI");
             SetTemperatureThresholds(/* isDirezov */ false);
         }
@@ -244,7 +247,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         const bool isDirezov = isDirezovNICBoard(function.m_DevId);
         UpdateBaseMAC(function);
         AttachToPort(function, &CnaPort::m_NICCount);
-        if (i == 0) {
+        if (i == 0) {  // the product data of the first function describes the whole adapter
             CorrectIdentityByVpd(function, "NIC");
             SetTemperatureThresholds(isDirezov);
         }
@@ -264,6 +267,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
 
 void CnaAdapter::UpdateBaseMAC(const NIC& function)
 {
+    // The base address of an adapter is the lowest MAC address of its NIC functions.
     decltype(m_BaseMAC) mac;
     std::copy_n(function.m_HbaName.wwn, mac.size(), mac.begin());
     if (Convert::isValidMACAddress(m_BaseMAC.data()) && m_BaseMAC <= mac)

@@ -323,6 +323,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     std::optional<std::string> value;
     switch (tag) {
         case PortWWN: {
+            // For an FCoE function, the call succeeds, but writes no name.
             const HBA_NAME ownName = objects->function.Name();
             return isFcoe ? RM_STATUS_OK : copyIfFits(&ownName, sizeof ownName, text, size);
         }
@@ -453,6 +454,7 @@ std::string CRizCNAMgmt::getHWRevFromPCIRegs(HBA_NAME name)
     const CnaAdapter& adapter = *function->m_pAdapter;
     const auto fields = lockFields(&adapter);
     const uint8_t revision = function->m_RevisionId;
+    // For example "E3 B2": the generation of the adapter, and the revision of the function.
     if (!adapter.m_bDirezov)
         return joinAsText("E", adapter.m_Generation, " ", char('A' + (revision >> 4)), formatHexNumber(revision & 0xF));
     for (const auto& [direzovRevision, text] : DIREZOV_REVISIONS)

@@ -198,6 +198,8 @@ RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* 
 
 RM_STATUS CRizCNAMgmt::GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values)
 {
+    // FEATURE_REFRESH_ATTRS is one of these tags. So this function also requests a refresh, even if the list is
+    // shorter.
     for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag) {
         uint32_t value;
         GetCNAFeature(function, tag, &value);

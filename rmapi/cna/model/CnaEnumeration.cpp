@@ -6,6 +6,7 @@
 
 void CRizCNAMgmt::InitBandcoreMgmt()
 {
+    // On Linux, there is no service that could find converged adapters. So the list of adapters remains empty.
     m_bInit = true;
     logEntry(m_pLog.get(), "[InitBandcoreMgmt] ***DONE***. Time: ", HBAFeatureLogFile::todayDate());
 }

@@ -234,6 +234,7 @@ RM_STATUS CnaPort::CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr)
              uint8_t(cable.PairDResult)},
             {cable.PairALengthEstimation, cable.PairBLengthEstimation, cable.PairCLengthEstimation,
              cable.PairDLengthEstimation}};
+    // Also return the results and the lengths in the last members of `results`.
     atomicWord(results->AddlErrInfo) = loadLe<uint32_t>(tdr->results);
     atomicWord(results->CycleErrors) = tdr->lengths[0];
     atomicWord(results->XmitErrors) = tdr->lengths[1];

@@ -147,6 +147,7 @@ bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
+    // If the modes cannot be read, the adapter counts as an adapter with channels.
     return !modes || !upperCase(malFieldText(modes->SupportedMCTypes)).starts_with("N/A");
 }
 

@@ -6,6 +6,7 @@
 
 RM_STATUS EventLog::RefreshEventLogs()
 {
+    // The entries are removed, but new entries cannot be read.
     ExtractEntries();
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

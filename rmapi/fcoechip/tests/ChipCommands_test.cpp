@@ -27,6 +27,7 @@ TEST_F(ChipCommands, FailedCommandDoesNotChangeTheRecordOfItsCaller)
 
 TEST_F(ChipCommands, WrongArgumentsAreNotSentToTheChip)
 {
+    // Each call has one argument that is not valid. The library must refuse the call, and send no command to the chip.
     constexpr uint32_t UNKNOWN_IMAGE = 2, UNKNOWN_MODE = 2, TOO_MANY_WORDS = 5;
     uint8_t tooSmall[3];  // a response has at least 4 bytes
     EXPECT_EQ(CRM_ZozoviCmd_Reset(board, UNKNOWN_IMAGE), RM_STATUS_ERROR_INVALID_ARG);
@@ -59,6 +60,7 @@ TEST_F(ChipCommands, DebugModeOnlyIgnoresRefusedModesAndResets)
 
 TEST_F(ChipCommands, TraceContainsCommandAndResponse)
 {
+    // Enable the traces for the chip, and read the loopback mode of the second port.
     constexpr uint32_t SECOND_PORT = 1, LOOPBACK_ON = 1;
     chip().channels[SECOND_PORT].loopback = LOOPBACK_ON;
     Options.traceFlags = TRACE_FCOE_CHIP;
@@ -82,6 +84,8 @@ TEST_F(ChipCommands, TraceContainsCommandAndResponse)
 
 TEST_F(ChipCommands, ReadsTransceiverPagesInTheirOriginalByteOrder)
 {
+    // Page A0 describes the transceiver, and page A2 contains its measured values. Their numbers are big-endian, unlike
+    // all other data of the chip.
     uint8_t pageA0[256], pageA2[256];
     ASSERT_EQ(CRM_GetTamrelSfpData(board, pageA0, pageA2), RM_STATUS_OK);
     EXPECT_THAT(std::string(pageA0, std::end(pageA0)), testing::HasSubstr("DOVOVE OPTICS"));

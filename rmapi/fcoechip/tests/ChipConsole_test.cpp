@@ -303,8 +303,10 @@ TEST_F(ChipConsole, PrintsNothingForWrongArgumentsAndOnlyTheCommandIfItFails)
         EXPECT_THAT(runTest({test}, RM_STATUS_ERROR), testing::MatchesRegex("\nIssuing [^\n]*\n")) << test;
 }
 
-TEST_F(ChipConsole, ConsoleOfOtherAdaptersOnlySupportsLocalPorts)
+TEST_F(ChipConsole, ConsoleOfDirezovAdaptersIgnoresTheHostAndRefusesOtherAdapters)
 {
+    // RM_DirezovTest() always searches for the port on this host. The first port is found, but its adapter does not
+    // belong to the Direzov family. The second port does not exist.
     constexpr HBA_NAME REMOTE_HOST{{HOST_OUT_OF_BAND, 0, 0, 0, 10, 9, 9, 9}};
     constexpr HBA_NAME UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
     constexpr uint32_t COUNT_OBJECTS = 1;

@@ -291,8 +291,8 @@ using ChipSettings = ChipTest;
 
 TEST_F(ChipSettings, OnlinePortKeepsTheModeOfTheChip)
 {
-    // Read and change all settings. The second port has no link, so the calls for this port put the chip into
-    // maintenance mode. The first port has a link, so the calls for this port must not do this.
+    // checkAllSettings() reads and changes all settings of the chip. The second port has no link, so the calls for this
+    // port put the chip into maintenance mode. The first port has a link, so the calls for this port must not do this.
     changeChipSetting("fcfs", std::to_string(FORWARDER_COUNT));
     sim::setLink(second, sim::LinkState::Down);
     checkAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
@@ -416,7 +416,7 @@ TEST_F(ChipSettings, UnsupportedCallsAreRefused)
         EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(first)), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
         EXPECT_EQ(countSentCommands(SET_MODE), 2u) << "maintenance mode must begin and end";
         EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-        EXPECT_EQ(call.run(CIM_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(call.run(CIM_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);  // for any port of such a host
     }
 
     // The first generation supports all parameters except the PFC flag.
@@ -485,6 +485,8 @@ protected:
 
 TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
 {
+    // Run the same checks as for the chip of this host, now for the chip of a remote host. The remote adapter
+    // `withoutChip` does not support these functions.
     checkAllSettings(host, port, remoteWwpnOf(second));
     for (const Call& call : SECOND_GENERATION_CALLS)
         EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;

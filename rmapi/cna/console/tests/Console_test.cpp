@@ -154,8 +154,9 @@ protected:
 
 TEST_F(Console, ListsTheTagsOfNodes)
 {
-    // The initiator has two targets, and the dead adapter has no ports. Unlike the other lists, the list of channels
-    // begins with the number of channels.
+    // These commands print the tags of nodes. A tag is the number of a node in the management service. The initiator
+    // has two targets, `database` and `archive`, and the dead adapter has no ports. Unlike the other lists, the list of
+    // channels begins with the number of channels.
     const std::string firstTarget = " Instance=0, Tag=" + tagText(database) + "\n";
     const std::string secondTarget = " Instance=1, Tag=" + tagText(archive) + "\n";
     EXPECT_EQ(outputOf(LIST_TARGETS, INITIATOR), "Targets:\n" + firstTarget + secondTarget);
@@ -190,7 +191,8 @@ TEST_F(Console, ListsTheTagsOfNodes)
 
 TEST_F(Console, PrintsRecordsAsListings)
 {
-    // Two whole listings. An asterisk after a name means that the field can be changed.
+    // Two whole listings, with the values of the simulated adapter. An asterisk after a name means that the field can
+    // be changed.
     EXPECT_EQ(outputOf(GET_PFC, PORT),
               "PFC Properties\n"
               " Administrator\n"
@@ -232,7 +234,8 @@ TEST_F(Console, PrintsTheResultsOfSelfTestAndCableTest)
     ASSERT_EQ(outputOf(RUN_PHY_SELF_TEST, TWISTED_PAIR_PORT), "");
     ASSERT_EQ(outputOf(RUN_CABLE_TEST, TWISTED_PAIR_PORT), "");
 
-    // Two other commands print the results of these tests.
+    // Two other commands print the results of these tests. The self-test has passed, so its result is 0. Replace the
+    // result by 3, to see that the command prints the present value.
     service.at(TWISTED_PAIR_PORT).set("BaseT10G/SelfTestResult", "3");
     EXPECT_EQ(outputOf(GET_SELF_TEST_RESULT, TWISTED_PAIR_PORT), "Self Test Result: 3\n");
     EXPECT_EQ(outputOf(GET_CABLE_TEST_RESULT, TWISTED_PAIR_PORT),
@@ -251,7 +254,7 @@ TEST_F(Console, PrintsTheResultsOfSelfTestAndCableTest)
 TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
 {
     // Each listing of the simulated adapter begins with its title, and contains the value of a property.
-    constexpr char ALL_ENTRIES[] = "-1";
+    constexpr char ALL_ENTRIES[] = "-1";  // only the listings that have several entries use this argument
     const struct {
         uint32_t command;
         std::string path;
@@ -297,7 +300,8 @@ TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
 
 TEST_F(Console, PrintsOnlyTheSelectedEntry)
 {
-    // The ARP table has the entries 0 and 1. The service calls the second one "ARPTableEntry2".
+    // The last argument of a command selects the entry that is printed. The ARP table has the entries 0 and 1. The
+    // service calls the second one "ARPTableEntry2".
     const std::string secondEntry = ISCSI + std::string("/Network/TCPIPConfiguration/ARPTable/ARPTableEntry2");
     const std::string entryHeading = " Entry=1 (Tag=" + tagText(secondEntry) + ")\n";
     EXPECT_EQ(outputOf(GET_ARP_TABLE, ISCSI, "1"), "Arp Table\n" + entryHeading +
@@ -324,7 +328,8 @@ TEST_F(Console, PrintsOnlyTheSelectedEntry)
                                                                                  " Entry = 1\n"
                                                                                  "  SequenceNumber = 42\n"));
 
-    // Print all entries (-1). The console does not know their number, so it reads entries until one fails.
+    // Print all entries (-1). The console does not know their number, so it reads and prints entries until one cannot
+    // be read.
     EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"-1"}), RM_STATUS_ERROR_MAL);
     EXPECT_THAT(output, HasSubstr("= 19\n Entry = 2\n"));
     EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"1024"}), RM_STATUS_ERROR_INVALID_ARG) << "the last entry is 1023";
@@ -397,11 +402,14 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
          RM_STATUS_ERROR_PERSONALITY},
 
         {SET_ISNS_STATE, initiator, {"1"}, "iSNSEnabled=yes"},
+        // A MAC address must contain "-" and not ":".
         {ADD_ARP_ENTRY, ISCSI, {"192.168.20.3", "06:dd:00:00:00:03"}, "", RM_STATUS_ERROR_PARAM_VALUE},
         {ADD_ROUTE,
          ISCSI,
          {"10.5.0.0", "255.255.0.0", "192.168.20.2"},
          "AddRouteTableEntry(10.5.0.0,255.255.0.0,192.168.20.2)"},
+        // The arguments are the destination, the trace level, and the masks of ports and functions. The mask -1 is not
+        // written.
         {SET_LOG_MODULE, "Bandcore1/ExtFATData/ExtFATModule2", {"RAM", "8", "0x3", "-1"}, "PortMask=0x3 TraceLevel=8"},
         {ENABLE_LOGS, OLDER_ADAPTER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
         {SET_SIGNAL_SPEED, TWISTED_PAIR_PORT, {"70"}, "NVPValue=70"},
@@ -409,6 +417,7 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
          OLDER_ADAPTER,
          {"ConfiguredManagementType", "NPAR"},
          "ConfigureChannelManagement(Enabled,NPAR)"},
+        // The console cannot change the settings of a channel. This command always fails.
         {SET_CHANNEL, PORT, {"LPVID", "5"}, "", RM_STATUS_ERROR},
         {SET_MAX_FUNCTION_NUMBER, NEWEST_ADAPTER, {"-1"}, "SetMaxFunctionNumber(~)"},
     };

@@ -109,6 +109,7 @@ TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 
 TEST_F(MalIscsiReads, FailsWithoutTheManagementService)
 {
+    // `reads` contains all functions that read iSCSI settings. None of them can succeed without the service.
     setMalService(nullptr);
     for (const Read& read : reads)
         EXPECT_EQ(read.run(), RM_STATUS_ERROR_MAL) << read.name;

@@ -68,6 +68,7 @@ protected:
 
 TEST_F(MalNetwork, ReadsTheAddresses)
 {
+    // Before the call, each byte of the record is 0x55. The call must read all properties of the simulated function.
     auto config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{}) << "all properties must be read";
@@ -80,7 +81,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
     EXPECT_EQ(config.Priority, 4);
     EXPECT_EQ(config.DHCPEnabled, 0);
 
-    // Without IPv6, the IPv6 members of the record are not changed.
+    // Without IPv6, the IPv6 members of the record are not changed, so they still contain 0x55.
     tcpIp().set("IPv6Configuration/IPv6State", "N/A");
     config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
@@ -91,7 +92,8 @@ TEST_F(MalNetwork, ReadsTheAddresses)
 
 TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
 {
-    // Read the interface. The current MAC address replaces a missing permanent address.
+    // Read the interface. The service does not find the permanent MAC address, so the library returns the current
+    // address in its place.
     MAL_NicConfigGroup config{};
     hideName("PermanentMACAddress");
     ASSERT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_OK);
@@ -270,7 +272,8 @@ TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
 
 TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 {
-    // An entry needs an IP address and a MAC address, and can be added only once.
+    // An entry needs an IP address and a MAC address, as `neighbour` has, and can be added only once. The table of the
+    // simulated function has two other entries.
     const MAL_ArpEntry noMac = {.IPAddress = {192, 168, 20, 7}};
     EXPECT_EQ(MAL_AddArpTableEntry(function, &noMac), RM_STATUS_ERROR_INVALID_ARG);
     service.clearCalls();
@@ -305,7 +308,7 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 
 TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
 {
-    // A route needs a gateway, and can be added only once.
+    // A route needs a gateway, as `route` has, and can be added only once. The simulated function has one other route.
     const MAL_RouteEntry noGateway = {.Destination = {10, 50, 0, 0}, .SubnetMask = {255, 255, 0, 0}};
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &noGateway), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &route), RM_STATUS_OK);
@@ -324,7 +327,8 @@ TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
 
 TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
 {
-    // A server needs an address, and can be added only once.
+    // A server needs an address, as `server` has, and can be added only once. The simulated initiator has one other
+    // server.
     const MAL_IsnsServer noAddress = {.PortNumber = 3205};
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &noAddress), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &server), RM_STATUS_OK);

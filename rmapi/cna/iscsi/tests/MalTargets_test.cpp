@@ -44,6 +44,7 @@ protected:
 TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
 {
     constexpr size_t DEVICE_ID = 2;  // the offset of the device ID in the PCI configuration space
+    // Read the iSCSI function of the simulated adapter. `physical` is its tag.
     auto all = createUntouchedRecord<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{}) << "all properties must be read";
@@ -99,7 +100,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     EXPECT_EQ(all.defaults.MaxBurstLength, 262144);
     EXPECT_EQ(all.qos.MaxIosPerSecond, 40000);
     EXPECT_EQ(all.Enabled, 1);
-    EXPECT_EQ(all.unused, UNTOUCHED);
+    EXPECT_EQ(all.unused, UNTOUCHED);  // the call never writes this member
 
     // If one limit of the bandwidth cannot be read, the call succeeds, but all limits are 0.
     hideName("MinBitsPerSecond");
@@ -254,7 +255,8 @@ TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 
 TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 {
-    // A target needs a TCP port, and can be added only once.
+    // A target needs a TCP port, and can be added only once. `vault` describes a storage system of the simulated
+    // network. MAL_AddTarget() writes the tag of the new target to this record.
     constexpr int32_t NO_PORT = 0;
     MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT, .PortNumber = NO_PORT};
     EXPECT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &withoutPort)), Result(RM_STATUS_ERROR_PARAM_VALUE, ""));
@@ -272,7 +274,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_EQ(MAL_SetTargetProperties(target, &eto), RM_STATUS_OK);
 
-    // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too.
+    // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too. "~" stands for a parameter
+    // that the library omits.
     service.clearCalls();
     EXPECT_EQ(getStatusAndRequests(MAL_TargetLogin(target, &ANY_PORTAL)),
               Result(RM_STATUS_ERROR_AUTHENTICATION, "Login(~,~,~,~,False)"));
@@ -281,7 +284,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &wrongSecret), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), RM_STATUS_ERROR_AUTHENTICATION);
 
-    // With the right secret, the initiator logs in to the second portal.
+    // With the right secret, the initiator logs in to the second portal. The request does not have the flag MAL_IPV6,
+    // so the library uses the IPv4 address of VAULT.
     const MAL_LoginRequest login = {
         .address = VAULT, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
@@ -290,7 +294,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
               Result(RM_STATUS_OK, std::string("Login(192.168.20.70,3260,") + VAULT_NAME + ",0,False)"));
     EXPECT_EQ(MAL_RescanLuns(target), RM_STATUS_OK);
 
-    // Read all settings of the target. It has two portals. The third element of `portals` is empty.
+    // Read all settings of the target. It has two portals, whose group tags come from the storage system. The third
+    // element of `portals` is empty.
     MAL_TargetProperties all{};
     ASSERT_EQ(MAL_GetTargetProperties(target, &all), RM_STATUS_OK);
     EXPECT_STREQ(all.TargetAlias, "Vault");
@@ -339,7 +344,8 @@ TEST_F(MalTargets, ReadsASessionAndALun)
     EXPECT_EQ(malAddressText(connection.DestinationIPAddress, connection.flags), "192.168.20.50");
     EXPECT_EQ(all.connections[1].TCPMSS, UNTOUCHED) << "the session has only one connection";
 
-    // Read a LUN whose block size is missing. The library returns "Not Available" in its place.
+    // Read a LUN whose block size is missing. The library returns "Not Available" in its place. The node "LUN3" has the
+    // LUN number 5.
     hideName("BlockSize");
     MAL_LunProperties lun{};
     ASSERT_EQ(MAL_GetLunProperties(node("Target2/LUN3").tag(), &lun), RM_STATUS_OK);

@@ -33,7 +33,8 @@ protected:
 
 TEST_F(MalDiag, RunsTheCyclesInChunks)
 {
-    // 10000 cycles need three chunks. The last argument of the action is the number of cycles.
+    // `control` requests 10000 cycles. The library requests at most 4096 cycles at once, so it needs three chunks. The
+    // last argument of the action is the number of cycles.
     EXPECT_EQ(runDmaTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "HostToDDRDMATest(ABCDEFGH,4096,4096) HostToDDRDMATest(ABCDEFGH,4096,4096) "
@@ -78,8 +79,8 @@ TEST_F(MalDiag, ChecksTheByteCount)
 
 TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 {
-    // The first of three chunks fails. If the test continues after errors, the second and the third chunk pass. In both
-    // cases, the test must return the failure of the first chunk.
+    // The test needs three chunks, and the first one fails. If the test continues after errors, the second and the
+    // third chunk pass. In both cases, the test must return the failure of the first chunk.
     constexpr uint8_t CONTINUE = 0, STOP = 1;
     const struct {
         uint8_t stopOnError;

@@ -66,7 +66,7 @@ TEST(MalPhy, ReadsAttributes)
     EXPECT_EQ(all.status.XAUILinkState, 1u);
     EXPECT_EQ(all.status.LinkState, 1u);
 
-    // The function ignores a missing NVPValue, but not a missing PhyLinkDownReason.
+    // All calls for the named property fail. The function ignores this for NVPValue, but not for PhyLinkDownReason.
     service.injectFault({.name = "NVPValue"});
     EXPECT_EQ(MAL_10GBaseT_GetAttributes(service.tag(TWISTED_PAIR_PORT), &all), RM_STATUS_OK);
     service.injectFault({.name = "PhyLinkDownReason"});
@@ -77,6 +77,7 @@ TEST(MalPhy, ReadsAndClearsCounters)
 {
     TestService service;
     const int32_t port = service.tag(TWISTED_PAIR_PORT);
+    // Returns three counters of the simulated port.
     const auto readCounters = [&] {
         constexpr uint32_t INITIAL_VALUE = 7;
         Mal10GBaseTStatistics all = {.MDI10GLinkupTimeCounter = INITIAL_VALUE};

@@ -106,6 +106,7 @@ private:
 
 TEST_F(MalTest, CallsReturnTheValuesOfTheService)
 {
+    // calls.run() calls each function of the library that uses the service, and returns the status of each call.
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_OK},
                                      {"list", RM_STATUS_OK},
                                      {"get", RM_STATUS_OK},
@@ -141,7 +142,7 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
 
 TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 {
-    // The adapter is busy.
+    // The adapter is busy during all calls. calls.run() returns the status of each function that uses the service.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
                                      {"list", RM_STATUS_ERROR_MAL},
@@ -172,6 +173,7 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 
 TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 {
+    // calls.run() calls each function of the library that uses the service. Now this service does not exist.
     setMalService(nullptr);
 
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -202,7 +204,8 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    // The third action fails, so its trace also contains the code and the text that the service has recorded.
+    // calls.run() runs the same action three times. The third time, the action fails, so its trace also contains the
+    // code and the text that the service has recorded.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();
@@ -219,7 +222,7 @@ TEST_F(MalTest, TracesShowEachCallAndItsResult)
              "  DIZA_get_last_status: OK\n  status_code = 21\n  status_string = a target with this name exists\n"})
         EXPECT_THAT(readLog(), HasSubstr(line));
 
-    // The parameters of an action are so long that its trace is cut. The action fails, so the trace of the last status
+    // All parameters of an action are so long that its trace is cut. The action fails, so the trace of the last status
     // follows.
     constexpr size_t LINE_END = 1, MAX_TRACE_LENGTH = 511;
     for (char(&text)[256] : calls.params.texts)

@@ -59,6 +59,7 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
     // Each row contains a property of the management service, the attribute that must have the value of this property,
     // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
     // value also counts for the remaining functions. UNCHANGED means that a function does not have the attribute.
+    // readAttributeText() has a third parameter, which checkAttributes() does not pass.
     const auto readText = [](HBA_NAME function, uint32_t tag) { return readAttributeText(function, tag); };
 
     // The attributes of an adapter. All functions of the adapter have them, except for the last three attributes, which

@@ -96,7 +96,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
           HAS_DCB,
           HAS_LOOPBACK}},
         {{2, 2, 2, 2, 2}, {FEATURE_DIAGDUMP}},       // always 2 for converged functions
-        {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},  // the number of NIC functions of the host
+        {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},  // the number of NIC functions of the simulated host
 
         // These capabilities depend on the kind of the function.
         {{0, 0, 1, 0, 0}, {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED}},
@@ -143,6 +143,8 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
 
 TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
 {
+    // Each row changes one setting in the simulated management service. Then rebuildModel() makes the library read all
+    // adapters again, and one capability must have its new value.
     constexpr char SUPPORTED_MODES[] = "ChannelManagement/SupportedMCTypes";
     constexpr char CURRENT_MODE[] = "ChannelManagement/CurrentManagementType";
     constexpr char PROFILE[] = "Bandcore3/ProfileManagement/ConfiguredProfile";  // of the newest adapter

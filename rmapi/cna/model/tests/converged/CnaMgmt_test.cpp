@@ -80,7 +80,7 @@ TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
         {"second NIC", SECOND_NIC, 259},
         {"third NIC", THIRD_NIC, 260},
         {"RoCE", ROCE_NIC, 261},
-        {"SR-IOV", ::SRIOV_NIC, 262},
+        {"SR-IOV", ::SRIOV_NIC, 262},  // the name of a function; converged::SRIOV_NIC is the path of its node
         {"FCoE", FCOE_FUNCTION, port(BRONDEL_FCOE)->board},
     };
     HBA_NAME found{};
@@ -232,8 +232,8 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
 
 TEST_F(Construction, FindsAnFcoePortByItsFactoryName)
 {
-    // The management service only knows the factory name of an FCoE port. Change the current name of the port. The port
-    // must be found, because its factory name is still the same.
+    // The management service only knows the factory name of an FCoE port. Change the current name of the port, and make
+    // the library read all adapters again. The port must be found, because its factory name is still the same.
     port(BRONDEL_FCOE)->wwpn[7] = 0x77;
     rebuildModel();
     HBA_NAME found{};
@@ -243,7 +243,8 @@ TEST_F(Construction, FindsAnFcoePortByItsFactoryName)
 
 TEST_F(Construction, IfTwoFunctionsHaveTheSameNameTheFirstIsFound)
 {
-    // Give the third NIC function the address of the first. The name of the interface shows which function is found.
+    // Give the third NIC function the address of the first. The name of the interface shows which function is found:
+    // "enp33s0f0" belongs to the first function.
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-10");
     rebuildModel();
     constexpr uint32_t INTERFACE_NAME = NicPortText803;

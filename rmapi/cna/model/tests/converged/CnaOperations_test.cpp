@@ -64,7 +64,8 @@ TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 TEST_F(Operations, RunsEachKindOfLoopbackTest)
 {
     // For each test, the library requests an action from the service. The first arguments of the action are the
-    // pattern, the number of bytes and the number of cycles. Patterns with one or two characters are repeated.
+    // pattern, the number of bytes and the number of cycles. Patterns with one or two characters are repeated, and an
+    // empty pattern selects the default pattern. The arguments "1,1" select the second port.
     constexpr uint32_t CYCLES = 7;
     const struct {
         int test;
@@ -265,8 +266,9 @@ TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
     alignas(_RM_CNA_EVENT_LOG) uint8_t memory[sizeof(_RM_CNA_EVENT_LOG) + CAPACITY * sizeof(RM_CNA_EVENT_ENTRY)] = {};
     auto* log = reinterpret_cast<_RM_CNA_EVENT_LOG*>(memory);
 
-    // Read a log with 0, 2 and 1 entries. Two entries are too many for the record, so the call fails, and only returns
-    // their number in `count`. It must remove all entries from the log in this case, too.
+    // The library keeps a list of events for each adapter. Fill this list with 0, 2 and 1 entries, and read it. Two
+    // entries are too many for the record, so the call fails, and only returns their number in `count`. It must remove
+    // all entries from the log in this case, too.
     const struct {
         uint32_t entryCount;
         RM_STATUS status;
@@ -344,6 +346,7 @@ TEST_F(Operations, ReportEachFailedCall)
 
 TEST_F(Operations, SortsListsOfSpeeds)
 {
+    // The numbers before the unit "Gb" must be returned from the highest to the lowest.
     constexpr uint32_t MAX_COUNT = 4;
     const std::string list = "10gb,40gb,1gb";
     std::vector<uint32_t> speeds;
