@@ -132,11 +132,13 @@ protected:
 
 TEST(NativeNames, EachExportedNativeIsDeclaredInJava)
 {
+    // No name may remain after the names that Java declares have been removed.
     EXPECT_THAT(removeNames(readExportedNatives(), readDeclaredNatives()), IsEmpty());
 }
 
 TEST(NativeNames, EachNativeDeclaredInJavaIsExported)
 {
+    // No name may remain after the names that the library exports have been removed.
     EXPECT_THAT(removeNames(readDeclaredNatives(), readExportedNatives()), IsEmpty());
 }
 

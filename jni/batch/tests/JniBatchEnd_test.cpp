@@ -60,6 +60,7 @@ TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
         _exit(isFirstEventStart && !hasMoreEvents ? AS_EXPECTED : OTHER_EVENTS);
     };
     EXPECT_EXIT(unloadAndCheckEvents(), testing::ExitedWithCode(AS_EXPECTED), "");
+    // The simulated adapters keep their state after the end of the process.
     expectOneAdapterIsUpdated();
 }
 
@@ -74,6 +75,7 @@ TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
             pause();
     };
     EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
+    // The simulated adapters keep their state after the end of the process.
     expectOneAdapterIsUpdated();
 }
 

@@ -61,6 +61,8 @@ protected:
 TEST_F(FailingBatchJobs, FailedDownloadIsReportedAndCanBeRepeated)
 {
     const auto isRunningNewFirmware = [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; };
+    // testEachFailure() repeats the job. Each time, a different call to the adapter fails. If the job reports a
+    // failure, a second job must succeed. Afterwards the port must always run the new firmware.
     testEachFailure({.type = BOE_JOB_FIRMWARE,
                      .file = writeFirmwareFile(),
                      .successEvent = BOE_CB_FWDL_SUCCESS,
@@ -79,6 +81,8 @@ TEST_F(FailingBatchJobs, FailedParameterIsReportedAndCanBeSetAgain)
             return param.name == std::string_view("nodev-tmo") && param.current == 17;
         });
     };
+    // testEachFailure() repeats the job. Each time, a different call to the adapter fails. If the job reports a
+    // failure, a second job must succeed. Afterwards the parameter must always have its new value.
     testEachFailure({.type = BOE_JOB_DRIVER_PARAMS,
                      .file = writeParameterFile({"nodev-tmo=17"}),
                      .successEvent = BOE_CB_DPDL_SUCCESS,

@@ -10,7 +10,8 @@ using testing::MatchesRegex;
 TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 {
     // One job updates the firmware of a local and a remote port. The other job sets a parameter of the remote port
-    // twice. The first value, 999, is too large. Its zeros make the text longer than an event can contain.
+    // twice. The first value, 999, is too large. Its zeros make the text longer than an event can contain. Events call
+    // the remote host "other".
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
     const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), "other");
@@ -44,7 +45,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
                 ElementsAre(MatchesRegex(formatEvent(BOE_CB_DPDL_PARAM_FAILED, "other") + anyStatus + shortenedParam),
                             formatEvent(BOE_CB_DPDL_FAILED, "other") + generalError + NO_PARAM));
 
-    // The firmware job updates both ports.
+    // The firmware job updates remote hosts first, and this host last.
     EXPECT_THAT(
         collectEventsUntil(download, BOE_CB_JOB_DONE),
         ElementsAre(formatEvent(BOE_CB_FWDL_START, "other"), formatEvent(BOE_CB_FWDL_SUCCESS, "other"),
@@ -93,6 +94,8 @@ TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
 // is refused.
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
+    // The batch library refuses a port if its job is closed while the ports are being added. So another thread closes
+    // the job at this time. The test repeats this until the job was closed at the right moment.
     const std::string file = writeParameterFile({});
     Java event;
     for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt) {

@@ -297,6 +297,7 @@ TEST_F(CnaConfig, IgnoresCountsThatExceedRecords)
     setAcceptReply(opcodes::PORT_CONFIGURATION, reply);
 
     const Java info = readConfig();
+    // Each limit has a key, which is invalid here. So Java receives 0 for the limit.
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
     EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), MAX_PORTS);
     EXPECT_EQ(getFunctions(info["rebootConfig"], MAX_PORTS - 1).size(), MAX_FUNCTIONS);
@@ -388,6 +389,8 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
 
 TEST_F(CnaConfig, ReportsEachRefusedRequest)
 {
+    // expectEachFailureIsReported() repeats an operation, while the remote host refuses one request after the other.
+    // The native must report each refusal, and must succeed afterwards.
     const Java channelInfo = readChannels(), configInfo = readConfig();
     channelInfo["channelList"][0].set("lpvid", 77).set("bandwidthMaximumInt", 60);
     const auto readNewChannels = [&] {

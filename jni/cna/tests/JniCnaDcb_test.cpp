@@ -334,6 +334,8 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
 
 TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
 {
+    // The native sets the flags "enabled", "willing" and "advertise" to the same value. The port has congestion
+    // notification for priority 5, which must not change.
     for (const bool isEnabled : {false, true}) {
         SCOPED_TRACE(isEnabled ? "enable" : "disable");
         const Java info = readSettings();
@@ -413,6 +415,8 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
         for (int part = 0; part < PART_COUNT; ++part)
             EXPECT_EQ(parts[part].lastArguments("setCommitStatus")[0] != RM_STATUS_OK, part == failedPart)
                 << PART_NAMES[part];
+        // The remote host has also received the write that it has refused. So only a part whose read was refused is
+        // missing here.
         EXPECT_EQ(takeWrittenParts().size(), size_t(isRead ? PART_COUNT - 1 : PART_COUNT));
 
         // Without a refusal, this part can be written.

@@ -531,6 +531,8 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
 
 TEST_F(Dhchap, ReportsEachFailedChange)
 {
+    // Test each change twice: first with exceptions in calls from the native into Java, and then with failures of the
+    // driver.
     const struct {
         const char* title;
         std::function<Java()> change;
@@ -599,6 +601,7 @@ TEST_F(Dhchap, OtherChangesEndAfterJavaException)
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)), RM_STATUS_OK);
     constexpr int LOCAL_SIDE = 0;
+    // No adapter supports the last three natives. They report this only after they have read all their arguments.
     const struct {
         const char* native;
         JavaList arguments;

@@ -124,7 +124,7 @@ TEST_F(JniDumps, FailedReadsDoNotChangeJavaObjects)
 
 TEST_F(JniDumps, DownloadsOtherFilesAfterOneFails)
 {
-    // Download the first three files.
+    // The fixture has created ten files on the remote host. Download the first three.
     const Names names = listDumpFiles(host, remotePort);
     ASSERT_THAT(names, ElementsAre("0", "1", "2", "3", "4", "5", "6", "7", "8", "9"));
     const JavaList list(names.begin(), names.end());
@@ -144,7 +144,8 @@ TEST_F(JniDumps, DownloadsOtherFilesAfterOneFails)
 
 TEST_F(JniDumps, ReportsAllFilesThatFail)
 {
-    // The names of the missing files can be much longer than a buffer of fixed size.
+    // Only remote hosts can send files. So all files of the local host are missing. The names of the missing files can
+    // be much longer than a buffer of fixed size.
     constexpr int COUNT = 300, NAME_LENGTH = 200;
     const JavaList list(COUNT, std::string(NAME_LENGTH, 'n'));
     EXPECT_EQ(callNative("JniGetDumpFiles", {LOCAL_HOST, localPort, list, COUNT, failedFiles}), NOT_ALL_DOWNLOADED);

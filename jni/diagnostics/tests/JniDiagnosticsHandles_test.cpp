@@ -68,6 +68,8 @@ protected:
 
 TEST_F(JniTestHandles, CancelsTestIfJavaCannotStoreHandle)
 {
+    // The native has started a test, but the Java method that receives the handle throws an exception. Nobody can
+    // cancel the test without this handle. So the native must cancel the test itself.
     for (const auto& [testHost, name] :
          {std::pair{LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {host, getRemoteWwpn(DIREZOV_G6)}}) {
         for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {

@@ -98,6 +98,8 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr bool IS_TARGET = true, NO_AGENT = false, HAS_AGENT = true;
 
+    // The fixture has filled the record of the port with HOST, NODE and the other constants. Each new port receives the
+    // next WWPN: createWwn(1), createWwn(2) and so on.
     // clang-format off
     // A Fibre Channel port has its port number as a text.
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
@@ -188,7 +190,7 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
                                    .FcpLun = 1ull << 48,
                                    .nodeState = 0b10110};
 
-    // The port has 200 targets, and two virtual ports. Only the second virtual port has a target.
+    // The port createWwn(1) has 200 targets, and two virtual ports. Only the second virtual port has a target.
     constexpr uint32_t TARGET_COUNT = 200;
     const HBA_NAME virtualPort1 = createWwn(60), virtualPort2 = createWwn(62), virtualNode1 = createWwn(61),
                    virtualNode2 = createWwn(63);

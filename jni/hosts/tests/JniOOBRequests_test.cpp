@@ -152,7 +152,8 @@ TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
 
 TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
 {
-    // Invalid arguments cause no request.
+    // Invalid arguments cause no request: an unknown kind of host, credentials in place of a host with an agent, an
+    // empty list, and a text in place of credentials.
     constexpr int UNKNOWN_KIND = 2;
     const Java one = createCredentials("one"), two = createCredentials("two");
     EXPECT_EQ(callNative("JniAddOOBHost", {one, UNKNOWN_KIND}), RM_STATUS_ERROR);

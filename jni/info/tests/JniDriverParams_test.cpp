@@ -131,7 +131,8 @@ TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
     ASSERT_EQ(RM_GetAllNodeAddr(agent.host(), reinterpret_cast<RM_NodeAddrList*>(list)), RM_STATUS_OK);
     const HBA_NAME remotePort = reinterpret_cast<RM_NodeAddrList*>(list)->ports[0];
 
-    // "activation" says when a change of the parameter takes effect.
+    // "activation" says when a change of the parameter takes effect. Read the global parameter, which is valid for all
+    // ports of the host.
     const auto readActivation = [&] {
         return readParam("lun-queue-depth", agent.host(), remotePort, true)["activation"];
     };

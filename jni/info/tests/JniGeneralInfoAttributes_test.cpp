@@ -167,7 +167,8 @@ protected:
 
 TEST_F(Attributes, PassesEachAttributeToItsArgument)
 {
-    // The numbers are the tags of the attributes. They stand in the order of the setter's arguments.
+    // The numbers are the tags of the attributes. They stand in the order of the setter's arguments. Some tags are
+    // followed by the value that Java receives if the attribute is missing.
     expectArguments(HOST, {text(257), text(258), text(259), text(260), text(264), number(266, -1)});
 
     // clang-format off

@@ -110,7 +110,8 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
     EXPECT_EQ(readWithNative("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"),
               allValues);
 
-    // The remote host reports all attributes except one. Each attribute is missing once.
+    // The remote host reports all attributes except one. Each attribute is missing once: setAttribute() removes it if
+    // the new value is empty.
     for (size_t i = 0; i < std::size(rows); ++i) {
         const auto& row = rows[i];
         SCOPED_TRACE(std::string("missing attribute: ") + row.title);
@@ -144,7 +145,7 @@ TEST_F(IscsiPort, ReadsPortAttributes)
                                          4, 8, 6,       // supported speed, speed, state
                                          2, 16}));      // attributes 802 (physical state) and 801
 
-    // Missing attributes become 0.
+    // Missing attributes become 0. An empty value removes an attribute.
     for (const int tag : {784, 785, 786, SUPPORTED_SPEED, SPEED, STATE, 802, 801})
         setAttribute(tag, "");
     EXPECT_EQ(readArguments(), (JavaList{FUNCTION, 0, 0, 0, 0, 0, 0, 0, 0, 0}));

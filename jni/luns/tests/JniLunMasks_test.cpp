@@ -93,7 +93,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 {
     selectRemotePort({"set 0 lun-0-maskable 0"});
 
-    // Mask LUN 1 at once, without storing the mask.
+    // Mask LUN 1 at once, without storing the mask. readMasks() returns a character for each of the six LUNs: "m" if
+    // the LUN is masked, and otherwise "-".
     EXPECT_EQ(setMask(IN_EFFECT, ONE_LUN, 1, MASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "-m----");
     EXPECT_EQ(readMasks(SELECT_STORED), "------");
@@ -117,7 +118,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(maskedLun.recordedCalls("setMasked"), getExpectedMasks({.isStored = true, .isInEffect = false}));
     EXPECT_EQ(unknownLun.recordedCalls("setMasked"), getExpectedMasks({.isStored = false, .isInEffect = false}));
 
-    // A rescan puts the stored masks into effect.
+    // A rescan puts the stored masks into effect. The native waits afterwards, because the driver rescans in the
+    // background.
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(rescan(), RM_STATUS_OK);
     EXPECT_GE(std::chrono::steady_clock::now() - start, RESCAN_DELAY);
@@ -139,11 +141,13 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_NE(setMask(IN_EFFECT, ONE_LUN, 2, MASK), RM_STATUS_OK);
 
     agent->replyNormally();
+    // If a call into Java throws an exception, the native must not send its request.
     testWithJavaExceptions([&] { return setMask(IN_EFFECT, ONE_LUN, 2, MASK); });
 }
 
 TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 {
+    // An old driver has already finished the rescan when the request returns.
     selectRemotePort();
     agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));
     agent->refuse(opcodes::RESCAN_LUNS, RM_STATUS_ERROR_TARGET_NOT_FOUND);  // so that the calls are fast

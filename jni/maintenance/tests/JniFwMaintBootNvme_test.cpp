@@ -6,7 +6,8 @@ using NvmeBoot = Boot;
 
 TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
 {
-    // Read all settings, and write them again without a change. All fields must remain the same.
+    // writeNvmeDevices() stores two boot devices, and returns the whole record. Read all settings with the native, and
+    // write them again without a change. All fields must remain the same.
     const RM_BOOT_PARAMS_EFI_V2 expected = writeNvmeDevices();
     const Java params = readNvme(), last = params["nvmeBootDevices"][LAST_DEVICE];
     constexpr bool IS_ENABLED = true, DEFAULT = false;

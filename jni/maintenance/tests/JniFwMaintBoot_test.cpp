@@ -18,6 +18,8 @@ TEST_F(Boot, WritesAndReadsX86Settings)
         SCOPED_TRACE(testing::Message() << "round " << round);
         const auto isOn = [&](int pattern) { return pattern >> round & 1; };
         RM_BOOT_PARAMS_X86 x86{};
+        // A row contains the name of a setting in Java, the value that the test writes, and the member of `x86` into
+        // which the management API reads this value below.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", isOn(0b001), x86.AdapterBootEnabled},
             {"bootFromSanEnabled", isOn(0b010), x86.BootFromSanEnabled},
@@ -67,6 +69,8 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_EFI efi{};
+        // A row contains the name of a setting in Java, the value that the test writes, and the member of `efi` into
+        // which the management API reads this value below.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, efi.AdapterBootEnabled},
             {"bootFromSanEnabled", round, efi.BootFromSanEnabled},
@@ -118,6 +122,8 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_OB ob{};
+        // A row contains the name of a setting in Java, the value that the test writes, and the member of `ob` into
+        // which the management API reads this value below.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, ob.AdapterBootEnabled},
             {"bootFromSanEnabled", round, ob.BootFromSanEnabled},

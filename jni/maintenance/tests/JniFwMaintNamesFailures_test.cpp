@@ -66,6 +66,7 @@ protected:
 
 TEST_F(NameFailures, FailedChangeIsReportedAndCanBeRepeated)
 {
+    // testEachFailure() changes the names of a port repeatedly. Each time, a different call to the adapter fails.
     const std::pair<const char*, uint16_t> families[] = {{"older adapter", PELLIX}, {"newer adapter", DIREZOV_G5}};
     const std::pair<const char*, uint32_t> kinds[] = {{"non-volatile names", WWN_CHANGE_NON_VOLATILE},
                                                       {"volatile names", WWN_CHANGE_VOLATILE}};

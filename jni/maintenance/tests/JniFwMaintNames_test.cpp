@@ -101,6 +101,8 @@ TEST_F(Names, UnloadWaitsForRunningChange)
     sim::Port& adapter = port(PELLIX);
     const NamePair factory = getRunningNames(adapter),
                    changed{{{0x10, 0, 7, 7, 7, 7, 7, 7}}, {{0x20, 0, 7, 7, 7, 7, 7, 7}}};
+    // The library reads the names of an adapter when they are used for the first time. Let it do this now, before the
+    // commands become slow.
     readNames(adapter, ALL_NAMES);
 
     // Start a change. Each command to the adapter now takes 20 ms, so the change is still running after the call.

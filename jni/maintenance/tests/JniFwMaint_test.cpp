@@ -63,6 +63,8 @@ protected:
 
 TEST_F(Downloads, UpdatesLocalPort)
 {
+    // Update the firmware in separate steps, and then with a single native. The adapter must run the new firmware after
+    // a reset.
     testUpdate();
 }
 
@@ -70,6 +72,7 @@ TEST_F(Downloads, UpdatesRemotePort)
 {
     constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of ports of both hosts differ
     const sim::TestAgent agent("jni-firmware=10.95.0.2", "", "second_firmware.scn");
+    // testUpdate() now updates a port of the remote host.
     host = agent.host();
     name.wwn[HOST_NUMBER] = 0x20;
     testUpdate();

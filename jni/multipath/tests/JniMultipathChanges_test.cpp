@@ -416,6 +416,7 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
         {OPTION_6, 0, ON_2 | ON_5},
         {OPTION_2, 0, ON_5},
     };
+    // At first, all options of the new route are off.
     prepareHost();
     createPayrollRoute();
     for (const auto& step : steps) {
@@ -439,7 +440,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 {
     // The control record of a route contains either one primary path, or a set of paths.
 
-    // The old record has a primary path. It also contains some bytes at places that a set of paths does not use.
+    // createPayrollRoute() creates a route with the paths 0, 1 and 2, and exports the paths 3 and 4. The old record has
+    // a primary path. It also contains some bytes at places that a set of paths does not use.
     constexpr uint8_t OLD_BYTE = 0xEE;
     prepareHost();
     createPayrollRoute();
@@ -484,6 +486,7 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 
 TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
 {
+    // The new route "payroll" contains the paths 0, 1 and 2.
     prepareHost();
     createPayrollRoute();
 

@@ -72,7 +72,8 @@ protected:
 
 TEST_F(EndDuringMove, SignalWaitsForMove)
 {
-    // The front end ends itself with a signal, while another thread moves paths.
+    // The front end ends itself with a signal, while another thread moves paths. The process must end only after the
+    // move.
     expectMoveToBeCompleted([] {
         raise(SIGTERM);
         for (;;)
@@ -82,12 +83,13 @@ TEST_F(EndDuringMove, SignalWaitsForMove)
 
 TEST_F(EndDuringMove, UnloadWaitsForMove)
 {
-    // The front end unloads the library, while another thread moves paths.
+    // The front end unloads the library, while another thread moves paths. The unload must wait for the end of the
+    // move.
     expectMoveToBeCompleted([] { callNative("JniUnloadRmApi"); });
 }
 
 TEST_F(EndDuringMove, ExitWaitsForMove)
 {
-    // The front end calls exit(), while another thread moves paths.
+    // The front end calls exit(), while another thread moves paths. The process must end only after the move.
     expectMoveToBeCompleted([] { exit(0); });
 }

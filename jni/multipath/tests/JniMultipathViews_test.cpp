@@ -87,7 +87,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     EXPECT_EQ(selectDiskOfPath(13), UNKNOWN_DEVICE);
 
     // Some paths are exported, but the host has no route. An invalid path is shown if it is free, as path 27 is, but
-    // not if it is exported, as path 6 is.
+    // not if it is exported, as path 6 is. For a disk without a route, Java receives blanks or an empty text in place
+    // of the names.
     exportPaths({5, 6, 7, 13});
     markPathAsInvalid(6);
     markPathAsInvalid(27);

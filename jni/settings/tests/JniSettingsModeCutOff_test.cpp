@@ -43,6 +43,7 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
             SCOPED_TRACE(testing::Message() << title << ", interrupted after step " << steps);
             ASSERT_EQ(setMode(createMode(from)), RM_STATUS_OK);
             {
+                // After this number of steps, no file can be changed, and no program can be started.
                 const CutOff cutOff(steps);
                 setMode(createMode(to));
                 isInterrupted = cutOff.isReached();

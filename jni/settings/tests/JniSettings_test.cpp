@@ -123,7 +123,8 @@ TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
     EXPECT_EQ(readOptions(),
               Java(JavaList{false, false, false, false, false, UNKNOWN, UNKNOWN, UNKNOWN, UNKNOWN, 0.0}));
 
-    // A change replaces the whole file: "Other" disappears.
+    // A change replaces the whole file: "Other" disappears. testChangeWithJavaExceptions() makes the change in its last
+    // call, in which Java throws no exception.
     testChangeWithJavaExceptions("JniSetRMOptions", createOptions(), {OPTIONS_SETTINGS_FILE});
     EXPECT_EQ(readContent(OPTIONS_SETTINGS_FILE),
               "GroupByHost:false\nGroupByFabric:true\nLocalHBAsOnly:false\nAdvancedMode:true\nToolTips:true\n"
@@ -164,7 +165,7 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // Replace an alias by one that is too long. The new alias is shortened.
+    // Store the alias "old", and replace it by one that is too long. The new alias is shortened.
     const std::string longestAlias(47, '=');
     testChangeWithJavaExceptions("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(longestAlias + "===")}), RM_STATUS_OK);
@@ -275,7 +276,7 @@ TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
 
 TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 {
-    // Discovery starts at boot.
+    // Let discovery start at boot. If Java throws an exception, nothing must change. The last call has no exception.
     testChangeWithJavaExceptions("JniSetDiscoverySettings",
                                  createDiscoverySettings(AT_BOOT, createCredentials("user", "word")),
                                  {DISC_SETTINGS_FILE, CREDENTIALS_FILE});
