@@ -21,6 +21,7 @@ struct OpenJobs {
 
 OpenJobs& openJobs()
 {
+    // Never destroyed, because other threads can still use the list while the process ends.
     static OpenJobs& jobs = *new OpenJobs;
     return jobs;
 }

@@ -58,6 +58,7 @@ std::optional<BatchEventEntry> getNextBatchEvent(uint32_t jobId)
 {
     jniTrace(" JNI: getNextBatchEvent()\n");
     const std::lock_guard lock(queue().batchEventQueueMutex);
+    // Events with the same job ID keep the order in which they have arrived.
     const auto oldest = queue().events.lower_bound(jobId);
     if (oldest == queue().events.end() || oldest->first != jobId)
         return std::nullopt;

@@ -38,6 +38,7 @@ private:
 
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address)
 {
+    // In demo mode, natives use invented adapters.
     if (auto demoRecords = createDemoRecords(address.port))
         return demoRecords;
     return std::make_unique<LibraryRecords>(address);

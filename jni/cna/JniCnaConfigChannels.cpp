@@ -184,6 +184,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         if (const RM_STATUS failed = readChannels(*records, info))
             return failed;
         const JavaList entries = java.list(getList(holder));
+        // The list must contain all channels that the port has. It can also contain new channels.
         if (entries.size() < jint(info.channelCount))
             return RM_STATUS_ERROR_INVALID_ARG;
 

@@ -169,6 +169,7 @@ jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) {
         const ConfigFiller filler{{java}};
         const auto records = createCnaRecords(java, hostArg, portArg);
+        // This call has an effect only in demo mode. The management library updates these flags itself.
         records->updateSriovFlags();
         RM_ADAPTER_CONFIG_INFO config{};
         if (const RM_STATUS failed = records->readConfig(config))

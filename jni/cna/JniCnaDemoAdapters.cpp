@@ -83,6 +83,8 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
     setProfileField(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
     setProfileField(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
+    // `active` has a text for each port, with a letter for the protocol of each function. If the adapter has fewer
+    // ports, the remaining texts are empty.
     const auto portCount = uint32_t(std::ranges::find(adapter.active, "") - adapter.active.begin());
     profile.PortList.count = portCount;
     for (uint32_t index = 0; index < portCount; ++index) {

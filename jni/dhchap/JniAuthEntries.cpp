@@ -144,6 +144,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         }
         setStatus(statusEntry, read.status);
         entries.insert(0, statusEntry);
+        // After a failure, the count is still the capacity of the list. So 0 means that the port has no entries.
         return read.list->count ? jint(read.status) : DHCHAP_STATUS_NOT_CONFIGURED;
     });
 }

@@ -141,6 +141,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+            // The native does not use all of these classes and methods. It only checks that the front end has them.
             const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")

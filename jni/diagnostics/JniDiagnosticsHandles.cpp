@@ -83,6 +83,7 @@ void addRemoteTest(const StartedTest& test)
     remoteTests().tests.push_back(test);
     const bool isUnloading = remoteTests().isUnloading;
     lock.unlock();
+    // The unload cancels only the tests that were in the list when it began. So cancel this test here.
     if (isUnloading)
         cancelTestAndWait(test);
 }
@@ -95,6 +96,8 @@ void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status)
     std::erase(remoteTests().tests, test);
 }
 
+// Counts the start of a test on a remote host until the object is destroyed. Tests that end by themselves are not
+// counted, because an unload does not have to cancel them.
 PendingTestStart::PendingTestStart(HBA_NAME port, bool isEndless) : m_isCounted(isEndless && !isOnLocalHost(port))
 {
     const std::lock_guard lock(remoteTests().lock);

@@ -46,6 +46,8 @@ try {
     // The TCP port is not updated. A callback cannot report this failure.
 }
 
+// Receives an event of the cached list. If the event contains the current TCP port of the agent, natives use this port
+// from now on.
 static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
     // Other kinds of events can contain an old address of the host.

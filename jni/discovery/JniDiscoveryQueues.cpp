@@ -62,6 +62,7 @@ int reserveDiscEventSlot()
     Slot* const freeSlot = std::ranges::find(queues().slots, false, &Slot::queueInUse);
     if (freeSlot != std::end(queues().slots))
         freeSlot->queueInUse = true;
+    // If all slots are in use, this is the number of slots.
     return int(freeSlot - queues().slots);
 }
 
@@ -71,6 +72,7 @@ bool releaseDiscEventSlot(int number)
     Slot* const slot = queues().findSlotInUse(number);
     if (slot)
         *slot = {};
+    // The pointer is null if the slot was not in use. The function then returns false.
     return slot;
 }
 
@@ -80,6 +82,7 @@ bool setShowLocalHBAsOnly(int number, bool isLocalOnly)
     Slot* const slot = queues().findSlotInUse(number);
     if (slot)
         slot->showLocalHBAsOnly = isLocalOnly;
+    // The pointer is null if the slot is not in use. The function then returns false.
     return slot;
 }
 
@@ -97,6 +100,7 @@ static void copyPort(const hbalist_entry_info_v5& record, DiscEvent& event)
     event.targets.assign(record.targets, record.targets + event.port.targetCount);
     if (record.iscsiNames)
         event.iscsiNames = *record.iscsiNames;
+    // NICs have virtual functions. All other ports can have virtual ports.
     if (!event.isCnaFunction(FUNCTION_NIC)) {
         for (uint32_t i = 0; i < event.port.vportCount; ++i) {
             const RM_NodeInfoEntry* const targets = record.vportTargets[i];

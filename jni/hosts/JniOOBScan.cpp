@@ -106,6 +106,7 @@ HostRangeDiscovery& hostRangeDiscovery()
     return discovery;
 }
 
+// Runs in each thread of the scan. Tries one address after the other, until there is none left or the scan has to stop.
 void hostRangeDiscoveryThread(bool addCimHosts)
 {
     constexpr uint32_t NO_DISCOVERY_CYCLE = 0;  // do not start a cycle for each host; one cycle starts after the scan
@@ -149,10 +150,12 @@ std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
 
 void scanRanges(Java& java, jobject ranges, bool addCimHosts)
 {
+    // Ends the scan also after an exception.
     struct EndOfScan {
         ~EndOfScan() { hostRangeDiscovery().endScan(); }
     } endOfScan;
     hostRangeDiscovery().setRanges(readRanges(java, ranges));
+    // Announces to the discovery daemon that several hosts will follow.
     HBAList_StartAddMultipleOOBHosts();
     runThreads(addCimHosts);
 }

@@ -70,6 +70,7 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
         if (trunk.portCount == 0)
             return RM_STATUS_ERROR;
 
+        // The links of the adapter are divided equally among its ports. Each link of the port has a transceiver.
         const uint32_t maxLanes = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
         RM_TRUNKED_SFF_DATA data{.laneCount = std::min(trunk.linkCount / trunk.portCount, maxLanes)};
         uint32_t size = uint32_t(sizeof data.laneCount + maxLanes * sizeof(RM_SFF_DATA));

@@ -16,6 +16,8 @@ std::string noMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
+// If a getter is missing, the native ends with a message. The message contains the name that is passed here, which is
+// not always the real name of the native.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
 {
     java.lookUpClass("Wwn").requireMethod<jbyte(jint)>("getWwnByte",
@@ -59,6 +61,7 @@ AddressReader::AddressReader(const JavaClass& type)
 
 AddressReader AddressReader::createRequiringGroupTag(const JavaClass& type)
 {
+    // Not used, but some natives must fail if the front end does not have this method.
     type.requireMethod<jint()>("getGroupTag");
     return AddressReader(type);
 }
@@ -178,6 +181,7 @@ void LoginSettings::read(jobject from)
 
 uint32_t readBootValue(const IntHolder& holder)
 {
+    // Java passes 1 to disable booting, and 2 to enable it.
     const jint value = holder.get();
     if (value <= 0)
         throw JavaFailure{RM_STATUS_ERROR_PARAM_VALUE};

@@ -56,6 +56,8 @@ void rm_sig_alrm(int) {}
     _exit(0);
 }
 
+// Runs in its own thread. Reads the signals that cleanUpAndExit() writes to the pipe, and ends the process at the first
+// signal that is not ignored.
 void handleSignals(Descriptor pipe)
 {
     for (;;) {
@@ -90,6 +92,8 @@ void installHandler(int signal, void (*handler)(int))
 {
     struct sigaction action = {};
     action.sa_handler = handler;
+    // The signal can arrive in any thread. SA_RESTART continues the system call that it interrupts. SA_ONSTACK uses the
+    // alternate stack of the thread, if there is one.
     action.sa_flags = SA_RESTART | SA_ONSTACK;
     sigaction(signal, &action, nullptr);
 }
@@ -102,6 +106,7 @@ bool installSignalHandlers()
         return false;
     installHandler(SIGINT, cleanUpAndExit);
     installHandler(SIGTERM, cleanUpAndExit);
+    // This handler does nothing. Without it, the signal would end the process.
     installHandler(SIGALRM, rm_sig_alrm);
     return true;
 }

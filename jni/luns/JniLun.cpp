@@ -64,6 +64,7 @@ enum LunType : jint { LUN_CONTROLLER = 1, LUN_DISK = 2, LUN_TAPE = 3, LUN_CHANGE
 // The device types that a native distinguishes. It reports all other devices, and LUNs that do not reply, as disks.
 using LunTypes = std::initializer_list<std::pair<DeviceType, LunType>>;
 
+// Returns the type that `types` contains for this device. Other devices, and LUNs that do not reply, count as disks.
 static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes types)
 {
     for (const auto& [device, type] : types)
@@ -85,6 +86,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const JavaClass type = java.lookUpClass(LUN_CLASS);
     const auto create = type.constructor();
     const auto setLun = type.method<void(ByteArray, jint)>("SetLunInfo");
+    // The native does not call this version of the method, but must fail if the front end does not have it.
     type.requireMethod<void(ByteArray, jint, jint, String)>("SetLunInfo");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const auto setMaskable = type.method<void(jboolean)>("setLunMaskable");
@@ -193,6 +195,7 @@ static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const
     return description;
 }
 
+// Passes the description of a LUN to Java. `readDescription` is one of the two functions above.
 static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readDescriptionFromLun) readDescription,
                              jobject info)
 {

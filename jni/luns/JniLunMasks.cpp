@@ -16,6 +16,7 @@ static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATU
     auto masks =
         fetchList(&RM_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
                   [&](RM_LUN_LIST* list) { return RM_GetLunList(path.host, path.port, path.target, selector, list); });
+    // After a failure with this status or a lower one, the native continues with an empty list.
     if (masks.status > highestToleratedStatus)
         throw JavaFailure{jint(masks.status)};
     return masks;

@@ -32,6 +32,7 @@ void OasSettings::storeSettings(const FetchedList& list)
 {
     if (list.status != RM_STATUS_OK)
         return;
+    // If m_settings has no value, the settings of all LUNs are unknown.
     m_settings.emplace();
     for (const auto& entry : list.entries)
         m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), getEntrySetting(entry));
@@ -42,6 +43,7 @@ OasSettings::OasSettings(const TargetPath& path)
     if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = getInitiator(path);
+    // Drivers with this feature have several levels of priority. Older drivers have only one.
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
         constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,
                                           .retryCodes = {},
@@ -110,6 +112,7 @@ jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject 
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunInfo", path, lun, state);
         jniTrace("priority=%d, option=%d\n", priority, OAS_BOTH);
+        // An older driver has no levels of priority. So only change the state of the LUN.
         if (!supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))
             return setOasState(path, lun, state);
         const RM_OAS_LUN_INFO info{

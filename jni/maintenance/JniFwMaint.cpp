@@ -38,6 +38,8 @@ jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring fil
 
 // ---- Downloads
 
+// Downloads firmware with `downloadFunction`, and then waits for a second. `name` is the name of the native that calls
+// this function, and appears in the trace.
 static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstring file,
                              decltype(RM_DownloadFirmwareA) downloadFunction, const char* name = __builtin_FUNCTION())
 {

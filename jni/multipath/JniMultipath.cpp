@@ -44,12 +44,14 @@ SharedSelection& sharedSelection()
 RendlowDriver::RendlowDriver(const HBA_NAME& port) : m_port(port)
 {
     const std::lock_guard lock(sharedSelection().lock);
+    // This native works with a copy. So it keeps its host and device, even if another thread selects others.
     m_selection = sharedSelection();
 }
 
 RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
 {
     const std::lock_guard lock(sharedSelection().lock);
+    // Select the host for this native and for later natives.
     sharedSelection().gProxyAddr = address.host;
     m_selection = sharedSelection();
 }
@@ -66,7 +68,8 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
 
 void RendlowDriver::selectKey(const std::string& key)
 {
-    // A path such as "hba:<16 digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
+    // The front end can also pass the text of a path. This does not change the selection. A path such as "hba:<16
+    // digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (key.size() >= MIN_PATH_LENGTH && key.size() <= MAX_PATH_LENGTH)
         return;
@@ -170,7 +173,7 @@ PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char
 Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
     Paths paths = getPathsOrFail(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
-    mpFilterPathList(paths);
+    mpFilterPathList(paths);  // removes invalid paths
     if (paths.empty())
         onFailure.endNative();
     return paths;
@@ -188,6 +191,7 @@ Paths RendlowDriver::readFreePaths() const
 PathsResult RendlowDriver::readExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
+    // The first call only finds out the number of paths. So it may fail because its buffer is too small.
     const auto firstRead = fetchPaths(mplNullIdentifier, firstCapacity, nullptr, read);
     const uint32_t count = firstRead.list->pathCount;
     if ((firstRead.status != RM_STATUS_OK && firstRead.status != BUFFER_TOO_SMALL) || count > maxCount)

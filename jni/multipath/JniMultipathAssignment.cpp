@@ -60,6 +60,8 @@ try {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }
 
+// Checks that the target of a path is bound to its WWPN. Otherwise the number of the target in `text` could later
+// belong to another target. Returns RM_STATUS_OK, or the code that the native must return.
 static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string_view text, int pathIndex)
 {
     constexpr uint32_t MAX_ADAPTER = 128, MAX_TARGET = 1024;
@@ -73,6 +75,7 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return NO_BINDING_BY_PORT_NAME;
+    // The code for a missing binding depends on the index of the path.
     const jint notBoundStatus = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
     return checkBinding(driver.host(), port, target, notBoundStatus);
 }
@@ -100,6 +103,7 @@ constinit ProcessWide<Moves, AfterFork::Recreate> gMoves;
 template <typename Lock>
 Lock lockMoves()
 {
+    // While a thread waits here for the end of all moves, no new move can begin.
     const std::lock_guard gate(gMoves.get().gate);
     return Lock(gMoves.get().inProgress);
 }
@@ -133,6 +137,7 @@ void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier
 {
     const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
+    // If the chosen path is not free, the driver has created the route in spite of the failure, or has moved no path.
     if (chosen && isNotFree(*chosen))
         return;
     std::erase_if(paths, isNotFree);  // if one path in a list cannot be exported, the driver exports none of them
@@ -180,12 +185,14 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             requireBinding(driver, text, "CreateRoute");
         const uint32_t count = driver.countPaths(driver.device(), RendlowDriver::EXPORTED, NO_COUNT);
         Paths paths = driver.readDevicePaths(driver.device(), RendlowDriver::EXPORTED, count, NO_LIST);
-        mpFilterPathList(paths);
+        mpFilterPathList(paths);  // removes invalid paths
         const mplPathEntry* first = findPathByPrefix(paths, text);
         if (!first) {
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
+        // A route can only contain free paths. So import the exported paths first. While `move` exists, the process
+        // cannot end.
         const PathMove move;
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.device(), paths))) {
             exportPathsAfterFailedMove(driver, driver.device(), paths, first);
@@ -215,7 +222,7 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
         Paths paths = driver.readRoutePaths(route).paths;
-        mpFilterPathList(paths);
+        mpFilterPathList(paths);  // removes invalid paths
         if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.key())
             continue;
         if (paths.size() == MPL_MAX_PATHS)
@@ -258,7 +265,7 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
     // "...:lun:12". So if the text of a path is equal to `text`, the native must not find a path whose text only begins
     // with `text`.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
-    mpFilterPathList(exported);
+    mpFilterPathList(exported);  // removes invalid paths
     const mplPathEntry* const exportedPath = findPath(exported, text);
     const PathMove move;
     std::optional<PathList> path = exportedPath ? importPath(driver, route, *exportedPath) : std::nullopt;

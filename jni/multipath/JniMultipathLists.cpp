@@ -84,6 +84,7 @@ const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
 
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex)
 {
+    // Before the call, `*modeAndIndex` says what `key` is. After the call, it is the index of the route.
     const auto id = *modeAndIndex == BY_DEVICE ? &mplRouteEntry::validationId : &mplRouteEntry::routeId;
     const mplRouteEntry* route = routes.size() <= MAX_DRIVER_ENTRIES ? findByText(routes, id, key) : nullptr;
     if (!route)

@@ -141,7 +141,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
 
         for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
             Paths paths = driver.readRoutePaths(route).paths;
-            mpFilterPathList(paths);
+            mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});
                 const PathMove move;
@@ -185,7 +185,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
         auto [failed, paths] = driver.readExportedPaths(1, MAX_DRIVER_ENTRIES);
         if (failed)
             return failed;
-        mpFilterPathList(paths);
+        mpFilterPathList(paths);  // removes invalid paths
         return movePath(driver, RM_mplImportPaths, paths, text);
     });
 }

@@ -10,7 +10,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
         Routes routes = driver.readRoutesOrFail();
-        mpFilterRouteList(routes);
+        mpFilterRouteList(routes);  // removes invalid routes
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route) {
             if (!routes.empty())
@@ -20,7 +20,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         auto [failed, paths] = driver.readRoutePaths(*route);
         if (!failed && paths.empty())  // the route had no paths left, so there is nothing to export
             return driver.call(RM_mplDeleteRoute, &route->routeId);
-        mpFilterPathList(paths);
+        mpFilterPathList(paths);  // removes invalid paths
         if (paths.empty())
             return RM_STATUS_ERROR;
         const PathList list(mplNullIdentifier, paths);

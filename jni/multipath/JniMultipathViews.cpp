@@ -23,7 +23,7 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(), driver.readExportedPaths(1).paths};
-    mpFilterPathList(unrouted.exported);
+    mpFilterPathList(unrouted.exported);  // removes invalid paths
     return unrouted;
 }
 
@@ -52,7 +52,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
 
         const int32_t platform = driver.readPlatformType(NO_DRIVER);
         if (std::optional<Routes> routes = driver.readRoutes()) {
-            mpFilterRouteList(*routes);
+            mpFilterRouteList(*routes);  // removes invalid routes
             setRoutes(holder, platform, jint(routes->size()), joinTexts(*routes, &mplRouteEntry::routeId));
         } else {
             setRoutes(holder, platform, 0, NOTHING);
@@ -114,7 +114,7 @@ private:
         std::optional<Routes> routes = driver.readRoutes();
         if (!routes)
             return set(m_style.nameWithoutRoutesOnHost, 0, m_style.pathsWithoutRoute, 0);
-        mpFilterRouteList(*routes);
+        mpFilterRouteList(*routes);  // removes invalid routes
         const mplRouteEntry* route = findRoute(*routes, BY_DEVICE, driver.key());
         if (!route)
             return set(m_style.nameWithoutRoute, 0, m_style.pathsWithoutRoute, 0);
@@ -195,6 +195,8 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
             driver.readPlatformType({NO_DRIVER.code, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
         const std::string path = formatPath(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
+        // GetValidationId() returns 0 if it has found the device. Search first in the routes, and then among the
+        // exported paths.
         if (GetValidationId(driver, path, &device, IN_ROUTES) && GetValidationId(driver, path, &device, AMONG_EXPORTED))
             return UNKNOWN_DEVICE;
         driver.selectDevice(device);
@@ -224,7 +226,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
         }
         driver.selectDevice(path->validationId);
         Routes routes = driver.readRoutes().value_or(Routes());
-        mpFilterRouteList(routes);
+        mpFilterRouteList(routes);  // removes invalid routes
         setIndication(holder, jint(findRoute(routes, BY_DEVICE, driver.key()) != nullptr));
         return RM_STATUS_OK;
     });

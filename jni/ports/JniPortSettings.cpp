@@ -17,6 +17,7 @@ constexpr size_t MAX_TEXT_LENGTH = 255;
 
 // ---- Attributes
 
+// Sets an attribute of the adapter to the number in `holder`, a Java GenericInt.
 static jint setNumberAttribute(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t tag, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

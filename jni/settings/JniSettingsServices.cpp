@@ -14,6 +14,7 @@ static int runScript(const char* installDirectory, std::vector<std::string> argu
 
 int restartServices()
 {
+    // With "-g", the first script also stops the discovery daemon. The last script starts this daemon again.
     runScript(DIREZE_INSTALL_DIR, {"stop_vorevuzad.sh", "-g"});
     runScript(DIREZE_INSTALL_DIR, {"start_vorevuzad.sh"});
     return runScript(DIREZE_INSTALL_DIR, {"start_tvxdiscovery.sh"});
@@ -23,6 +24,7 @@ void restartManagementServices()
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
+    // With "-w", the scripts do not stop or start the discovery daemon.
     runScript(directory, {"stop_vorevuzad.sh", "-w"});
     runScript(directory, {"start_vorevuzad.sh", "-w"});
 }

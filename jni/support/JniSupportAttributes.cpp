@@ -3,6 +3,8 @@
 #include <forward_list>
 #include <stdexcept>
 
+// Returns the JNI signature of a Java method with one parameter for each row, such as "(IZ)V". V means that the method
+// returns nothing.
 static std::string buildSignature(std::span<const AttributeRow> rows)
 {
     std::string signature = "(";
@@ -16,6 +18,8 @@ AttributeSetter::AttributeSetter(const JavaClass& type, const char* name, std::s
 {
 }
 
+// Returns the value of an attribute, or the default if the attribute is missing. If a required attribute is missing,
+// the native ends.
 template <typename Value>
 static Value getValueOrDefault(const AttributeRow& row, const std::optional<Value>& value,
                                std::type_identity_t<Value> defaultValue)
@@ -25,6 +29,7 @@ static Value getValueOrDefault(const AttributeRow& row, const std::optional<Valu
     return value.value_or(defaultValue);
 }
 
+// Converts the attribute of a row to an argument for the Java method.
 static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {

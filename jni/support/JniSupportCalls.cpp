@@ -162,6 +162,7 @@ jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool return
     return result;
 }
 
+// `resultCode` is the JNI code for the type of the result, such as 'I' for int.
 static jvalue callMethod(JNIEnv* env, jobject object, jmethodID id, char resultCode, const jvalue* arguments)
 {
     switch (resultCode) {

@@ -41,6 +41,7 @@ struct JavaName {
 template <size_t... N>
 constexpr auto joinNames(const JavaName<N>&... parts)
 {
+    // N includes the NUL at the end of each part. The joined name has only one NUL.
     JavaName<((N - 1) + ... + 1)> all;
     size_t length = 0;
     for (const char* part : {parts.text...}) {
@@ -225,6 +226,7 @@ auto convertResult(jvalue value)
     if constexpr (std::is_same_v<Type, jboolean>) {
         return value.z != 0;
     } else if constexpr (std::is_arithmetic_v<Type>) {
+        // All members of the union jvalue begin at the same address.
         Type number;
         memcpy(&number, &value, sizeof number);
         return number;
