@@ -194,6 +194,7 @@ void cancelBatchJobs()
 
 // ---- Events of a job
 
+// Returns 1 if the front end has not read all events of the job, and otherwise 0.
 jint Java_RmApiJni_JniAreBatchEventsAvailable(JNIEnv* env, jobject, jint job)
 {
     return runNative(env, {.trace = NO_TRACE, .failureResult = 0},

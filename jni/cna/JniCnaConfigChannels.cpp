@@ -140,6 +140,8 @@ RM_STATUS writeChanges(CnaRecords& records, RM_CHANNEL_PORT_INFO& info, uint32_t
 
 }  // namespace
 
+// Reads the channel mode of an adapter and the channels of a port. If `adapterOnly` is set, Java receives only the
+// mode.
 jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jboolean adapterOnly)
 {
@@ -168,6 +170,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
+// Writes the channels that the user has changed. getChangeableValues() explains the last two arguments.
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jint typeChangeGate, jboolean locksTypeAndLink)
 {

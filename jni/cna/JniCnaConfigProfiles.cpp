@@ -164,6 +164,7 @@ struct ConfigGetters : ConfigTypes {
 
 }  // namespace
 
+// Reads which functions the ports have now and after the next restart, and lists the profiles of the adapter.
 jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -185,6 +186,7 @@ jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
+// Writes the functions that the ports will have after the next restart.
 jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -198,6 +200,7 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
+// Sets how many PCI functions the adapter has.
 jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

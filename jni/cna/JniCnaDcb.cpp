@@ -37,6 +37,7 @@ void traceFeature(const RM_CEE_FEATURE& feature)
         jniTrace("\n %s from feature=====%d", name, value);
 }
 
+// Stores 1 in `holder` if the port has data center bridging (DCB). Stores 0 if it has none, or if this cannot be read.
 jint Java_RmApiJni_JniGetCnaDcbAvailability(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {

@@ -281,6 +281,7 @@ private:
 
 }  // namespace
 
+// Writes those settings for data center bridging (DCB) that the user has modified.
 jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {

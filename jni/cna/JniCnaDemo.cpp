@@ -165,6 +165,7 @@ void Java_RmApiJni_JniMorvaneMockupEnabled(JNIEnv*, jobject)
     demoMode = true;
 }
 
+// Selects the invented adapter that natives use in demo mode.
 jint Java_RmApiJni_JniSetAdapterTestID(JNIEnv*, jobject, jint index)
 {
     const std::lock_guard lock(tableLock);
@@ -173,6 +174,7 @@ jint Java_RmApiJni_JniSetAdapterTestID(JNIEnv*, jobject, jint index)
     return RM_STATUS_OK;
 }
 
+// Simulates a restart of an invented adapter: its new configuration becomes active.
 void Java_RmApiJni_JniMorvaneMockReboot(JNIEnv*, jobject, jint index)
 {
     if (!isValidSlot(index))

@@ -128,6 +128,8 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
     });
 }
 
+// Writes the FIP settings of an FCoE function. They have two parts, the parameters and the connect list. The native
+// writes only the parts that the user has changed.
 jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     return runFipNative(env, [&](Java& java) -> jint {

@@ -6,6 +6,8 @@
 
 // ---- Login of a user
 
+// Checks the login of a user. If it is correct, Java receives the number of the management group to which the user
+// belongs.
 jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, jstring passwordArg, jobject result)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -49,6 +51,7 @@ jobject requireEntry(const JavaList& entries, jint index)
 
 // ---- Authentication of a port
 
+// Lets the port and a remote entity authenticate each other now.
 jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray remoteEntity)
 {
@@ -58,6 +61,7 @@ jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray ho
     });
 }
 
+// Deletes the whole DH-CHAP configuration of the port.
 jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
@@ -66,6 +70,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArra
     });
 }
 
+// Saves the DH-CHAP configuration of the port permanently.
 jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
@@ -85,6 +90,7 @@ static auto readRemoteEntities(const PortAddress& address)
         });
 }
 
+// Passes the names of all remote entities to Java for which the port has a DH-CHAP entry.
 jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jobject result)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
@@ -112,6 +118,8 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
+// Reads whether the two entities of an entry have authenticated each other. If `zeroLocal` is set, the native does not
+// use the local entity of the entry.
 jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jboolean zeroLocal,
                                    jobject entries, jint index)
 {

@@ -114,6 +114,7 @@ static auto readEntries(const PortAddress& address, jint selector, const EntityP
     });
 }
 
+// Reads DH-CHAP entries. readEntries() explains `selector`.
 jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray local, jbyteArray remote, jobject entriesArg, jboolean flag,
                                              jint selector)
@@ -201,6 +202,7 @@ private:
 
 }  // namespace
 
+// Adds or changes DH-CHAP entries. Each Java entry receives its own status.
 jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jobject entries)
 {
@@ -259,6 +261,7 @@ static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_
         throw JavaFailure{delayRefusal(refusalCode)};
 }
 
+// Reads one DH-CHAP entry, and inserts it at the start of the list.
 jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                            jbyteArray remote, jboolean zeroLocal, jobject entriesArg)
 {

@@ -114,6 +114,7 @@ private:
 
 // ---- The second version of the natives
 
+// Reads the secrets of both entities of an entry.
 jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index, jboolean flag)
 {
@@ -184,6 +185,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
 
 // ---- The first version of the natives
 
+// Reads the secrets of both entities, and stores them in the first entry of the list.
 jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,
                                         jobject entriesArg)
 {

@@ -14,6 +14,7 @@ jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobjec
     });
 }
 
+// Creates a dump of a converged adapter.
 jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint snapshotMode)
 {
     return runNative(env, [&](Java& java) {
@@ -135,6 +136,8 @@ static std::string downloadFiles(HBA_NAME host, HBA_NAME port, const std::vector
     return failed;
 }
 
+// Downloads dump files from the host of the port. `failures` receives the names of the files that could not be
+// downloaded.
 jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg, jint count,
                                    jobject failures)
 {
@@ -172,6 +175,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 // ---- The firmware log
 
+// Switches the firmware log on or off. `level` says how detailed it is.
 jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint action, jint level)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -180,6 +184,7 @@ jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject po
     });
 }
 
+// Writes the firmware log to a file in the dump directory.
 jint Java_RmApiJni_JniGetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -52,6 +52,7 @@ RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
 
 }  // namespace
 
+// Reads the settings of the event log. Each module of the firmware writes its events to up to four destinations.
 jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     using SetModule = void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint);
@@ -91,6 +92,7 @@ jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject host
     });
 }
 
+// Sets the trace level of all modules for each destination whose argument is 1.
 jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint level,
                                               jint uart, jint ram, jint nvram, jint tftp)
 {

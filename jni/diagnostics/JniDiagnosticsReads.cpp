@@ -46,6 +46,7 @@ jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jo
 
 // ---- The programs in flash
 
+// Lists the programs in the flash memory of the adapter.
 jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -69,6 +70,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
+// Reads which programs the adapter runs when it starts.
 jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     // The indexes of the entries in the record. FLAGS has one word, and each other entry has two.
@@ -89,6 +91,7 @@ jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, job
 
 // ---- The loop map
 
+// Lists the ports that belong to the same arbitrated loop.
 jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -119,6 +122,7 @@ jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
+// Switches the beacon on or off. The beacon can switch itself off after some time.
 jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg,
                                           jobject secondsArg)
 {

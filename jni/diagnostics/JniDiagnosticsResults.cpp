@@ -63,6 +63,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
 
 // ---- Trace route
 
+// Reads the results of a trace route. Java receives the switches between the port and its target (hops).
 jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniGetFTRStatus()\n");

@@ -273,6 +273,7 @@ jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject 
 
 // ---- Link tests (D_Port)
 
+// Starts a link test (D_Port test), and stores its handle in the Java object `test`.
 jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()\n");

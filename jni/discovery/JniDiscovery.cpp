@@ -97,6 +97,7 @@ jint Java_RmApiJni_JniDoDiscoveryNow(JNIEnv* env, jobject)
     });
 }
 
+// Lets the front end receive no event at the end of the requested cycle. Despite its name, does not stop the cycle.
 jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 {
     return runNative(env, [](Java&) {
@@ -105,6 +106,7 @@ jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
     });
 }
 
+// Lets discovery read one port again. `items` says which of its data are read.
 jint Java_RmApiJni_JniDirectedDiscoveryUpdate(JNIEnv* env, jobject, jobject port, jint items)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

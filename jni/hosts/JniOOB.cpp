@@ -32,6 +32,7 @@ jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 
 // ---- Any host
 
+// Finds the address with which other natives reach a host. The host can be missing in the list of hosts.
 jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint tcpPort, jobject info)
 {
     return runNative(env, [&](Java& java) {
@@ -147,6 +148,7 @@ static int AddCIMHost(Java& java, jobject from)
     return HBAList_AddCimHost(&credentials, START_CYCLE);
 }
 
+// Adds a host to the list in which discovery searches. `kind` says whether it has an agent or a CIM server.
 jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 {
     enum { WITH_AGENT, WITH_CIM_SERVER };
@@ -183,6 +185,7 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
     });
 }
 
+// Removes hosts from the list in which discovery searches.
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
     return runNative(env, [&](Java& java) {

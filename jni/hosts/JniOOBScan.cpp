@@ -162,6 +162,7 @@ void scanRanges(Java& java, jobject ranges, bool addCimHosts)
 
 }  // namespace
 
+// Scans ranges of IP addresses for hosts. Returns when the scan has ended. Fails if another scan is running.
 jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject ranges, jboolean addCimHosts)
 {
     return runNative(env, [&](Java& java) {

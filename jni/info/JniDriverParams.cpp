@@ -174,6 +174,8 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
+// Writes the selected parameters to a file, which a batch job can apply to other ports. The file also contains three
+// texts of the user.
 jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg, jstring first, jstring second,
                                            jstring third, jobject listArg)
 {
@@ -200,6 +202,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
     });
 }
 
+// Returns two texts from a file with driver parameters, or an empty text if the file is not valid.
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {

@@ -70,6 +70,7 @@ static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
     return readCapability(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
 }
 
+// Writes to the system log that a firmware update has failed.
 jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -87,6 +88,7 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
 
 // ---- The SAN report
 
+// Writes a report about all ports to a file, as XML or as plain text.
 jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring format)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -96,6 +98,7 @@ jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring f
     });
 }
 
+// Returns how many ports are still missing in the report.
 jint Java_RmApiJni_JniGetReportingStatus(JNIEnv*, jobject)
 {
     uint8_t portsLeft = 0;

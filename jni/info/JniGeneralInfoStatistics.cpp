@@ -99,6 +99,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
+// Clears the counters of the PHY. Only ports with a copper cable have a PHY.
 jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -42,6 +42,7 @@ private:
 
 }  // namespace
 
+// Reads the data of the transceiver of a port. Fails if the port belongs to a trunk.
 jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                  jboolean threadFlag)
 {
@@ -57,6 +58,7 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
     });
 }
 
+// Reads the data of the transceivers of a port that belongs to a trunk.
 jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg,
                                         jboolean threadFlag)
 {

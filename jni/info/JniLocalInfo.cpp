@@ -135,6 +135,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 
 // ---- Ports of any host
 
+// Returns the model for a PCI device id, or an empty text if this id is unknown.
 jstring Java_RmApiJni_JniGetAdapterType(JNIEnv* env, jobject, jint code)
 {
     return runTextNative(env, {}, [&](Java&) {
@@ -163,6 +164,7 @@ jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobje
     });
 }
 
+// Reads the product data (VPD) of an adapter, such as its serial number.
 jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) -> jint {
@@ -190,6 +192,7 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
 
 // ---- Personalities of a converged adapter
 
+// Lists the personalities of a converged adapter. The personality says which protocols the adapter supports.
 jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = "JniGetPersonalityInfo"}, [&](Java& java) {

@@ -118,6 +118,7 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
 
 // ---- Bandwidth limits
 
+// Reads the bandwidth limits of an iSCSI function.
 jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -131,6 +132,7 @@ jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
     });
 }
 
+// Sets the bandwidth limits of an iSCSI function. `kind` says which of the limits apply.
 jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint kind, jobject from)
 {
     constexpr uint16_t LIMIT_BYTES_AND_OPERATIONS = 2;
@@ -191,6 +193,7 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
+// Adds a route if `action` is ADD_ENTRY. Any other action deletes the route.
 jint Java_RmApiJni_JniAddOrDeleteRoute(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from,
                                        jint action)
 {
@@ -240,6 +243,7 @@ jint Java_RmApiJni_JniGetIscsiArpTable(JNIEnv* env, jobject, jobject hostArg, jo
     });
 }
 
+// Adds an entry to the ARP table if `action` is ADD_ENTRY. Any other action deletes the entry.
 jint Java_RmApiJni_JniAddOrDeleteArp(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from, jint action)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -118,6 +118,7 @@ jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, j
 
 // ---- Extended timeout (ETO)
 
+// Reads the extended timeout (ETO) of a target, and its limits.
 jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                                jobject holder)
 {
@@ -137,6 +138,7 @@ jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hos
     });
 }
 
+// Sets the extended timeout (ETO) of a target.
 jint Java_RmApiJni_JniIscsiSetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

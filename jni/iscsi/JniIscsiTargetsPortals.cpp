@@ -81,6 +81,7 @@ jint Java_RmApiJni_JniIscsiSetTargetPortalProperties(JNIEnv*, jobject, jobject, 
 
 // ---- Portals that list targets (SendTargets)
 
+// Lists the portals from which the function reads its list of targets (SendTargets).
 jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                    jobject listArg)
 {
@@ -96,6 +97,7 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject
     });
 }
 
+// Adds a portal from which the function reads its list of targets (SendTargets).
 jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity,
                                                jobject properties)
 {
@@ -197,6 +199,7 @@ jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jo
     });
 }
 
+// Enables or disables iSNS, a name service for iSCSI.
 jint Java_RmApiJni_JniIscsiSetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -114,6 +114,7 @@ jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg,
     });
 }
 
+// Ends one session with a target.
 jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -127,6 +128,7 @@ jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
+// Sets whether the host boots from the target of this session.
 jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                                jobject valueArg)
 {

@@ -116,6 +116,8 @@ static uint32_t findMaskOperation(jint level, bool masked)
     return level == MASK_LEVEL_HBA ? RM_MASKFLAG_MASK_HBA : RM_MASKFLAG_MASK_TARGET;
 }
 
+// Masks or unmasks a LUN, or masks all LUNs of a target or a port. `level` says which of these. `scope` says whether
+// the mask takes effect now or is stored.
 jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jint scope,
                                     jint level, jint lun, jboolean masked)
 {

@@ -94,6 +94,7 @@ static RM_STATUS setOasState(const TargetPath& path, jint lun, jint state)
     return status;
 }
 
+// Sets whether the driver gives priority to a LUN (OAS).
 jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject port, jobject initiator,
                                      jobject target, jint lun, jint state)
 {
@@ -105,6 +106,7 @@ jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject
     });
 }
 
+// Sets whether the driver gives priority to a LUN (OAS), and which level of priority.
 jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject port, jobject initiator, jobject target,
                                     jint lun, jint state, jbyte priority)
 {

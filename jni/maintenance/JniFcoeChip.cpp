@@ -5,6 +5,7 @@
 
 // ---- Parameters
 
+// Reads the parameters of the FCoE chip of an older converged adapter.
 jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                       jboolean threadFlag)
 {
@@ -25,6 +26,7 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
     });
 }
 
+// Reads the additional parameters of the FCoE chip.
 jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                            jboolean threadFlag)
 {
@@ -39,6 +41,7 @@ jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
+// Sets one parameter of the FCoE chip.
 jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id, jint value)
 {
     jniTrace(" JNI: Java_RmApiJni_JniSetZozoviParam\n");
@@ -50,6 +53,7 @@ jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // ---- Priority groups
 
+// Reads the priority groups of the FCoE chip, which share the bandwidth of the link.
 jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                      jboolean threadFlag)
 {
@@ -68,6 +72,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
+// Sets the priority groups of the FCoE chip, which share the bandwidth of the link.
 jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     jniTrace(" JNI: Java_RmApiJni_JniSetEtsPgParam\n");
@@ -88,6 +93,7 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 // If FipMode has this value, RM_CHIP_FIP_PARAMS contains the member `on`. Otherwise it contains the member `off`.
 constexpr uint8_t FIP_ON = 1;
 
+// Reads the settings of the FCoE chip for FIP, the protocol that finds FCoE switches.
 jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                         jboolean threadFlag)
 {
@@ -110,6 +116,7 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
+// Sets the settings of the FCoE chip for FIP, the protocol that finds FCoE switches.
 jint Java_RmApiJni_JniSetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -12,6 +12,7 @@ constexpr size_t MAX_FILE_NAME_LENGTH = 255;
 
 // ---- Files
 
+// Copies a firmware file to the host of the port.
 jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring fileArg)
 {
     return runNative(env, [&](Java& java) {
@@ -21,6 +22,7 @@ jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject
     });
 }
 
+// Checks whether a firmware file is valid for the adapter.
 jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring file)
 {
     return runNative(env, [&](Java& java) {
@@ -29,6 +31,7 @@ jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
+// Checks whether a file contains valid firmware for the FCoE chip.
 jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring file)
 {
     return runNative(env, [&](Java& java) {

@@ -35,6 +35,7 @@ static RM_STATUS writeBootSettings(const PortAddress& address, const BootRecord&
     }
 }
 
+// Returns true if the port has boot settings of this kind.
 jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject host, jobject port, jint kind)
 {
     return runBoolNative(env, {.trace = NO_TRACE}, [&](Java& java) {

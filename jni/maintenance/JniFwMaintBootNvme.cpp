@@ -2,6 +2,7 @@
 #include "common/Bytes.h"
 #include "jni/maintenance/JniFwMaintBootParams.h"
 
+// Reads the EFI boot settings, including the NVMe devices from which the port can boot.
 jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint kind)
 {
     using SetAll = void(jboolean, jboolean, jint, jint, jint, jint, jint, jint, jint, jint, jboolean, jboolean);
@@ -79,6 +80,7 @@ static void updateDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVI
     memset(present.UUID, 0, sizeof present.UUID);
 }
 
+// Writes the EFI boot settings, including the NVMe devices from which the port can boot.
 jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {

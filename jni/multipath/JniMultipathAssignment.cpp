@@ -169,6 +169,8 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
     return failed;
 }
 
+// Creates a route to the selected device. The route combines exported paths, and the given path becomes its primary
+// path.
 jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint slotsToCheck, jbyteArray pathArg,
                                     jint pathLength)
 {
@@ -279,6 +281,7 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
     return status;
 }
 
+// Adds a path to the route of the selected device.
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {

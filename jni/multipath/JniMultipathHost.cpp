@@ -32,6 +32,7 @@ static std::optional<uint32_t> findParameter(std::span<const mplCfgParamEntry> p
     return value;
 }
 
+// Reads the interval of the heartbeat, and how many heartbeats may fail.
 jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {

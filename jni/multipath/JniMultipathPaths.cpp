@@ -132,6 +132,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
 
 // ---- Moves
 
+// Removes a path from its route, and exports it. The operating system then uses the path directly.
 jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                             jint pathLength)
 {
@@ -166,6 +167,7 @@ static jint movePath(const RendlowDriver& driver, decltype(RM_mplExportPaths)* m
     return path ? jint(driver.call(move, PathList(mplNullIdentifier, {*path}))) : RM_STATUS_ERROR;
 }
 
+// Exports a free path. The operating system then uses the path directly.
 jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                    jint pathLength)
 {
@@ -176,6 +178,7 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     });
 }
 
+// Imports an exported path. The path is free then, and can become part of a route.
 jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
                                    jint pathLength)
 {

@@ -2,6 +2,7 @@
 // ignore their argument for the host, and always use the selected host.
 #include "jni/multipath/JniMultipath.h"
 
+// Deletes a route, and exports its paths. The operating system then uses the paths directly.
 jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
                                     jint nameLength)
 {

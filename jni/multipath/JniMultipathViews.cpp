@@ -41,6 +41,7 @@ static void passUnroutedPathsToJava(const Method<SetUnroutedPaths>& set, jobject
 
 // ---- The host
 
+// Selects a host. Lists its routes, and the paths that belong to no route.
 jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
@@ -152,6 +153,7 @@ private:
 
 }  // namespace
 
+// Selects a device. Lists the paths of its route, and its other paths.
 jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jbyteArray keyArg, jint keyLength,
                                        jobject holder)
 {
@@ -181,6 +183,7 @@ static std::string formatPath(const RendlowDriver& driver, int32_t platform, con
     return formatScsiPath(instance, targetNumber, lun);
 }
 
+// Selects the device to which a path leads. Lists the paths of its route, and its other paths.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
                                            jint targetNumber, jint lun, jint, jobject holder, jboolean failsAlways)
 {

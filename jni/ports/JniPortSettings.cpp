@@ -47,6 +47,7 @@ jint Java_RmApiJni_JniSetVEPAState(JNIEnv* env, jobject, jobject host, jobject p
     return setNumberAttribute(env, host, port, VepaState, value);
 }
 
+// Sends a file with settings for VNTag to the adapter.
 jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring path)
 {
     return runNative(env, [&](Java& java) {
@@ -67,6 +68,7 @@ jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg,
 
 // ---- Speeds
 
+// Sets the speed of a Fibre Channel port, such as "8 Gbit/sec".
 jint Java_RmApiJni_JniSetConfPortSpeed(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring speedArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -127,6 +129,7 @@ jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
 
 // ---- Priority levels of the fabric
 
+// Reads the priority of the port, and the priority levels that the fabric offers.
 jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     constexpr uint32_t LOW = 1, MEDIUM = 2;
@@ -165,6 +168,7 @@ static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
     return RM_GetDriverType(host, port, &type) == RM_STATUS_OK && std::ranges::count(TYPES_OF_SUCH_DRIVERS, type);
 }
 
+// Sets the priority of the port (see JniGetPriorityLevelList()).
 jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jlong priority)
 {
     return runNative(env, [&](Java& java) {

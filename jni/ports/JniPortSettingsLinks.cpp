@@ -10,6 +10,7 @@
 
 // ---- Link configurations
 
+// Lists the link configurations of an adapter. They say how its physical links are divided among its ports.
 jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -28,6 +29,7 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
     });
 }
 
+// Selects the link configuration that says how the physical links are divided among the ports.
 jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id,
                                           jboolean factoryDefaults)
 {
@@ -51,6 +53,7 @@ static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, con
     return matrix;
 }
 
+// Reads the trunks of an adapter. A trunk combines several physical links to one port.
 jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     using SetLinks = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jint);

@@ -34,6 +34,7 @@ static RM_STATUS reportBindingMethods(Java& java, jobject hostArg, jobject portA
     return status;
 }
 
+// Reads which methods the port supports to bind its targets.
 jint Java_RmApiJni_JniGetBindingCapability(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -41,6 +42,7 @@ jint Java_RmApiJni_JniGetBindingCapability(JNIEnv* env, jobject, jobject host, j
     });
 }
 
+// Reads which methods the port uses to bind its targets. `source` selects the current or the configured methods.
 jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint source,
                                         jobject holder)
 {
@@ -64,6 +66,7 @@ jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
+// Reads the lowest and the highest SCSI bus and target numbers for bindings.
 jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -235,6 +238,7 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     return entry;
 }
 
+// Stores a binding. If `bindNow` is set, the binding also takes effect at once.
 jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jboolean bindNow)
 {

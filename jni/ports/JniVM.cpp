@@ -38,6 +38,7 @@ jboolean Java_RmApiJni_JniRunningInVM(JNIEnv* env, jobject)
     return runBoolNative(env, {.trace = NO_TRACE}, [](Java&) { return RM_RunningInVM() == 1; });
 }
 
+// Reads the description of a host that runs virtual machines.
 jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -141,6 +142,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
     });
 }
 
+// Returns the name of the virtual machine that uses this virtual port, or null if there is none.
 jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                               jobject virtualPort)
 {
@@ -154,6 +156,7 @@ jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject host
     }));
 }
 
+// Reads the description of the virtual machine that uses this virtual port.
 jint Java_RmApiJni_JniGetVMachineInfoFromVPort(JNIEnv* env, jobject self, jobject host, jobject port,
                                                jobject virtualPort, jobject info)
 {

@@ -26,6 +26,7 @@ static std::array<bool, 8> createChecklist(uint32_t readiness)
             isMet(VPORT_READY_FABRIC_SUPPORTS),   isMet(VPORT_READY_FABRIC_RESOURCES)};
 }
 
+// Reads which of the conditions for virtual ports (NPIV) are met.
 jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject attributes)
 {
     return runNative(env, [&](Java& java) {

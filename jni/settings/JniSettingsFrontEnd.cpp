@@ -154,6 +154,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 
 // ---- Context
 
+// Returns the line of text that the front end has stored with JniSaveDirezeContext().
 jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {

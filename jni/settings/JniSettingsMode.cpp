@@ -285,6 +285,7 @@ jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
     return 1;
 }
 
+// Returns the setting that says which adapters the front end shows.
 jstring Java_RmApiJni_JniGetAdapterSet(JNIEnv* env, jobject)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [](Java& java) {
