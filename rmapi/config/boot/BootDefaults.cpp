@@ -52,6 +52,8 @@ RM_STATUS recreateRegionInDebugMode(int board, const EmptyRegion& empty)
     return BFS_ReconstructRegion(board, empty.region, empty.size);
 }
 
+// Writes a region without settings. The image contains only a signature, the fill byte, and the topology if the adapter
+// supports only one.
 RM_STATUS writeEmptyRegion(int board, const EmptyRegion& empty, uint8_t fill = 0)
 {
     uint8_t image[REGION_SIZE_EFI];
@@ -79,6 +81,7 @@ RM_STATUS writeDefaultAddresses(int board)
 
 }  // namespace
 
+// Replaces the settings for the x86 BIOS by the default settings. They occupy two regions.
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
     if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86))
@@ -92,6 +95,7 @@ RM_STATUS XLRM_SetBootParamsX86Init(int board)
     return writeEmptyRegion(board, X86_DEVICES);
 }
 
+// Replaces the settings for OpenBoot by the default settings.
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionInDebugMode(board, OPEN_BOOT))
@@ -99,6 +103,7 @@ RM_STATUS XLRM_SetBootParamsOBInit(int board)
     return writeEmptyRegion(board, OPEN_BOOT);
 }
 
+// Replaces the settings for EFI by the default settings.
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionInDebugMode(board, EFI))
@@ -108,6 +113,7 @@ RM_STATUS XLRM_SetBootParamsEFIInit(int board)
     return writeEmptyRegion(board, EFI, Options.fillByte);
 }
 
+// Like XLRM_SetBootParamsEFIInit(), but also removes the NVMe boot devices.
 RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board)
 {
     printEntry(" Board=%u", board);

@@ -115,6 +115,7 @@ RM_STATUS XLRM_GetBootParamsEFIRaw(int board)
     return printRegions(board, {NAMES, EFI, WAKEUP});
 }
 
+// Prints the regions with the EFI settings, and the NVMe boot devices if the adapter supports them.
 RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
 {
     printEntry(" Board=%u", board);

@@ -57,6 +57,7 @@ constexpr size_t DEVICES = 4, DEVICE_SIZE = 24;
 constexpr size_t LUN = 8;
 constexpr ImageField DID = numberAt(16, DID_MASK), HAS_WWPN = flagAt(19, 0x01), HAS_DID = flagAt(19, 0x02);
 
+// Reads a boot device from its entry in the image of region 10.
 void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
@@ -64,6 +65,7 @@ void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
     device.TargetDid = uint32_t(DID.load(entry));
 }
 
+// Writes a boot device to its entry in the image of region 10.
 void storeDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
@@ -100,6 +102,7 @@ void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params)
     BFS_InitBootStructEFI(&params->Efi);
 }
 
+// Converts the images of region 0 (for the loop address) and region 10 into a record of EFI settings.
 RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* wakeup,
                                  Efi* params)
 {
@@ -123,6 +126,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     return RM_STATUS_OK;
 }
 
+// Like BFS_BuildBootStructEFI(). The caller must add the NVMe boot devices, because they are not stored in a region.
 RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* wakeup,
                                     RM_BOOT_PARAMS_EFI_V2* params)
 {
@@ -132,6 +136,7 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
     return BFS_BuildBootStructEFI(board, region0, region10, wakeup, &params->Efi);
 }
 
+// Converts EFI settings into the image of region 10.
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_EFI, gSigRegion10);

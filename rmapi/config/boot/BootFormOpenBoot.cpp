@@ -42,6 +42,7 @@ void BFS_InitBootStructOB(OpenBoot* params)
     initSettings(*params, SETTINGS);
 }
 
+// Converts the image of region 8 into a record of OpenBoot settings.
 RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup, OpenBoot* params)
 {
     BFS_InitBootStructOB(params);
@@ -61,6 +62,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
     return RM_STATUS_OK;
 }
 
+// Converts OpenBoot settings into the image of region 8.
 RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);

@@ -43,6 +43,7 @@ constexpr BootSetting<X86> SETTINGS[] = {
 constexpr size_t DEVICE_SIZE = 12;
 constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 
+// Reads a boot device from its entry in the image of region 8 or 9.
 void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
@@ -50,6 +51,7 @@ void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
     device.Lun = uint32_t(LUN.load(entry));
 }
 
+// Writes a boot device to its entry in the image of region 8 or 9.
 void storeDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
@@ -74,6 +76,8 @@ void BFS_InitBootStructX86(X86* params)
     initSettings(*params, SETTINGS);
 }
 
+// Converts the images of the regions into a record of x86 settings. Region 0 contains the loop address, region 8 the
+// settings and the first boot device, and region 9 the other boot devices.
 RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8, const uint8_t* region9,
                                  const uint8_t* wakeup, X86* params)
 {
@@ -95,6 +99,7 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
     return RM_STATUS_OK;
 }
 
+// Converts x86 settings into the image of region 8, which also contains the first boot device.
 RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 {
     const std::span devices(params->BootDevices);
@@ -113,6 +118,7 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
     return RM_STATUS_OK;
 }
 
+// Converts all boot devices except for the first one into the image of region 9.
 RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);

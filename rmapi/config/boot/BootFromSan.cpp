@@ -51,6 +51,7 @@ RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& imag
     return acceptEmptyRegion(readBootState(board, images.wakeup));
 }
 
+// Reads the setting FABLEnabled: whether the fabric assigns the boot LUN.
 RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
 {
     constexpr size_t CONFIG_SIZE = 252, FLAGS = 3;
@@ -195,6 +196,7 @@ bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
     return writeRegions(board, x86) == RM_STATUS_OK;
 }
 
+// Writes the setting FABLEnabled: whether the fabric assigns the boot LUN.
 RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
 {
     if (!supportsFabricAssignedBoot(board) || item.Value == BOOT_NOT_APPLICABLE)

@@ -15,6 +15,7 @@ static size_t getSizeInBytes(uint32_t mask)
     return (std::bit_width(mask) + 7) / 8;
 }
 
+// Reads the value of a setting from the image of a region.
 int32_t ImageField::load(const uint8_t* image) const
 {
     uint32_t bits = 0;

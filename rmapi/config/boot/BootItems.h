@@ -85,6 +85,7 @@ struct BootSetting {
 template <typename Record>
 using BootSettingsTable = std::type_identity_t<std::span<const BootSetting<Record>>>;
 
+// Clears the record, and fills in the default, the minimum and the maximum of each setting.
 template <typename Record>
 void initSettings(Record& record, BootSettingsTable<Record> settings)
 {
@@ -94,6 +95,7 @@ void initSettings(Record& record, BootSettingsTable<Record> settings)
             .Default = setting.limits.defaultValue, .Min = setting.limits.min, .Max = setting.limits.max};
 }
 
+// Reads the settings from the image of a region. A setting that is not in the image keeps its value.
 template <typename Record>
 void loadSettings(Record& record, BootSettingsTable<Record> settings, const uint8_t* image)
 {

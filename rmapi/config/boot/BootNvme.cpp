@@ -14,9 +14,11 @@ RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object)
     printEntry(" Board=%u, pEfiNvmeParams=%p", board, object);
     int written = 0;
     const RM_STATUS status = SLI_CFG_WriteObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &written, COMMIT);
+    // An activation is no failure. It only says when the new object takes effect.
     return isActivation(status) ? RM_STATUS_OK : status;
 }
 
+// Replaces the object by an object without NVMe boot devices.
 RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
 {
     printEntry(" Board=%u", board);
@@ -78,12 +80,14 @@ static RM_STATUS copyAndSwapNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& 
     return RM_STATUS_OK;
 }
 
+// Converts the object of the adapter into the record of RmBoot.h.
 RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, object, params);
     return copyAndSwapNames(*object, *params);
 }
 
+// Converts the record of RmBoot.h into the object of the adapter.
 RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, params, object);

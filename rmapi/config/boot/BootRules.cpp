@@ -126,6 +126,7 @@ int GetSupportedLinkSpeedv2(HBA_NAME port)
 
 RM_STATUS ValidateLinkSpeed(int supported, int speed)
 {
+    // The speeds in Gbit/s, and their bits in the mask `supported`
     static constexpr struct Speed {
         int speed;
         int bit;

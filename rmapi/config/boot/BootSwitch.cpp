@@ -24,6 +24,7 @@ static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
     return failed;
 }
 
+// The boot code is in the expansion ROM. So the host cannot boot from the adapter if the ROM is hidden.
 RM_STATUS showHiddenRom(int board)
 {
     constexpr bool SHOW = true;
@@ -81,6 +82,8 @@ static RM_STATUS enableBootProgram(int board)
     return UpdateWakeupParms(board, &image->id) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_UPDATE_WAKEUP;
 }
 
+// Enables or disables the boot code. SLI-4 adapters have a command for this. On SLI-3 adapters, the wake-up record says
+// which boot program the adapter loads.
 static RM_STATUS setBootBios(int board, bool enable)
 {
     if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))

@@ -36,6 +36,7 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
     return RM_STATUS_OK;
 }
 
+// Does not read the version of the driver: always returns the type of the older drivers.
 RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
 {
     *type = LINUX_UP_TO_7;
@@ -51,6 +52,7 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
     return failed ? RM_STATUS_ERROR_DRIVER_TYPE : failed;
 }
 
+// Returns 1 if the parameter is not 0 for another port of the same adapter.
 uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)
 {
     const int boardOfPort = RizGetBoardNumber(&port);

@@ -119,6 +119,7 @@ struct ShortDriverParam {
 static_assert(sizeof(ShortDriverParam) == 116);
 }  // namespace
 
+// Copies a record. The texts of the copy always end with a null character.
 template <typename Param>
 static RM_DriverParam copyRecord(const Param& param)
 {
@@ -165,6 +166,7 @@ int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, 
 
 // ---- The running driver
 
+// Lists all parameters of a board. If `board` is BOARD_OF_PORT, uses the board of `port`.
 RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     static_assert(MAX_DRIVER_PARAMS == KDL_MAX_PARAMETERS);
@@ -179,6 +181,7 @@ RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint
     return *count ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_GET;
 }
 
+// Changes a parameter in the running driver. `index` is the position of the parameter in the driver's list.
 RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value)
 {
     if (board == BOARD_OF_PORT)

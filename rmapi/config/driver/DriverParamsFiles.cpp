@@ -10,6 +10,8 @@
 
 #include "common/Files.h"
 
+// Copies the lines into one block, in which all lines have the same width: the length of the longest line, and
+// `spareBytes`.
 char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
     size_t longest = 0;
@@ -30,6 +32,7 @@ char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, ui
 bool writeOptionFile(const std::string& path, std::string_view content)
 {
     constexpr mode_t MODE = 0644;
+    // replaceFile() keeps the mode of an existing file. So chmod() must set the mode.
     return replaceFile(path.c_str(), content, MODE) && chmod(path.c_str(), MODE) == 0;
 }
 

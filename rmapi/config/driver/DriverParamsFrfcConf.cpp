@@ -46,6 +46,7 @@ char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     return readLines(FRFC_CONF_FILE, lines) ? createLineBlock(lines, NULL_CHARACTER, count, width, status) : nullptr;
 }
 
+// Lists the parameters with their default values, and then replaces these values by those in FRFC_CONF_FILE.
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS status = fillDriverParamsBuffer(port, PARAM_GLOBAL, count);
@@ -58,6 +59,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 
 // ---- Writing
 
+// FRFC_CONF_FILE must be a link. This function replaces the file to which the link leads, and keeps a copy of it.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
 {
     std::error_code failed;
@@ -109,6 +111,8 @@ static bool isOptionForInstance(const std::string& option, const std::string& na
            option.substr(endOfNumber) == '_' + name;
 }
 
+// Changes a parameter for all ports in FRFC_CONF_FILE. The options for single ports get the value -1, which means that
+// these ports also use the value for all ports.
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
     constexpr auto SAME_AS_ALL_PORTS = static_cast<uint32_t>(-1);
@@ -129,6 +133,8 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
     });
 }
 
+// Changes a parameter for one port in FRFC_CONF_FILE. Each port has its own instance of the driver, and its options
+// contain the number of this instance.
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;

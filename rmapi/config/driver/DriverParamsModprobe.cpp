@@ -47,6 +47,8 @@ static bool createOptionsFile()
     return fchmod(file.get(), 0644) == 0 && writeAll(file.get(), CONTENT);
 }
 
+// Finds the file with the options for modprobe, or creates it. `kind` receives the number of its row in FILES,
+// beginning with 1. Returns 0 if there is such a file, and otherwise 1.
 int getDriverParamFileType(uint32_t* kind)
 {
     std::error_code ignored;
@@ -103,7 +105,7 @@ static RM_STATUS readOptionsFile(Lines& lines)
 
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
-    constexpr size_t SPARE_BYTES = 32;
+    constexpr size_t SPARE_BYTES = 32;  // so that the caller can make a line longer
     *count = *width = 0;
     Lines lines;
     *status = readOptionsFile(lines);
@@ -121,6 +123,7 @@ static void setBufferedOptions(const std::string& line, uint32_t count)
     }
 }
 
+// Lists the parameters with their default values, and then replaces these values by the options for modprobe.
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS status = fillDriverParamsBuffer(port, PARAM_GLOBAL, count);
@@ -149,6 +152,7 @@ static std::string formatOptionsFile(Lines lines, bool afterHeader, const std::s
     return joinLines(lines);
 }
 
+// Replaces the file with the options for modprobe by `lines` and `optionsLine`. Keeps a copy of the old file.
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader, const std::string& optionsLine)
 {
     if (!writeOptionFile(NEW_FILE, formatOptionsFile(lines, afterHeader, optionsLine)) ||
@@ -166,6 +170,7 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afte
     return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
+// Removes the header from a modprobe file if the file contains no options for the driver.
 RM_STATUS LinuxCleanupModprobeFile(const char* path)
 {
     Lines lines;
@@ -225,6 +230,8 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
     return LinuxWriteModprobeFile(lines, AFTER_NEW_HEADER, options);
 }
 
+// Changes a parameter for all ports in the options for modprobe. The ramdisk contains a copy of these options. So it
+// must be built again.
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;

@@ -52,6 +52,8 @@ struct OptionsLine {
 };
 }  // namespace
 
+// Sets the value of `key` in a line of the form "options frfc KEY=VALUE ...". Also removes a comment at the end of the
+// line, because the new entry is added there.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
 {
     OptionsLine options;
@@ -66,6 +68,7 @@ int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
     return RM_STATUS_OK;
 }
 
+// Removes the entry `key` from a line of the form "options frfc KEY=VALUE ...".
 int removeEntry(std::string& optionsLine, const char* key)
 {
     OptionsLine options;
@@ -76,6 +79,8 @@ int removeEntry(std::string& optionsLine, const char* key)
     return RM_STATUS_OK;
 }
 
+// Adds the entries of `furtherLine` to `optionsLine`, except for the entry `key`. If both lines contain the same key,
+// the entry in `optionsLine` remains.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
 {
     OptionsLine options, further;

@@ -47,6 +47,7 @@ static std::string getScriptPath()
     return std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh";
 }
 
+// Builds the ramdisk. Builds it again if the options have changed in the meantime.
 static void create_init_ram_disk(const NamedSemaphore& semaphore)
 {
     for (;;) {
@@ -104,6 +105,7 @@ static bool waitForSuccess(pid_t child)
     return status == 0;  // also true if waitpid() failed, because another thread has already waited for the child
 }
 
+// Starts a background process that builds the ramdisk. Returns 0, or 1 if the process cannot be started.
 int fork_ramdisk_task()
 {
     const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK_SLOT);

@@ -53,6 +53,8 @@ uint16_t convertActivation(uint16_t driverClass)
     return driverClass < std::size(ACTIVATIONS) ? ACTIVATIONS[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
+// Writes a list of the driver's parameters to gDriverParamsBuf1. `convertParam` converts each record, and returns false
+// if the list must not contain this parameter.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
                                  const std::function<bool(RM_DriverParam& param)>& convertParam)
 {
@@ -68,6 +70,7 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
     return RM_STATUS_OK;
 }
 
+// Writes a list of the parameters that users can change to gDriverParamsBuf1.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
@@ -78,6 +81,8 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
     });
 }
 
+// Copies a value from a configuration file to the record of the parameter in gDriverParamsBuf1. `key` is for example
+// "frfc_log_verbose".
 void setBufferedParamValue(std::string_view key, const char* value, uint32_t count)
 {
     RM_DriverParam* end = gDriverParamsBuf1 + count;
@@ -91,6 +96,7 @@ void setBufferedParamValue(std::string_view key, const char* value, uint32_t cou
 
 // ---- Requests
 
+// Parses a request such as "nodev-tmo=30", and finds the driver's record of the parameter.
 RM_STATUS parseParamRequest(int board, HBA_NAME port, const char* request, RequestedParam& param)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];

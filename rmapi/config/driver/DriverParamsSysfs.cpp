@@ -24,6 +24,7 @@ static std::vector<std::string> listEntries(const std::string& prefix, const cha
     return names;
 }
 
+// Returns the number of the port's SCSI host, or -1 if there is none.
 int findSysfsHostIdByWwn(HBA_NAME port)
 {
     const std::string prefix = "host";
@@ -70,6 +71,7 @@ RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
     if (host < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
+    // The name of a disk begins with the number of its SCSI host, for example "2:0:0:1".
     const std::vector<std::string> disks = listEntries(std::to_string(host) + ':', DISKS);
     const auto changedDisks = std::count_if(disks.begin(), disks.end(), [&](const std::string& disk) {
         return setQueueDepthOfDisk(disk, std::to_string(depth));

@@ -32,6 +32,7 @@ static std::string readModuleToolOutput(const std::string& module)
     return {};
 }
 
+// Returns the options of a module. In the output of the tool, they stand between apostrophes.
 static Lines readModuleOptions(const std::string& module)
 {
     const std::string line = readModuleToolOutput(module);

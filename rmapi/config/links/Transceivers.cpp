@@ -34,6 +34,7 @@ static void reverseWords(int failed, uint8_t* page)
         SwapDataBlock(page, page, SFF_PAGE_SIZE);
 }
 
+// Converts the numbers in the pages of an SFP to the byte order of the host. The pages contain big-endian numbers.
 void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -48,6 +49,7 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
     swapBytesOfNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
 }
 
+// Like BFS_ProcessLmsdByteOrder_Tamrel(), for older adapters, which also reverse the bytes of each 32-bit word.
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -58,6 +60,7 @@ void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0
     BFS_ProcessLmsdByteOrder_Tamrel(a0Failed, a2Failed, pageA0, pageA2);
 }
 
+// Like BFS_ProcessLmsdByteOrder_Tamrel(), for a QSFP, which has all numbers in page A0.
 void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -111,6 +114,7 @@ static TransceiverPages readBothPages(ReadPage readPage)
     return pages;
 }
 
+// Reads pages A0 and A2 of the port's transceiver. The command depends on the family of the adapter.
 static TransceiverPages readPages(int board)
 {
     const uint32_t family = AdapterFamily(board);
@@ -155,6 +159,7 @@ RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMA
     return RM_STATUS_OK;
 }
 
+// Like BFS_ReadLmsd(), for one lane of a port that uses several links.
 RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane)
 {
     const TransceiverPages pages = readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
@@ -163,6 +168,7 @@ RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUM
     return copyAndDecodePages(board, pages, pageA0, pageA2, *summary);
 }
 
+// Reads the pages of a converged adapter's transceiver from the management service.
 RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 {
     HBA_NAME function;

@@ -150,6 +150,7 @@ RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
     return RM_STATUS_OK;
 }
 
+// Finds the first link of the port's trunk: link 2 if the trunk consists of the links 2 and 3, and otherwise link 0.
 RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
 {
     lane = 0;
@@ -162,6 +163,8 @@ RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
     return RM_STATUS_OK;
 }
 
+// Does the same as KDL_GetTrunkInfo(), but reads the links from the adapter and not from the driver. Not used at
+// present.
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
 {
     uint8_t topology[TOPOLOGY_SIZE] = {};
@@ -171,6 +174,7 @@ int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
     return KDL_OK;
 }
 
+// Converts the driver's code for a speed into Gbit/s. Returns 0 for an unknown code.
 uint32_t mapTrunkSpeed(uint32_t code)
 {
     static constexpr struct Speed {

@@ -42,6 +42,8 @@ static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments
     return status;
 }
 
+// Calls a function of the encryption library that does not return a list. See checkCanCall() for the reasons why a call
+// is refused.
 template <typename Function>
 static RM_STATUS checkAndCall(const RizSecEntry<Function>& entry, bool hasValidArguments, auto... arguments)
 {
@@ -237,6 +239,7 @@ RM_STATUS CRM_ShredELun(const char* lun)
     return callWithLun(pRizSec_ShredELun, lun);
 }
 
+// Associates a LUN with a name. If `name` is empty, the library provisions a new LUN with the name of the association.
 RM_STATUS CRM_AssociateELun(const char* name, const char* association)
 {
     const auto lun = convertName<RizSecELun>(name);

@@ -14,6 +14,8 @@ static void findFunction(void* library, RizSecEntry<Function>& entry)
     entry.function = reinterpret_cast<Function*>(dlsym(library, entry.name));
 }
 
+// Loads the encryption library, finds its functions, and initializes it. If an older library does not have a function,
+// only calls of this function fail later.
 RM_STATUS RM_LoadRizSecLibrary()
 {
     void* library = dlopen(LIBRARY, RTLD_LAZY);

@@ -4,6 +4,7 @@
 #include <istream>
 #include <ostream>
 
+// Adds a field of this size to the format of the record. Returns false if the buffer is too small.
 bool IOBuffer::addField(int size)
 {
     if (size < 0 || m_BufferSize + size_t(size) >= m_Data.size() || m_NumFields >= m_FieldSizes.size())
@@ -13,6 +14,7 @@ bool IOBuffer::addField(int size)
     return true;
 }
 
+// Returns the address of the next field, and writes its size to `size`. Returns null if there are no more fields.
 uint8_t* IOBuffer::moveToNextField(size_t& size)
 {
     if (m_NextField >= std::min(m_NumFields, m_FieldSizes.size()))
@@ -26,6 +28,7 @@ uint8_t* IOBuffer::moveToNextField(size_t& size)
     return field;
 }
 
+// Copies a value into the next field.
 bool IOBuffer::add(const uint8_t* bytes)
 {
     size_t size = 0;
@@ -35,6 +38,7 @@ bool IOBuffer::add(const uint8_t* bytes)
     return field;
 }
 
+// Copies the next field into `bytes`. The buffer does not change.
 bool IOBuffer::remove(uint8_t* bytes)
 {
     size_t size = 0;

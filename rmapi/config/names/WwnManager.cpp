@@ -40,6 +40,7 @@ bool CRizWWNMgmt::ThreadsTerminated() const
 
 // ---- Records
 
+// Returns the record with the names of a port. The first call also reads the names from the adapter.
 CRizWWN* CRizWWNMgmt::GetWWNObject(HBA_NAME port)
 {
     constexpr int UNUSED_MODE = 1;
@@ -47,6 +48,7 @@ CRizWWN* CRizWWNMgmt::GetWWNObject(HBA_NAME port)
     return GetWWNObject(uint32_t(RizGetBoardNumber(&port)));
 }
 
+// Returns null if the names of this board were not read yet.
 CRizWWN* CRizWWNMgmt::GetWWNObject(uint32_t board)
 {
     std::lock_guard lock(m_Lock);
@@ -59,6 +61,7 @@ int CRizWWNMgmt::GetBoardNumber(HBA_NAME port)
     return record ? int(copyRecord(*record).m_Board) : -1;
 }
 
+// Copies a record under the lock, because other threads can change the record at any time.
 CRizWWN CRizWWNMgmt::copyRecord(const CRizWWN& record)
 {
     std::lock_guard lock(m_Lock);
@@ -177,6 +180,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     *status = RM_WWN_STATUS_NONE;
     if (!copyRecord(*record).IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
+    // An unknown kind is not an error: the call succeeds, but returns no names.
     if (kind > WWN_READ_PENDING)
         return RM_STATUS_OK;
     if (!wwpn || !wwnn)

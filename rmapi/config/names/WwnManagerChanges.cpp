@@ -9,6 +9,7 @@ constexpr RM_STATUS IN_PROGRESS = RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
 
 // ---- Public functions
 
+// Starts a change of names. If the same change was requested before, returns its result.
 RM_STATUS CRizWWNMgmt::WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
     CRizWWN* record = GetWWNObject(port);
@@ -33,6 +34,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         log("[WWNMgmtRestore] Returning RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL");
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     }
+    // An unknown kind is not an error: the call succeeds, but changes nothing.
     if ((kind & KIND_BITS) > WWN_RESTORE_NON_VOLATILE)
         return RM_STATUS_OK;
 
@@ -64,6 +66,8 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
 
 // ---- Queuing a change, and returning its result
 
+// Queues a change, and returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call
+// with the same arguments returns the result.
 RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status)
 {
     std::unique_lock lock(m_Lock);
@@ -81,6 +85,7 @@ RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, boo
     return result->status;
 }
 
+// Stores a change in the record of the port, and wakes the change thread. The caller must hold m_Lock.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnChange& change, bool needsCheck)
 {
     if (const ChangeResult refusal = checkChange(record, change, needsCheck); refusal.status)
@@ -166,6 +171,7 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 
 // ---- Checks before a change is queued. They return RM_STATUS_OK if the change is allowed.
 
+// Returns RM_STATUS_OK if the change can be made, and otherwise the reason why not.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck)
 {
     const auto refuse = [this](const char* why, RM_WWN_STATUS status = RM_WWN_STATUS_NONE) {
@@ -227,6 +233,7 @@ RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
     return IN_PROGRESS;
 }
 
+// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port in the storage network already has the new WWPN.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesInSan(const CRizWWN& record, const WwnPair& names)
 {
     log("[WWNMgmtChange] Items discovered: ", m_SanNames.size());
@@ -245,6 +252,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesInSan(const CRizWWN& record, co
     return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
 }
 
+// Checks the format of the new names, and whether another local port has the same WWPN.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesLocally(const CRizWWN& record, const WwnPair& names) const
 {
     if (ValidateWwn(&names.wwpn) != RM_STATUS_OK || ValidateWwn(&names.wwnn) != RM_STATUS_OK) {

@@ -40,6 +40,7 @@ static bool isOwnFile(const Descriptor& file, const struct stat& state)
 
 // ---- Reading and writing
 
+// Reads records from the data file. Returns false if the file cannot be read. A missing file is no failure.
 bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
     std::string content;
@@ -67,6 +68,7 @@ bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
     return true;
 }
 
+// Replaces the data file by these records. A failure is only written to the log.
 void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count)
 {
     std::ostringstream file;

@@ -40,6 +40,7 @@ bool CRizWWNMgmt::createRecordsAndThreads()
     return true;
 }
 
+// Reads the names of this port. The initialisation thread then reads the names of all other ports.
 RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
 {
     if (m_Initialized)
@@ -61,6 +62,7 @@ void* CRizWWNMgmt::InitializeThreadProc(void* manager)
     return nullptr;
 }
 
+// Runs in the initialisation thread. Reads the names of all ports, and then waits until the thread must end.
 void CRizWWNMgmt::InitializeProc()
 {
     m_InitializeThread.WaitForSignal(-1);
@@ -87,6 +89,8 @@ void CRizWWNMgmt::logRecords() const
 
 // ---- One record
 
+// Reads the node name of the port from the driver, and whether the port supports volatile names. Returns false if the
+// driver does not reply.
 bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const
 {
     const int board = int(record.m_Board);

@@ -15,6 +15,8 @@ void* CRizWWNMgmt::DiscoveryThreadProc(void* manager)
     return nullptr;
 }
 
+// Runs in the change thread. Makes the changes that callers have queued, and then lists the names in the storage
+// network if a caller has requested this.
 void CRizWWNMgmt::DiscoveryProc()
 {
     while (!ThreadsTerminated()) {
@@ -152,6 +154,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
 
 // ---- Collecting the names in the storage network
 
+// Lists all names in the storage network, if a caller has requested this.
 void CRizWWNMgmt::discoverNames()
 {
     if (std::lock_guard lock(m_Lock); !m_DiscoveryRequested)

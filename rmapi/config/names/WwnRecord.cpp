@@ -62,6 +62,7 @@ void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 
 // ---- Reading names from the adapter
 
+// Converts the result of a command that reads or writes names into a status code for callers.
 RM_STATUS convertWwnStatus(RM_STATUS status)
 {
     if (status == MAILBOX_STATUS_TIMEOUT)
@@ -120,6 +121,7 @@ void CRizWWN::readVolatileNames()
     }
 }
 
+// Reads one kind of names from the adapter into this record, or all kinds if `kind` is ALL_NAMES.
 RM_STATUS CRizWWN::FillObject(uint32_t kind)
 {
     if (kind == WWN_READ_FACTORY || kind == ALL_NAMES)
@@ -137,6 +139,7 @@ RM_STATUS CRizWWN::FillObject(uint32_t kind)
     return getReadStatus(kind);
 }
 
+// Returns the result of the last read of these names. For ALL_NAMES, this is the result for the volatile names.
 RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
 {
     switch (kind) {
@@ -152,6 +155,8 @@ RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
     }
 }
 
+// Stores the reason why names could not be read. The volatile names are always affected, the others only if `kind` is
+// ALL_NAMES.
 void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
     for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory}) {
@@ -172,6 +177,8 @@ void CRizWWN::copyReadings(const CRizWWN& other)
     m_Initialized = other.m_Initialized;
 }
 
+// Finds out whether the port supports volatile names. If it is not using any, sends the command that clears them. This
+// command only succeeds if volatile names are supported.
 RM_STATUS CRizWWN::VolatileTraining()
 {
     if (m_Current != m_NonVolatile.names) {
@@ -185,6 +192,7 @@ RM_STATUS CRizWWN::VolatileTraining()
 
 // ---- Checks
 
+// Returns RM_STATUS_ERROR_WWN_DUPLICATE if the port of this record has the WWPN, or can get it later.
 RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status) const
 {
     // A port can have two new WWPNs: a volatile one in m_Configured, and a non-volatile one from an earlier change,
@@ -224,6 +232,7 @@ bool CRizWWN::visitStoredFields(Record& record, Visit visit)
            visitFields(record.m_Pending, record.m_VolatileSupported, record.m_RunningVolatile);
 }
 
+// Defines the format of a record in the data file: the size of each field.
 bool CRizWWN::initBuffer(IOBuffer* buffer)
 {
     if (!buffer)
@@ -234,6 +243,7 @@ bool CRizWWN::initBuffer(IOBuffer* buffer)
     return visitStoredFields(emptyRecord, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
 }
 
+// Copies the fields of this record into the buffer, in the format of the data file.
 bool CRizWWN::pack(IOBuffer* buffer) const
 {
     if (!buffer)

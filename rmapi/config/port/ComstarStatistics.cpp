@@ -11,6 +11,7 @@ RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
     return RM_STATUS_ERROR_TARGET_MODE;
 }
 
+// Copies statistics of the driver, except for the reserved bytes.
 void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
 {
     destination->first = source->first;
@@ -20,6 +21,7 @@ void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_
     std::ranges::copy(source->counters, destination->counters);
 }
 
+// Copies statistics that a remote host has sent as big-endian numbers.
 void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
 {
     if (gHostEndian == 1) {  // a big-endian host, which needs no conversion

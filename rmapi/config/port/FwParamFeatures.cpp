@@ -22,6 +22,7 @@ static RM_STATUS acquireSemaphoreAndSetFeature(int board, uint32_t feature, uint
 
 // ---- Forward error correction
 
+// Reads whether forward error correction (FEC) is enabled.
 static RM_STATUS readFec(int board, uint8_t& enabled)
 {
     constexpr size_t TOPOLOGY_SIZE = 52, FLAGS_OFFSET = 5;
@@ -66,6 +67,7 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 
 // ---- Port name assigned by the fabric
 
+// Reads whether the fabric assigns the WWPN of the port (FA-PWWN).
 RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
 {
     constexpr size_t CONFIG_SIZE = 252, FLAGS_OFFSET = 3;
@@ -80,6 +82,7 @@ RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
     return RM_STATUS_OK;
 }
 
+// Sets whether the fabric assigns the WWPN of the port (FA-PWWN).
 RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 {
     int board;
@@ -92,6 +95,7 @@ RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 
 constexpr int DPORT_ENABLE_UNUSED = 1;  // the argument `enable`, which has an effect only with DPORT_MODE_TEST
 
+// Reads whether the switch controls the D_Port tests of the port.
 static RM_STATUS readDynamicDPort(int board, uint8_t& on)
 {
     uint8_t supported = 0, dynamic = 0;

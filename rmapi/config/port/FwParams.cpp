@@ -108,6 +108,7 @@ static void readSetting(HBA_NAME port, const Setting& setting, RM_FwParam& param
         param.value = value;
 }
 
+// Reads all parameters of congestion management. If this fails, each record contains the reason.
 static void readCongestionParams(HBA_NAME port, RM_FwParam* params)
 {
     GetFwParamCongestionDefaultInfo(params, CONGESTION_PARAM_COUNT);
@@ -151,6 +152,7 @@ RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param)
     return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
+// Reads the value of the first parameter whose name begins with `name`.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value)
 {
     if (!name || !value)
@@ -187,6 +189,7 @@ static int32_t swapBytes(int32_t value)
     return static_cast<int32_t>(byteSwap(static_cast<uint32_t>(value)));
 }
 
+// Copies records, and reverses the byte order of their numbers. Does not change the field `status` of the destination.
 void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count)
 {
     CopyFwParams(destination, source, count);
@@ -198,6 +201,7 @@ void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count)
     }
 }
 
+// Copies records, but does not change the field `status` of the destination.
 void CopyFwParams(RM_FwParam* destination, const RM_FwParam* source, int count)
 {
     for (int i = 0; i < count; ++i) {

@@ -105,6 +105,7 @@ RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method
     MAL_NicPhysicalProperties properties{};
     if (const RM_STATUS failed = readPropertiesIfBootable(port, __func__, tag, properties))
         return failed;
+    // If network boot is already enabled, the request is still necessary, because the method can be different.
     if (!enable && properties.boot.NetworkBootState == MAL_DISABLED)
         return RM_STATUS_OK;
     return writeNetbootSettings(tag, __func__, method, enable);
@@ -210,6 +211,7 @@ RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state)
 
 // ---- Virtual functions
 
+// Lists the MAC addresses of the virtual functions that belong to a NIC function.
 RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
 {
     if (!list || list->count == 0)

@@ -11,6 +11,7 @@
             rm_printf(__VA_ARGS__); \
     } while (0)
 
+// Finds the tags by which the management service identifies a port.
 RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configuration)
 {
     const RM_STATUS status = RizGetCNAPortDiscoConfigTags(port, discovery, configuration);
@@ -27,6 +28,7 @@ RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t)
     return GetTags_10GBaseT(port, &discovery, &configuration);
 }
 
+// Sets the nominal velocity of propagation (NVP) of the cable.
 RM_STATUS CRM_DiagSetNVP(HBA_NAME port, int nvp)
 {
     tracePhy("\n%s: executing...", "CRM_DiagSetNVP()");

@@ -32,6 +32,7 @@ RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Converts a text into a speed code. Valid texts are for example "16 Gbit/sec", "16" and "auto".
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size)
 {
     constexpr size_t MAX_LENGTH = 255;

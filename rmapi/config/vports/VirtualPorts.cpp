@@ -16,6 +16,8 @@
 
 // ---- Finding the board
 
+// Finds the board of a port. The caller also checks its own pointer arguments, and passes the result as
+// arePointersValid.
 static RM_STATUS findBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (!arePointersValid)
@@ -27,6 +29,7 @@ static RM_STATUS findBoard(const HBA_NAME& port, bool arePointersValid, int& boa
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
+// Like findBoard(), but fails if the port does not support virtual ports.
 RM_STATUS findVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (const RM_STATUS failed = findBoard(port, arePointersValid, board, call))
@@ -34,6 +37,7 @@ RM_STATUS findVportBoard(const HBA_NAME& port, bool arePointersValid, int& board
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
+// Like findVportBoard(), but also fails if the port is in target mode.
 RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
@@ -234,6 +238,7 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
     trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate succeeded, status: %d board: %d VP: state: %d %s", KDL_OK, board,
           record.state, names.c_str());
     copySharedAttributes(record, *attributes);
+    // If the state is still STATE_INITIALIZING, the login has not finished in time, which is a failure too.
     if (record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING)
         return RM_STATUS_ERROR_VPORT_FAILED;
     return RM_STATUS_OK;

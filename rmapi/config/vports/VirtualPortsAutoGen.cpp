@@ -96,6 +96,7 @@ static bool writeCounter(int board, const Counter& counter)
     return KDL_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, REGION_AUTOGEN, &stored, sizeof stored, &result) == KDL_OK;
 }
 
+// Writes the first value of the counter for generated names to the adapter.
 RM_STATUS VPAutoGenRegionInitialize(int board)
 {
     HBA_NAME wwpn{}, wwnn{};
@@ -114,6 +115,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
 
 // ---- The next names
 
+// Returns the names for the next virtual port. Does not increment the counter.
 RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     int board;

@@ -202,6 +202,7 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
 // with wrong settings.
 TEST_P(BootFailures, ReadsReturnTheRightSettingsOrAFailure)
 {
+    // Each read is repeated many times, and each time a different call to the adapter fails.
     testReadWithFailures(RM_GetBootParamsX86);
     testReadWithFailures(RM_GetBootParamsOB);
     testReadWithFailures(RM_GetBootParamsEFI_V2);

@@ -131,6 +131,8 @@ TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
 // again, they must also show the ROM. Otherwise the host does not find the boot code.
 TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 {
+    // The boot code is in the expansion ROM of the adapter. SetBootBiosState() hides this ROM when it disables the boot
+    // code.
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS}) {
         const sim::Port& port = this->port(family);
         SCOPED_TRACE(port->modelDescription);

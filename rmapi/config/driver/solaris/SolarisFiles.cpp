@@ -12,6 +12,7 @@
 #include "rmapi/config/driver/DriverParamsRecords.h"
 #include "rmapi/config/driver/solaris/SolarisParams.h"
 
+// Parses a line such as "nodev-tmo=30;", or "trvxs0-nodev-tmo=60;" for instance 0 of the driver "trvxs".
 std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName)
 {
     // A line with ":frfc" binds a port to a target, and sets no parameter.
@@ -39,6 +40,8 @@ const char* SolarisFile::path() const
     return name == "tvxfc" ? "/etc/driver/drv/tvxfc.conf" : "/etc/driver/drv/trvxs.conf";
 }
 
+// Reads the lines of the file. If the file does not exist, creates an empty file, except for the driver type
+// SOLARIS_FRFC.
 RM_STATUS SolarisFile::read()
 {
     constexpr mode_t MODE = 0644;
@@ -92,6 +95,8 @@ RM_STATUS SolarisFile::write() const
 
 // ---- Interface with slots
 
+// Reads the lines of a configuration file into slots of the same width. The extra slots after the last line are free
+// for new lines.
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name)
 {
@@ -118,6 +123,8 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     return RM_STATUS_OK;
 }
 
+// Writes the lines in the slots to the configuration file, except for slots that are free or dropped. Frees both
+// arrays.
 RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t width, char* lines, uint8_t* marks,
                                uint32_t driverType, const char* name)
 {

@@ -60,6 +60,7 @@ static RM_STATUS findDriver(const HBA_NAME& port, Driver& driver)
     return found ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// On release 5.10 of Solaris, a driver has only its legacy file. On later releases, it has a primary and a legacy file.
 Files::Files(const Driver& driver) : primary{driver.type, driver.name}
 {
     char version[64] = "";
@@ -140,6 +141,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
             return failed;
         copyGlobalValuesToBuffer(*files.legacy, driver, *count);
     }
+    // The values in the primary file have priority, so they are copied last.
     copyGlobalValuesToBuffer(files.primary, driver, *count);
     return RM_STATUS_OK;
 }
@@ -158,6 +160,7 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request)
     return SetCfgParamUnix(board, port, param.index, param.value);
 }
 
+// Changes the running driver: for one port, or with SET_PARAM_GLOBAL for all ports that have the same driver.
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 {
     if (!(flags & SET_PARAM_GLOBAL))
@@ -268,6 +271,7 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
     return isFound;
 }
 
+// Changes the global entry in the configuration files, and removes the entries for single instances of the driver.
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
@@ -318,6 +322,7 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
         file.appended.push_back(instance + '-' + param.record.name + formatValue(param.value, useHex));
 }
 
+// Changes the entry for the port's instance of the driver in the configuration files.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
@@ -340,6 +345,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 
 RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint32_t flags)
 {
+    // Some parameters cannot be changed in the running driver. The files can be changed nevertheless.
     const RM_STATUS status = SdpSolarisDynamic(port, request, flags);
     if (!(flags & SET_PARAM_PERMANENT) || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
         return status;

@@ -75,6 +75,7 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 
     // The file contains the new value for all ports. The line of the port "frfc11" changes to -1, which means that this
     // port has no value of its own. The line of the port "frfc1" already contains -1.
+    // The function replaceLines() returns the old content of the file with these changes.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
     EXPECT_EQ(contentOf(REAL_FILE), after);

@@ -108,6 +108,7 @@ protected:
 
 TEST_F(Ramdisk, IsBuiltAfterAChange)
 {
+    // After a permanent change, the library runs a script that builds the ramdisk. This happens in another process.
     const std::string before =
         "# Parameters of the driver\n"
         "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=20\n"
@@ -145,7 +146,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
 
 TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
 {
-    // The first change starts the script, which then waits.
+    // The first change starts the script, which then waits until finishScript() is called.
     installWaitingScript();
     setPermanently("nodev-tmo=45");
     ASSERT_TRUE(waitForRuns(1));

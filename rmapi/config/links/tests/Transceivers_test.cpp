@@ -101,6 +101,7 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 
 TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
 {
+    // The other type of transceivers, SFP, has most of these data in page A2.
     port(DIREZOV_G6).changeSetting("transceiver", "qsfp");
     ASSERT_EQ(read(port(DIREZOV_G6)), RM_STATUS_OK);
     EXPECT_EQ(formatSummary(summary),
@@ -118,6 +119,8 @@ TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
 
 TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
 {
+    // The data of a transceiver are in the pages A0 and A2. read() sets all bytes to UNCHANGED before the library reads
+    // the pages.
     for (const uint16_t family : {PELLIX, DIREZOV_G5}) {
         const sim::Port& port = this->port(family);
         SCOPED_TRACE(port->modelDescription);

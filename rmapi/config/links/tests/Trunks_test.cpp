@@ -115,6 +115,7 @@ protected:
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
     // The adapter has two ports and four links. It starts to use a new mode when it is reset.
+    // In the expected texts, "port 0: 32--" means that port 0 uses the links 3 and 2.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =
@@ -181,7 +182,8 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
 
 TEST_F(Trunks, InvalidCombinationOfLinksIsError)
 {
-    // The second port has lost one of its two links.
+    // The second port has lost one of its two links. So the trunks cannot be read, and describeTrunks() returns the
+    // status code.
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
     second.changeSetting("links", "3");
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR));
@@ -213,6 +215,7 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
     std::string text;
     sim::testWithEachCallFailing({
+        // By default, the adapters would be reset before each call.
         .prepare = keepAdapters,
         .operation =
             [&] {
@@ -255,6 +258,7 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "23");
     sim::testWithEachCallFailing({
+        // By default, the adapters would be reset before each call.
         .prepare = keepAdapters,
         .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), lanes); },
         .check =

@@ -225,7 +225,7 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
 TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
 {
     if (adapter->sliMode >= 4)
-        return;  // SLI-4 adapters do not restart
+        return;  // only SLI-3 adapters restart for such changes, and must not restart with incomplete firmware
 
     // A firmware download has begun to replace a part of the firmware, and has not finished.
     writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
@@ -256,6 +256,7 @@ TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
 // An SLI-3 adapter restarts when its volatile names are cleared. So the library must only clear names that exist.
 TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
 {
+    // To clear volatile names, the library would send the command WRITE_VOLATILE. This must not happen here.
     adapter.changeSetting("missing-regions", "0");  // the region of the non-volatile names
     sim::resetCallCounts();
     runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });

@@ -82,6 +82,7 @@ private:
 
 TEST_P(KilledChange, KeepsOldNamesAndReportsPendingNames)
 {
+    // Each change is repeated several times. Each time, the process is killed at another command that writes names.
     const auto setNewNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE); };
     const auto setOtherNames = [&] { return changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE); };
     const auto setNewVolatileNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); };

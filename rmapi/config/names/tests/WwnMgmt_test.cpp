@@ -44,6 +44,8 @@ protected:
 
 TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
 {
+    // A process keeps the names that it has read. So each step runs in a new process.
+    //
     // The port of a newer adapter supports volatile names, the port of the oldest adapter does not.
     runInNewProcess([&] {
         constexpr uint32_t NON_VOLATILE_ONLY = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
@@ -152,6 +154,8 @@ TEST_F(PortNames, ReadsNodeNameFromAdapterIfDriverHasNone)
 
 TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
 {
+    // A process keeps the names that it has read. So each step runs in a new process.
+    //
     // While a volatile change is pending, a second one is refused.
     runInNewProcess([&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING); });
     runInNewProcess([&] {

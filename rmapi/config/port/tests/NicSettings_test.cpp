@@ -17,6 +17,7 @@ protected:
 // In this test, the management service of the converged adapters does not run.
 TEST_F(NicSettings, FailWithoutManagementService)
 {
+    // All these settings are read and written by the management service, which does not run on this host.
     RM_NicQoS qos{.version = 1, .kind = 1, .MaxBitsPerSecond = 100};
     EXPECT_EQ(CRM_NIC_SetBootEnabled(fcoeFunction, ENABLE), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(fcoeFunction, ENABLE, "PXE"), RM_STATUS_ERROR_ILLEGAL_MAC);
@@ -35,6 +36,7 @@ TEST_F(NicSettings, FailWithoutManagementService)
 
 TEST_F(NicSettings, VirtualFunctionsNeedNicFunction)
 {
+    // Virtual functions belong to NIC functions. The tested function is an FCoE function.
     EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(fcoeFunction, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(CRM_NIC_SetVEPAState(fcoeFunction, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     constexpr HBA_NAME ANY_VIRTUAL_FUNCTION = {};

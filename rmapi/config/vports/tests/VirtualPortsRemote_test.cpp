@@ -96,7 +96,7 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "00000000"            // state, flags, and two bytes of the driver
               "1122334455667788"    // driverValue, big-endian
               "00000000"            // reserved
-              "8877665544332211");  // driverValue2, little-endian
+              "8877665544332211");  // driverValue2, little-endian, because agents do not convert it
 
     // Read the attributes of the virtual port. The simulated driver fills each field with different bytes.
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
@@ -183,6 +183,8 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
 // One reply can contain 17 virtual machines. If the list of the caller is longer, the library requests several pages.
 TEST_F(VirtualMachines, AreListedInPages)
 {
+    // The remote host has 40 virtual machines (MACHINE_COUNT). One reply can contain 17 of them (PAGE_SIZE). The
+    // text "6 from 34, paged" means a request for at most 6 machines, beginning with number 34.
     const struct {
         uint32_t capacity;
         RM_STATUS expectedStatus;
@@ -215,6 +217,7 @@ TEST_F(VirtualMachines, AreListedInPages)
 
 TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 {
+    // In a reply that contains only a part of the list (a page), the count is increased by the constant PAGED.
     const struct {
         const char* title;  // what the reply of the agent contains
         std::string order;

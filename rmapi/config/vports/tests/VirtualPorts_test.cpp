@@ -430,6 +430,8 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 // fails.
 TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
 {
+    // Before each call, a port with the first generated name exists. It was not created with a generated name, so the
+    // counter still has its first value.
     const auto prepare = [&] {
         store().reset();
         useGeneratedWwpn(1);

@@ -63,6 +63,7 @@ protected:
 // a single instance of the driver begins with the name of the instance, for example "trvxs1-nodev-tmo".
 TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 {
+    // The changed port is instance 1 of its driver. So entries for this port begin with "trvxs1-".
     const struct {
         const char* description;
         const char* release;
@@ -155,7 +156,7 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
     }
 }
 
-TEST_F(Solaris, AcceptsValidRequestsForThePortsWithTheSameDriver)
+TEST_F(Solaris, ChecksRequestsAndChangesOnlyPortsWithTheSameDriver)
 {
     // Invalid requests create no file. The running driver cannot change "automap", whose valid values are 0 and 1.
     EXPECT_EQ(SetDriverParamSolaris(name, "automap=0", UNTIL_RELOAD), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
@@ -168,7 +169,8 @@ TEST_F(Solaris, AcceptsValidRequestsForThePortsWithTheSameDriver)
     EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach=7", UNUSED_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(contentOf(PRIMARY), "ddi-forceattach=7;\n");
 
-    // A global change affects only the ports that have the same driver.
+    // A global change affects only the ports that have the same driver. The port `sibling` has this driver. The port of
+    // the other driver keeps the default value 30.
     EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=9", SET_PARAM_GLOBAL), RM_STATUS_OK);
     EXPECT_EQ(readCurrentValue(sibling, "nodev-tmo"), 9u);
     const sim::Port& portOfOtherDriver = port(ZEVUDE);
@@ -273,6 +275,8 @@ TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
 // written to the file.
 TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
 {
+    // SolarisReadConfFile() returns one slot for each line. All slots have the same width. The extra slots at the end
+    // can take new lines.
     constexpr uint32_t EXTRA_SLOTS = 3;
     write(PRIMARY, "trvxs0-a=1;\nb=2;\nc=3;\n");
     uint32_t lineCount, width;

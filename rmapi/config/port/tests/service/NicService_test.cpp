@@ -38,6 +38,8 @@ extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME addre
 
 TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
 {
+    // takeChanges() returns what the library has sent to the management service since the last call.
+    //
     // Network boot is disabled. So only the request to enable it sends a change.
     service::Node& boot = function.at("NetworkBootConfiguration");
     boot.set("NetworkBootState", "Disabled");
@@ -79,6 +81,7 @@ TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
 
 TEST_F(NicService, AcceptsBandwidthWithinLimits)
 {
+    // takeChanges() returns what the library has sent to the management service since the last call.
     constexpr struct {
         uint16_t version, bandwidth;
         RM_STATUS expectedStatus;
@@ -106,7 +109,8 @@ TEST_F(NicService, AcceptsBandwidthWithinLimits)
 
 TEST_F(NicService, VepaNeedsSriov)
 {
-    // Each row contains the old states, and the results of enabling VEPA and SR-IOV.
+    // Each row contains the old states, and the results of enabling VEPA and SR-IOV. takeChanges() returns what the
+    // library has sent to the management service since the last call.
     constexpr struct {
         const char *sriovState, *vepaState;
         RM_STATUS expectedVepaStatus, expectedSriovStatus;
@@ -198,6 +202,7 @@ TEST_F(NicService, ReadsVirtualFunctions)
 
 TEST_F(NicService, SetsPropagationVelocityOf10GBaseTCable)
 {
+    // takeChanges() returns what the library has sent to the management service since the last call.
     EXPECT_EQ(CRM_DiagSetNVP(NIC, 70), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "NVPValue=70");
 
