@@ -14,6 +14,7 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
     return Call(host, port).run(LRM_QueryHBA, RRM_QueryHBA);
 }
 
+// Returns true if a remote host may have carried out a request, although the request has ended with this status.
 bool canMeanLostReply(RM_STATUS status)
 {
     // The status code is in the lowest byte of `status`. After a download, the other bytes can say when the new
@@ -40,6 +41,8 @@ static bool isReplyFromAgent(RM_STATUS status)
     return std::ranges::count(REPLIES, status);
 }
 
+// Sends queries to a port until its host replies, or until `maxSeconds` have passed. Returns the status of the last
+// query if the host does not reply.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(maxSeconds);

@@ -103,6 +103,8 @@ static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file,
     return after.FwType == ZOZOVI_FW_OPERATIONAL && isDownloaded ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// Downloads firmware to the FCoE chip of an adapter. Waits until the chip has restarted, except with the flag
+// DOWNLOAD_NO_WAIT.
 RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
     if (isCimHost(host)) {

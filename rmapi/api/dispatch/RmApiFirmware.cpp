@@ -210,6 +210,8 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
     if (isCimHost(host))
         return CIM_UpgradeFirmware(host, port, file);
 
+    // Normally, the file is in the repository, and only its name is used. A host with a read-only root file system has
+    // no repository, so it needs the whole path.
     std::string name = file;
     uint32_t readOnlyRoot = 0;
     if (RM_GetHBAFeature(host, port, FEATURE_READ_ONLY_ROOT, &readOnlyRoot) != RM_STATUS_OK || readOnlyRoot != 1) {

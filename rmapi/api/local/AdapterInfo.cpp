@@ -29,6 +29,7 @@ static void fillModel(const AttributeValues& block, HBA_info_v4& info)
     GetAdapterType(info.adapterType, info.modelDescription);
 }
 
+// Fills the fields that ports of this host and ports in the fabric have in common.
 static void fillAdapterFields(const AttributeValues& block, HBA_info_v4& info)
 {
     copyText(info.hostName, block.text(HostName));
@@ -72,6 +73,7 @@ static ProtocolFlags findProtocolFlags(const AttributeValues& block)
     return row == std::end(FLAGS) ? ProtocolFlags{} : *row;
 }
 
+// Returns the flags of a port of this host. They describe its protocol and its model.
 static uint32_t collectLocalFlags(const AttributeValues& block)
 {
     static constexpr uint32_t OEM_BOARDS[] = OEM_VARIANTS;
@@ -89,6 +91,8 @@ static uint32_t collectLocalFlags(const AttributeValues& block)
 
 // ---- Ports
 
+// Describes a port of this host. `version` is the version of the record that the caller needs: only versions 3 and 4
+// contain flags, and only version 4 contains the adapter id.
 void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info)
 {
     fillAdapterFields(block, info);
@@ -109,6 +113,7 @@ void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& 
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
 }
 
+// Describes a port that was found in the fabric. The caller must fill in the names.
 void fillDiscoveredPortInfo(const AttributeValues& block, HBA_info_v4& info)
 {
     fillAdapterFields(block, info);

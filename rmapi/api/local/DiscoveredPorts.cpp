@@ -106,6 +106,8 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
     return isVirtual ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
+// Describes a port in the fabric, if it belongs to this host. Ports of other hosts and of storage systems have no
+// description.
 static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
     clearPortInfo(info);

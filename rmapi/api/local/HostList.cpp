@@ -63,6 +63,8 @@ static void parsePortAndComment(char* text, char** hostName, uint32_t* port)
     (*hostName)[strcspn(*hostName, BLANKS)] = 0;
 }
 
+// Splits a line of the host list into its parts. Writes null characters into the line, so that the results can point to
+// these parts.
 RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, uint32_t* port)
 {
     static char noName[] = "";
@@ -177,6 +179,7 @@ private:
 
 }  // namespace
 
+// Adds a host to the host list. The new line replaces all lines that contain the same name or the same address.
 RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO address)
 {
     Host host(hostName, address);
@@ -194,6 +197,7 @@ RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO addres
     return list.write();
 }
 
+// Removes all lines from the host list that contain the name or the address of this host.
 RM_STATUS CRM_RemoveHostInHostFile(const char* hostName, RM_IP_INFO address)
 {
     HostList list;

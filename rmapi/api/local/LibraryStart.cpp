@@ -123,6 +123,7 @@ bool openSemaphores(const char* callerName)
 
 // ---- Steps that run only at the last stop
 
+// Ends all work that needs the semaphores of the ports, and then closes the semaphores.
 void endWorkAndCloseSemaphores()
 {
     UncutWork::forbidNewWork();

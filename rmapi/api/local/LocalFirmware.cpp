@@ -79,6 +79,7 @@ static bool createRepository()
     return directory && fchmod(directory.get(), MODE) == 0;
 }
 
+// Copies a firmware file into the repository. Normally, only files in the repository can be downloaded.
 RM_STATUS RM_ImportHBAFileUNIX(const char* path)
 {
     std::string copyPath, content;

@@ -86,6 +86,7 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
     return hasReturnedData(status);
 }
 
+// Searches for an enclosure that is directly connected to the port.
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
     // RM_IsSesProcess() can return these values only in a library that manages enclosures. In this library, it always

@@ -130,6 +130,7 @@ RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESUL
     return status;
 }
 
+// Writes the port statistics of a loopback test into a block of attributes.
 RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
 {
     if (!block || !size)

@@ -19,6 +19,7 @@ namespace {
 // makes only one attempt. The next call tries again.
 constexpr int ONE_ATTEMPT = 1;
 
+// Ends a link test that a killed process has started.
 RM_STATUS endLinkTest(int board)
 {
     constexpr bool RESET_ANYWAY = true;
@@ -75,6 +76,8 @@ bool endState(int board, const auto& state)
 
 }  // namespace
 
+// Brings a port back into service after the process that had taken it out of service was killed. `marks` says what this
+// process was doing. The caller holds the semaphore of the port.
 void bringPortBack(int board, uint8_t marks)
 {
     // The time of the next attempt for each port. This array needs no lock, because a thread uses the entry of a port

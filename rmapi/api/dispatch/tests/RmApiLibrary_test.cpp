@@ -88,6 +88,7 @@ void setMainSetting(const char* key, const char* value)
 TEST_F(Library, StartsAgainAfterItWasStopped)
 {
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
+    // This object counts the threads and semaphores that the library is using now.
     const UsedResources whileStarted;
     EXPECT_GT(whileStarted.semaphores, 10u) << "the library opens a semaphore for each port";
     EXPECT_TRUE(whileStarted.hasCimTable);
@@ -114,6 +115,7 @@ TEST_F(Library, StopsWithLastCallOfExitLib)
 {
     EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK) << "a stop without a start must have no effect";
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+    // This object counts the threads and semaphores that the library is using now.
     const UsedResources whileStarted;
     const std::string scripts = contentOf(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;

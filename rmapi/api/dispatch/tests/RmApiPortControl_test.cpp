@@ -73,6 +73,7 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
 {
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
+        // dataPort() returns a port from which the host cannot boot. Other ports cannot be disabled.
         sim::Port& port = dataPort(kind);
         uint8_t activation;
 

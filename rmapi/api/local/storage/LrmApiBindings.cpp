@@ -89,6 +89,7 @@ static ApiList convertToApiList(const RM_BindingList& list)
     return apiList;
 }
 
+// Converts an entry from the format of the HBA API.
 static void copyEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
 {
     to.Type = from.type;
@@ -156,6 +157,8 @@ static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool 
     return RM_STATUS_OK;
 }
 
+// Creates bindings. `mode` says whether the running driver uses them at once (BIND_NOW), and whether they are stored
+// for the next time that the driver is loaded (BIND_STORED).
 RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list)
 {
     if (!list)

@@ -328,6 +328,8 @@ try {
 
 // ---- Entries
 
+// Lists the entries of the DH-CHAP configuration. list->selector says whether the list contains all entries, those of
+// one port, or the entry of one pair of ports.
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
@@ -391,6 +393,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
     });
 }
 
+// Saves the DH-CHAP configuration on the adapter.
 RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 {
     const Request request(__func__, port);
@@ -400,6 +403,7 @@ RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
         [&] { return request.traceAndConvert("KDL_PersistAuthConfig", KDL_PersistAuthConfig(request.board())); });
 }
 
+// Deletes the whole DH-CHAP configuration of the adapter. This is refused while a port of the adapter uses DH-CHAP.
 RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 {
     const Request request(__func__, port);

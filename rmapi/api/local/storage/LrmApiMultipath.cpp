@@ -3,6 +3,7 @@
 #include "RmMultipath.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 
+// The number of the port's driver instance is its board number.
 RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance)
 {
     if (!instance)

@@ -316,21 +316,29 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
+    // The library starts many times. In each start, another call to the adapter fails. After that, the library must
+    // work as after a normal start. To save time, only each 29th call is tested.
     testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_29TH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallFailsOnce)
 {
+    // The library starts many times. In each start, another call to the adapter fails. After that, the library must
+    // work as after a normal start.
     testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 {
+    // The library starts many times. In each start, another call to the adapter reports that it is busy. After that,
+    // the library must work as after a normal start.
     testStartWithFailures(reportBusy, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
+    // The library starts many times. In each start, another call to the adapter succeeds without data.
+    //
     // This function of the HBA API must always return its data. Without a name, the HBA API mistakes the adapter for
     // the previous one.
     constexpr char EXCLUDED[] = "HBA_GetAdapterName";

@@ -53,12 +53,15 @@ protected:
 
 TEST_F(KilledChange, OfAResetLeavesThePortInService)
 {
+    // testWithKills() repeats each operation, and kills its process at another step each time. After that, the port
+    // must come back into service.
     testWithKills("reset", [](const sim::Port& port) { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); });
 }
 
 TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
 {
-    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables it.
+    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables it, and
+    // testWithKills() kills its process at another step each time.
     const auto disablePermanently = [](sim::Port& port) {
         constexpr int KEEP_LINK_DOWN = 1;
         EXPECT_EQ(KDL_SetPersistLinkDown(port->board, KEEP_LINK_DOWN), KDL_OK);
@@ -90,6 +93,8 @@ TEST_F(KilledChange, OfVolatileNamesLeavesThePortInService)
 
 TEST_F(KilledChange, ThatRestoresNamesLeavesThePortInService)
 {
+    // testWithKills() repeats each operation, and kills its process at another step each time. After that, the port
+    // must come back into service.
     testWithKills("return to factory names",
                   [](const sim::Port& port) { return restoreNames(port, WWN_RESTORE_FACTORY).first; });
     testWithKills("return to non-volatile names",

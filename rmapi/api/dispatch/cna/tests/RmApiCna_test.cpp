@@ -167,6 +167,7 @@ protected:
 TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 {
     // Call each function for a port that does not exist, first with valid arguments, and then with null pointers.
+    // Each row contains the four expected status codes.
     const Record valid, null{.isNull = true};
     for (const Row& row : ROWS) {
         SCOPED_TRACE(row.name);

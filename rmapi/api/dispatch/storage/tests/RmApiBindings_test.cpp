@@ -88,6 +88,7 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
         {"unknown flag", BIND_STORED | UNKNOWN_FLAG, isLocal() ? refusedByHbaApi : unchanged, isLocal() ? both : none,
          isLocal() ? both : none},
     };
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePort(DIREZOV_G5);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -198,6 +199,7 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
 
 TEST_P(Bindings, ReportSupportedMethods)
 {
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePort(DIREZOV_G5);
     uint32_t capability = 0;
     EXPECT_EQ(RM_GetBindingCapability(host, name, &capability), RM_STATUS_OK);

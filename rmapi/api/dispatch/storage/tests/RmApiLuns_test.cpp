@@ -101,7 +101,8 @@ TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
 
 TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 {
-    // The first version of the function needs three requests.
+    // One reply cannot contain all 600 priorities (PRIORITY_COUNT). The first version of the function needs three
+    // requests.
     const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
     ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, first.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u);

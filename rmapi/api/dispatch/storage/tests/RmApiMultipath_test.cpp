@@ -91,7 +91,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(hexText(all[1].pathId.value, 2 * sizeof(HBA_NAME) + 1),
               formatHex(name) + formatHex(targetWwpn(port(DIREZOV_G5), 0)) + LUN_1);
 
-    // The first device has five paths: the first path of each port.
+    // The first device has five paths: the first path of each port. The first two ports have 38 paths each, and the
+    // third and the fourth port have four paths each.
     const mplIdentifier device = all[0].validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
     ASSERT_THAT(getPathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));

@@ -183,6 +183,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
 {
     // Send each command many times. Each time, the reply is longer by one byte, until it is complete. The library must
     // refuse a reply that lacks some of its LUNs or numbers.
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePortWithVirtualPort();
 
     // Returns a function that sends this command, and that only needs the size of the buffer for the reply.
@@ -304,6 +305,7 @@ TEST_P(Scsi, ChecksBuffersBeforeItSendsCommand)
 {
     constexpr uint32_t NEGATIVE_SIZE = -1;
     constexpr uint64_t LUN_0 = 0;
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePortWithVirtualPort();
     sim::resetCallCounts();
 
@@ -337,6 +339,7 @@ TEST_P(Scsi, ListsAllLuns)
 {
     // The first list has a capacity of 0, and receives only the number of LUNs. A remote host needs several replies for
     // so many LUNs.
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePortWithVirtualPort();
     constexpr uint32_t LUNS = 39;
     auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);

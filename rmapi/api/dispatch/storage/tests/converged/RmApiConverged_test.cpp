@@ -21,6 +21,8 @@ TEST_F(WithNicFunctions, RemovesDhchapConfiguration)
 
 TEST_F(WithNicFunctions, EnablesAndDisablesNetworkBoot)
 {
+    // takeChanges() returns what the library has sent to the management service. The sign "~" stands for a missing
+    // argument.
     constexpr uint32_t DISABLE = 0, ENABLE = 1;
     EXPECT_EQ(RM_SetNetbootParams(LOCAL_HOST, SECOND_NIC, ENABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetNetworkBoot(Enabled,iBFT)"));

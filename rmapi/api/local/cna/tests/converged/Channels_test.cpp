@@ -228,6 +228,8 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 {
     // The four channels share 100 % of the bandwidth, before and after this change. The management service refuses each
     // step after which they would have more. So the library must first reduce the bandwidth of some channels.
+    // In the texts, "60-70" is the minimum and the maximum of a channel in percent. Brackets mean that its link is
+    // disabled.
     EXPECT_EQ(writeChannels(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
 

@@ -47,6 +47,7 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
 
 TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
 {
+    // Make each change many times. Each time, a different call to the management service fails.
     const auto disablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE); };
     const auto enablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, ENABLE); };
     const auto startDisabled = [&] { service.at(converged::PORT).set("PortState", "Disabled"); };

@@ -124,6 +124,7 @@ TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
     getFunction(config, 0, 2).protocol = PROTOCOL_ISCSI;
     EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
     config = readConfig();
+    // The text contains the protocols of the five functions of each port.
     EXPECT_EQ(formatProtocols(config.Active), "RoCE - - - - | NIC - - - -");
     EXPECT_EQ(formatProtocols(config.Configured), "NIC - iSCSI - - | NIC - - - -");
     EXPECT_EQ(config.rebootRequired, 1u);
@@ -213,6 +214,7 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     // With 8 functions, the protocols of functions with a higher number are removed.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
+    // The text contains the protocols of the five functions of each port.
     EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
