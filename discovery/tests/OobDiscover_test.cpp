@@ -82,8 +82,9 @@ protected:
 
 TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 {
-    // The first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first one
-    // has not been reported yet.
+    // `first` and `second` are the agents of two remote hosts. Discovery adds their ports to the list of `owner`. The
+    // first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first one has
+    // not been reported yet.
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     runCycle(*discoverer);

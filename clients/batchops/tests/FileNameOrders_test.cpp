@@ -33,7 +33,8 @@ TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
 {
     // Each letter stands for the next step of job A or job B: in the order "ABAABB", job A runs its first step, then
     // job B its first step, and so on. Orders that begin with B are left out, because they would only exchange the two
-    // jobs.
+    // jobs. A job has three steps: it is created, it copies its file to the remote host, and it writes the firmware.
+    // runNextStep() checks the firmware version after the last step.
     std::string order = "AAABBB";
     for (int round = 1; order[0] == 'A'; ++round) {
         SCOPED_TRACE("the order of the steps is " + order);

@@ -23,8 +23,8 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
     const sim::TestAgent agent("batch-read-only-root=10.184.0.2", "", "storage_2.scn");
     const TestFolder secondFolder;
 
-    // Two jobs with a remote host have different files of the same name. If they run one after the other, each job
-    // writes its own file.
+    // The root of this host is read-only (see the fixture), so only remote hosts have a repository. Two jobs with a
+    // remote host have different files of the same name. If they run one after the other, each job writes its own file.
     const std::string secondFile = writeFirmwareFile(secondFolder, SECOND_VERSION);
     Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, FIRST_VERSION)), second(BOE_JOB_FIRMWARE, secondFile);
     first.addPort("other", REMOTE_PORT, agent.host());

@@ -67,7 +67,8 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     EXPECT_EQ(BOE_PreExecuteBatchJob(jobWithoutPath.id, WAIT), BOE_RSLT_SUCCESS);
 
-    // After the first job has ended, the second job can run.
+    // After the first job has ended, the second job can run. readVersions() returns the firmware versions of the local
+    // and of the remote port.
     first.continueDownloads();
     ASSERT_TRUE(first.waitFor(BOE_CB_JOB_DONE));
     EXPECT_THAT(readVersions(), ElementsAre(FIRST_VERSION, FIRST_VERSION));
@@ -136,6 +137,7 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
             bothStarted.arrive_and_wait();
     };
     batch.runToEnd();
+    // Both copies succeed. But the port OTHER_ADAPTER needs other firmware, so its download reports WRONG_FILE.
     EXPECT_THAT(batch.formatHostEvents("one name"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, FWDL_SUCCESS));
     EXPECT_THAT(batch.formatHostEvents("another name"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, WRONG_FILE));
     EXPECT_TRUE(agent.query("file new.grp") == contentOf(file)) << "the remote host has a damaged copy";

@@ -176,8 +176,8 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     while (!hasDownloadStarted() && !batch.count(BOE_CB_JOB_DONE))
         std::this_thread::sleep_for(100ms);
 
-    // The job is cancelled during the download to the remote port. BOE_CancelBatchJob() must return only after this
-    // download. The job must not write to the local port any more.
+    // The job is paused and then cancelled during the download to the remote port. BOE_CancelBatchJob() must return
+    // only after this download. The job must not write to the local port any more.
     BOE_PauseBatchJob(batch.id);
     EXPECT_EQ(BOE_CancelBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);

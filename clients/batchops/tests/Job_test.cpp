@@ -38,9 +38,9 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     addHosts(batch, HOSTS, PORTS_PER_HOST);
     addHosts(batch, HOSTS, PORTS_PER_HOST);  // ports that the job already has must not be added again
 
-    // The job has a worker thread for each host that it processes at the same time. Each worker calls the callback for
-    // its first port, and the callback waits until the test sets continueJob. So the number of events is the number of
-    // workers.
+    // The parameter file of these jobs is empty, so the hosts need not exist. The job has a worker thread for each host
+    // that it processes at the same time. Each worker calls the callback for its first port, and the callback waits
+    // until the test sets continueJob. So the number of events is the number of workers.
     std::promise<void> continueJob;
     batch.afterRecorded = [canContinue = continueJob.get_future().share()](const Batch::Event&) { canContinue.wait(); };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
@@ -74,6 +74,7 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
 TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
 {
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+    // A job cannot start before it has a port.
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);
 
     // The job has one host with three ports. The callback pauses the job at the start of each port.
@@ -90,6 +91,7 @@ TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
     EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 2)) << "the second port has not been started";
 
     // The job is cancelled while it is paused at the second port. It cannot continue or start again.
+    // BOE_ResumeBatchJob() reports success, but has no effect.
     EXPECT_EQ(BOE_CancelBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_ResumeBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);

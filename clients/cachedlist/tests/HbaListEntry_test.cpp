@@ -48,6 +48,8 @@ protected:
 
 TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
 {
+    // A scripted daemon pushes a list with one port, `record`. pushRecordAndTakeEvents() returns the types of the
+    // events that the callback then receives.
     HBAList_EnumHbasV4(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(pushRecordAndTakeEvents(), ElementsAre(HBALIST_ADDED));

@@ -42,7 +42,7 @@ TEST(ForkedList, IsCreatedAgainInChild)
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
 
     // The parent forks while its callback is running. The list of the parent is locked at this time. The child must be
-    // able to use a list of its own.
+    // able to use a list of its own. The callback releases `reportedPorts` once for each port that is added.
     HBAList_EnumHbas(countAndWait, &reportedPorts);
     reportedPorts.acquire();
     EXPECT_TRUE(runInChild([] {

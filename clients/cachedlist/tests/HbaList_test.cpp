@@ -141,6 +141,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     // host runs again, they must be rediscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_NEVER);
     EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
+    // This is longer than the shortest possible expiration time, which is 10 seconds.
     std::this_thread::sleep_for(11s);
     EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
     EXPECT_EQ(restartHostAndTakeEvents(), rediscovered);

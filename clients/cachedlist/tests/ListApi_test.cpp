@@ -29,13 +29,14 @@ TEST_F(ListLife, ContinuesWithTheNextDaemon)
 
 TEST_F(ListLife, CanBeStartedAgainAfterAFailure)
 {
-    // Without its start script, the daemon cannot be started.
+    // Without its start script, the daemon cannot be started. So the list is empty.
     const std::string script = START_VAREZUDEROZUV, movedScript = script + ".aside";
     std::filesystem::rename(script, movedScript);
     HBAList_EnumHbas(Listener::callback, &mainListener);
     std::filesystem::rename(movedScript, script);
     EXPECT_TRUE(mainListener.ports().empty()) << "the callback has received ports without a daemon";
 
+    // The script is in its place again. So the list can be started, and contains both ports of this host.
     startAndCheckPortCount(PORTS);
 }
 
@@ -115,6 +116,7 @@ TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
         EXPECT_EQ(info.defaultOobInterval, DEFAULT_OOB_INTERVAL);
         EXPECT_EQ(info.minOobInterval, MIN_INTERVAL);
     };
+    // HBAList_GetDiscoveryIntervalInfo() never reports an interval of 0. It reports the default instead.
     checkIntervals(DEFAULT_INTERVAL, DEFAULT_OOB_INTERVAL);
 
     // The program sets two new intervals. The third call must have no effect, because 3 seconds are below the minimum.

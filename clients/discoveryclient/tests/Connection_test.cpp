@@ -169,7 +169,8 @@ static bool canReachDaemon()
 
 TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
 {
-    // The client has a private /tmp.
+    // The client has a private /tmp. canReachDaemon() also occupies the path of the socket in the /tmp of its caller,
+    // so that only the socket in the /tmp of the daemon can be used.
     writeStartScript(daemonCommand(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }))
@@ -186,6 +187,7 @@ TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 {
     EXPECT_TRUE(runInOtherProcess([] {
         // The search reads /proc. This process gets a /proc of its own, and counts how often the client opens /proc.
+        // After a failed search, the client does not search again for 5 seconds.
         constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
         const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
         if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||

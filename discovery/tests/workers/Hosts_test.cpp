@@ -56,7 +56,7 @@ std::string formatLine(std::string address, const std::string& name)
 TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
 {
     // The rows are successive cycles. A host gets five tries in a cycle, but only two if it could not be reached in the
-    // last cycle. Only NOT_RESPONDING causes another try.
+    // last cycle. Only NOT_RESPONDING causes another try. GetAllNodeAddr reads the names of the two ports of the host.
     const struct {
         std::vector<RM_STATUS> statuses;  // the results of the successive tries; the last result is repeated
         int expectedTries;
@@ -164,6 +164,7 @@ TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 3);
 
     // Only the first port does not reply.
+    // These are the results of the successive calls. The last result is repeated.
     api.callStatuses["GetDiscoveryAttributes"] = {FAILED, FAILED, OK};
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 3u) << "only the first port does not reply, so the others must be listed";
@@ -251,7 +252,7 @@ TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
 TEST_F(Hosts, AllPortsOfAHostAreRead)
 {
     // The host has more ports than the first list can contain. The ports are in target mode, so that discovery reads no
-    // targets.
+    // targets. api.capacities contains the size of each list that discovery has passed to the host.
     constexpr uint32_t PORTS = 300, FIRST_CAPACITY = 256;
     api.ports.clear();
     for (uint32_t i = 0; i < PORTS; ++i)

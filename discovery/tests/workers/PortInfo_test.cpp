@@ -502,7 +502,7 @@ TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
     // For iSCSI functions, a lite cycle itself reads the targets and names. A change marks the main list as modified,
-    // but needs no full cycle.
+    // but needs no full cycle. The simulated function has the names "iqn.initiator" and "iqn.default".
     api.calls.clear();
     simulatedPort().info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets = {iscsiTarget("iqn.one"), iscsiTarget("iqn.two")};

@@ -156,6 +156,8 @@ TEST_F(Targets, WrongCountsAreLimitedToTheList)
 
 TEST_F(Targets, AreNotReadForNicFunctions)
 {
+    // A NIC function has no targets. So the host must not be called, and the entry `port` keeps the target that it
+    // already has.
     port.GetHbaInfo().functionFlags = FUNCTION_CNA | FUNCTION_NIC;
     EXPECT_EQ(readTargets(), 0u);
     EXPECT_EQ(port.GetTargetBindType(), 0u);

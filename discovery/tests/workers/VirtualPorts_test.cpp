@@ -33,7 +33,7 @@ protected:
 TEST_F(VirtualPorts, AreReadWithTheirTargets)
 {
     // The entry `port` contains a virtual port that the host no longer has. It must be replaced by the two virtual
-    // ports of the host.
+    // ports of the host. Each of them has three targets.
     port.AddVPort(CVPortEntry(wwn(99)));
 
     // Only the third target has a SCSI address and a device name.

@@ -40,7 +40,8 @@ protected:
 
 TEST_F(Worker, AddsNewPortsToTheResults)
 {
-    // The worker reads one port. The results do not contain this port yet.
+    // The worker reads one port. The results do not contain this port yet. The port has one target and two virtual
+    // ports.
     ports->AddEntry(port);
     runWorker();
     const auto found = results->CopyEntry(PORT);

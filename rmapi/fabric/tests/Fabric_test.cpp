@@ -208,6 +208,7 @@ TEST_F(FabricTest, FindsPortByPortNameAndNodeName)
     _RM_PRIORITY_LEVEL_LIST list{};
     EXPECT_EQ(GetFabricObject(wwpnOf(port), &list), RM_STATUS_OK);
     EXPECT_EQ(GetFabricObject(loadLe<HBA_NAME>(port->wwnn), &list), RM_STATUS_OK);
+    // Each of the two calls has sent its request through this port.
     EXPECT_EQ(sim::callCount(port->board, "SendCTPassThru"), 2u);
 
     // No local port has this name.
@@ -340,6 +341,8 @@ TEST_F(FabricTest, ReadsPriorityLevels)
 
 TEST_F(FabricTest, ReportsSwitchWithoutPriorityLevels)
 {
+    // The switch rejects the request for the priority levels. Only the reason CT_NOT_SUPPORTED means that the switch
+    // has no priority levels.
     constexpr struct {
         uint8_t rejectReason;
         RM_STATUS expectedStatus;

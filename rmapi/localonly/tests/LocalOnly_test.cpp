@@ -106,8 +106,8 @@ TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
 {
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
 
-    // In libadmlocal, RM_VerifyFirmwareA() ignores the address of the host. The file is not for adapters of the next
-    // generation.
+    // The file is for the adapter of `sli4Port`, and not for adapters of the next generation. In libadmlocal,
+    // RM_VerifyFirmwareA() ignores the address of the host.
     constexpr HBA_NAME LOCAL_HOST{}, ANY_HOST = UNKNOWN_PORT;
     EXPECT_EQ(RM_VerifyFirmwareA(ANY_HOST, sli4Port, path.c_str()), RM_STATUS_OK);
     EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), path.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
