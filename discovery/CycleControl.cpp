@@ -30,6 +30,7 @@ bool CycleControl::BeginCycle()
 bool CycleControl::EndCycle()
 {
     std::lock_guard lock(m_lock);
+    // The end of a cycle is not reported if the cycle was stopped, or if discovery is paused or has ended.
     const bool mustReport = !m_isStopRequested && !m_finished && m_onSchedule;
     m_running = false;
     m_isCycleRequested = false;
@@ -72,6 +73,7 @@ void CycleControl::Pause()
 {
     std::lock_guard lock(m_lock);
     m_onSchedule = false;
+    // A requested cycle that has not begun yet is cancelled.
     if (!m_running)
         m_isCycleRequested = false;
 }
@@ -80,6 +82,7 @@ void CycleControl::SetInterval(std::chrono::seconds interval)
 {
     std::lock_guard lock(m_lock);
     m_interval = interval;
+    // A new interval begins with a cycle, unless a cycle is already running.
     if (!m_running)
         m_nextCycleTime = Clock::now();
     m_change.notify_all();

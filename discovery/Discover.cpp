@@ -141,6 +141,7 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
     m_sharedState->activeRuns.Add(1);
+    // When nobody uses this run any more, destroyInBackground() destroys it.
     const std::shared_ptr<DiscoveryRun> run(new DiscoveryRun(m_sharedState, {interval, oobInterval, localOnly}),
                                             [sharedState = m_sharedState, usesLibrary](DiscoveryRun* ended) {
                                                 destroyInBackground(ended, sharedState, usesLibrary);

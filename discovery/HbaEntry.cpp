@@ -117,6 +117,8 @@ void CDiscISCSINames::SetNames(const char* initiatorName, const char* defaultNam
 CHbaEntry::CHbaEntry(const HBA_info_v4& info, const HBA_NAME& proxyAddress, const RM_IP_INFO& proxyIp)
     : m_info(info), m_proxyAddress(proxyAddress), m_proxyOnly(true), m_proxyIp(proxyIp)
 {
+    // The proxy address has no space for an IPv6 address. So the caller has passed a proxy address that refers to the
+    // table of IP addresses.
     if (proxyIp.flags & RM_IP_V6)
         return;
     constexpr size_t IPV4_LENGTH = 4;
@@ -249,6 +251,7 @@ bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
     m_targetBindType = copy.m_targetBindType;
     m_vports = copy.m_vports;
     m_virtualFunctions = copy.m_virtualFunctions;
+    // If further data could not be read, the next lite cycles must read them again.
     if (copy.m_unreadItems & ~m_unreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
     m_unreadItems = copy.m_unreadItems;
@@ -298,6 +301,7 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
     changed |= updateValue(m_targetBindType, newer.m_targetBindType);
     changed |= updateValue(m_virtualFunctions, newer.m_virtualFunctions);
     m_unreadItems = newer.m_unreadItems;
+    // The next lite cycles must read the missing data again.
     if (m_unreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
     return changed;

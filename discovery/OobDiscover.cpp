@@ -62,6 +62,7 @@ void COOBHbaDiscover::Startup(uint32_t interval)
         return nullptr;
     };
     m_isTerminating = false;
+    // The first cycle begins at once, and counts as a requested cycle.
     if (m_thread.Create(run, this))
         m_state = OOB_THREAD_RUNNING | OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE;
 }
@@ -80,6 +81,7 @@ void COOBHbaDiscover::Terminate()
 
 bool COOBHbaDiscover::StartDiscoveryCycle()
 {
+    // AddOOBHost() may have switched this setting off, because a program has added many hosts.
     int32_t keepOpen = OOB_CACHE_KEEP_OPEN;
     RM_OOBHandleCacheControl(&keepOpen);
     std::lock_guard lock(m_lock);

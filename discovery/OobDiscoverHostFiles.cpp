@@ -143,6 +143,7 @@ static OobHostResult addLineToFile(const RM_IP_INFO& address, const std::string&
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
         endLastLine(lines);
         lines.push_back(newLine);
+        // EditHostsFile() writes the lines to the file only if this function returns true.
         return !isListed;
     });
     if (isListed)

@@ -10,6 +10,7 @@
 
 static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
+    // GetRemotePortAttr() returns such a number if the host has not reported a necessary attribute.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE || isAttributeMissing;
 }
@@ -56,6 +57,7 @@ static void updateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* wo
     const bool changed = readTargetsAndVPorts(copy, worker);
     std::lock_guard lock(results);
     CHbaEntry* const port = results.FindEntry(copy.GetKey());
+    // While this worker was reading, the port may have been removed, or the cycle may have been stopped.
     if (!port || !worker->IsEnabled())
         return;
     if (port->CopyReadingsFrom(copy) || changed)

@@ -165,6 +165,7 @@ static void readLocation(const AttributeValues& block, CHbaEntry& port)
 
 static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 {
+    // This attribute contains the number of the physical port.
     const auto number = block.find32(CnaHbaAttr559);
     if (!number)
         return false;

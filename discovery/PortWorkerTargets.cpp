@@ -95,6 +95,7 @@ RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
         return CallWithRetries(
             [&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.PrepareList()); });
     };
+    // Begin with the capacity that was sufficient for the last port.
     if (!AllocateList(nodes, gs_LastTargetCount))
         return RM_STATUS_ERROR;
     const RM_STATUS status = requestNodes();

@@ -32,6 +32,7 @@ struct FileNameTable {
 // because jobs may still be running when the process ends.
 static FileNameTable& gTable = *new FileNameTable;
 
+// Runs in a forked child. gForkGuard has locked the mutex before the fork.
 static void clearReservationsInChild()
 {
     for (auto& [name, entry] : gTable.entries)
@@ -42,6 +43,7 @@ static void clearReservationsInChild()
 static const int gForkGuard =
     pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearReservationsInChild);
 
+// The returned reference stays valid, because entries are never removed from the table.
 static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
 {
     char repositoryPath[256];

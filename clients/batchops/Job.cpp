@@ -14,6 +14,7 @@ bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
     using Share = std::shared_ptr<CBOE_Job>;
     PrepareFile(fileName);
+    // The job thread runs this function. Its shared pointer keeps the job in memory until the thread has ended.
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
         (*job)->RunPhases();
@@ -54,6 +55,7 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
         return BOE_RSLT_NO_HOSTS;
     if (!ReserveFileName())
         return BOE_RSLT_BUSY;
+    // The job thread waits for this change in WaitForPhase().
     m_CurrOp = operation;
     m_StateChange.notify_all();
     return BOE_RSLT_SUCCESS;
@@ -100,6 +102,7 @@ BOE_RESULT CBOE_Job::CancelBatchJob()
         m_Cancelled = true;
         m_StateChange.notify_all();
     }
+    // A callback runs on a thread of the job, so it cannot wait for the end of the job.
     if (!isInCallback)
         m_JobThread.WaitForTermination();
     return BOE_RSLT_SUCCESS;

@@ -109,6 +109,7 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     }
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfCycle();
+    // From now on, missing ports are removed at once, and not after their expiration time.
     m_isExpirySkipped = true;
     // Decrement m_runningRemovals before the removal cycle starts, because the push at the end of this cycle must
     // update the list.

@@ -154,6 +154,8 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
         vport.targetCount = uint32_t(targets.back().size());
     }
 
+    // Compare the virtual ports by their names, because their order can differ. If a virtual port has been replaced by
+    // another one, this counts as a change of the targets.
     VPortChange change = vports.size() == m_vports.size() ? VPortChange::None : VPortChange::Ports;
     for (size_t i = 0; i < m_vports.size() && change == VPortChange::None; ++i) {
         const auto found = std::ranges::find(vports, m_vports[i].wwpn, &discovery_vport_info::wwpn);

@@ -71,6 +71,8 @@ DiscoveryClient::DiscoveryClient()
 bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
+    // Terminate() changes m_generation. So isCurrent(generation) later shows whether the client has been ended in the
+    // meantime.
     const uint32_t generation = m_generation;
     setStateBits(STATE_CALLBACKS | STATE_PENDING);
     const uint64_t listNumber = ++m_lastNumber;
@@ -94,6 +96,7 @@ DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint
     if (!isCurrent(generation))
         return nullptr;
     m_change.notify_all();  // client threads wait in waitForStartup() for the first list before they register
+    // A newer list has arrived before this one.
     if (number < m_listNumber)
         return nullptr;
     m_listNumber = number;

@@ -88,6 +88,7 @@ static int getNextPort(Record* record)
     ++iteration.position;
     if (iteration.position == iteration.list->size())
         return 0;
+    // This pointer keeps the whole list in memory after the lock is released.
     const std::shared_ptr<const PushedPort> port(iteration.list, &(*iteration.list)[iteration.position]);
     lock.unlock();
     copyRecord(*port, record);
@@ -212,6 +213,7 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME name, discovery_vf_addrs* addresses
         return 0;
     const uint32_t count = port->info.virtualFunctionCount;
     const uint32_t copied = std::min(count, capacity);
+    // If the daemon could not read the addresses, addressCount is 0, but virtualFunctionCount is not.
     if (port->addressCount == count) {
         std::copy_n(port->addresses.begin(), copied, addresses->addresses);
         addresses->count = copied;

@@ -40,6 +40,7 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
     while (in.remaining() >= sizeof(nlmsghdr)) {
         const auto header = in.raw<nlmsghdr>();
         const size_t length = header.nlmsg_len - sizeof header;
+        // An incomplete message ends the list, and so does a message that is a part of a longer reply.
         if (header.nlmsg_len < sizeof header || length > in.remaining() || header.nlmsg_flags & NLM_F_MULTI)
             break;
         const size_t padded = std::min<size_t>(NLMSG_ALIGN(length), in.remaining());

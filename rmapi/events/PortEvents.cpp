@@ -254,6 +254,7 @@ void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data,
     if (!registration)
         return;
     const PortEventCallback callback = registration->callback;
+    // While this entry exists, UnRegisterForAdapterPortEvents() waits for the end of the callback.
     const auto call = all.calls.insert(all.calls.end(), {registration->number, std::this_thread::get_id(), false});
     lock.unlock();
     callback(port, type, data, length);

@@ -58,6 +58,7 @@ std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size
 {
     constexpr size_t WORD_SIZE = 4;
     ByteReader in(payload, size);
+    // The first word contains the command and the lengths. Each of the other words is an event.
     in.skip(WORD_SIZE);
     std::vector<_RSCN_EVENT> events;
     while (in.remaining() >= WORD_SIZE) {

@@ -105,6 +105,7 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
     const RequestForm form = getRequestForm(type);
+    // For an unknown type, the request gets no preamble.
     if (!form.revision)
         return RM_STATUS_OK;
     const CtPreamble preamble{.revision = form.revision,
