@@ -41,7 +41,8 @@ protected:
 
 TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
 {
-    // Five threads use discovery without a pause, while the test starts and ends discovery 20 times.
+    // Five threads use discovery without a pause, while the test starts and ends discovery 20 times. These threads end
+    // when isTestDone is set.
     constexpr uint32_t PORTS = 2;
     constexpr uint32_t INTERVAL = 5;   // in seconds
     constexpr uint32_t ALL_ITEMS = 0;  // for DirectedDiscoveryUpdate()

@@ -101,6 +101,7 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 
     // The second host ends during a cycle, before it has returned the attributes of its port. The cycle must remove
     // this port from the list. After the host has started again, the next cycle must add the port again.
+    // waitForRequest() waits for the first request after replyNormally().
     second.replyNormally();
     second.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 60'000);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
@@ -195,6 +196,7 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
 
     // The second host does not reply. The cycle is stopped while it waits for this host, and must not change the list.
+    // waitForRequest() returns when the host has received the request.
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     discoverer->Startup(ONE_HOUR);
     waitForRequest(second);

@@ -62,7 +62,8 @@ protected:
 
 TEST_F(RemotePort, IsReadThroughItsAgent)
 {
-    // The agent reports that the adapter is busy. This is the result of the call.
+    // All calls read the remote port through its agent, and store the data in the entry `port`. The agent reports that
+    // the adapter is busy. This is the result of the call.
     refuseAttributesAsBusy();
     EXPECT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_ERROR_HBA_BUSY);
 

@@ -45,7 +45,8 @@ TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
     // because one file can contain parameters for several driver versions. Entry 64 has an invalid value, and the last
     // entry is valid.
     constexpr size_t ENTRIES = 130, REPORTED_ENTRY_SIZE = 32;
-    // The zeros make the entry longer than the field in which the callback receives it.
+    // The zeros make the entry longer than the field in which the callback receives it. The value 999 is above the
+    // maximum of 255.
     const std::string invalidEntry = "nodev-tmo=" + std::string(27, '0') + "999";
     std::vector<std::string> entries(ENTRIES, "unknown-here=1");
     entries[64] = invalidEntry;
@@ -85,6 +86,7 @@ TEST_F(ParamsJob, ChangesOnlyTheAddedPortWithoutTheGlobalFlag)
     EXPECT_THAT(batch.formatHostEvents(BOE_LOCAL_HOST), ElementsAre(DPDL_START, DPDL_SUCCESS));
     EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 21u);
     EXPECT_EQ(readNodevTmo(LOCAL_HOST, secondPort), 30u) << "the second port must keep the default";
+    // The job has also stored the value for the next start of the driver. The driver calls the first port "frfc0".
     EXPECT_THAT(contentOf("/etc/frfc.conf"), testing::HasSubstr("frfc0_nodev_tmo = 21"));
 }
 

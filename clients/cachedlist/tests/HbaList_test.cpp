@@ -56,7 +56,7 @@ private:
 TEST_F(Changes, AreReportedWithTheirTypes)
 {
     // Each row changes a part of a port. The callback must receive exactly the expected events, and the record of the
-    // port must contain the change.
+    // port must contain the change. In the commands of adapterctl, the first number is the board of the port.
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const HBA_NAME firstLocalPort = wwpnOf(port(DIREZOV_G5, 0)), secondLocalPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto onRemoteHost = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };
@@ -186,6 +186,7 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), NO_HOST_REMOVED);
 
     // The host is added again. HBAList_AddOOBHostA() must also start a cycle, which finds the ports of this host.
+    // After this cycle, no other cycle is running. So the next call can start one.
     runCycle(mainListener);
     EXPECT_EQ(HBAList_AddOOBHostA(addedHost, START_CYCLE), OOB_HOST_ADDED);
     EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS))

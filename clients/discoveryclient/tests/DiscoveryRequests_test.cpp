@@ -145,6 +145,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     CIMCredentials cimHost{};
     memset(cimHost.userName, 'u', sizeof cimHost.userName);  // without a terminating NUL
     setText(cimHost.password, "secret");
+    // The scripted daemon replies to each request with the status 1.
     EXPECT_EQ(HBADisc_AddCimHost(&cimHost), 1);
     HBADisc_ChangeDiscoveryInterval(30);
 

@@ -54,6 +54,8 @@ protected:
 
 TEST_F(VirtualPorts, AreListedWithTheirTargetsUntilTheyAreDeleted)
 {
+    // waitForVportCount() runs discovery cycles until the port has this number of virtual ports, and stores the virtual
+    // port in m_vport.
     ASSERT_TRUE(waitForVportCount(0)) << "the port is not listed, or already has a virtual port";
     RM_VPORT_ATTRIBUTES newVport{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, m_name, &newVport.wwpn, &newVport.wwnn), RM_STATUS_OK);

@@ -29,7 +29,8 @@ protected:
 
 TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 {
-    // Cycles run every 5 seconds. The first cycle counts as a requested one.
+    // Cycles run every 5 seconds. The first cycle counts as a requested one. waitForReason() waits for the next
+    // callback, and returns its reason.
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, LOCAL_ONLY), ACCEPTED);
     EXPECT_EQ(HBADisc_StartupEx(5, ON_REQUEST, LOCAL_ONLY), REFUSED) << "discovery is already running";
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);

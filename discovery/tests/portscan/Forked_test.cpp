@@ -71,7 +71,8 @@ protected:
 
 TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACycleOfItsParent)
 {
-    // The cycle of the parent waits for a driver call.
+    // The fixture has started discovery in the parent, and has found all ports. The cycle of the parent waits for a
+    // driver call.
     sim::HeldCall reading({.call = "KDL_VPGetList"});
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     reading.waitUntilMade();
@@ -85,7 +86,8 @@ TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACycleOfItsParent
 
 TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACallbackOfItsParent)
 {
-    // A callback of the parent is called, and does not return until the test allows it.
+    // The fixture has started discovery in the parent, and has found all ports. A callback of the parent is called, and
+    // does not return until the test allows it.
     static std::counting_semaphore<> callbackEntered(0);
     static std::latch callbackMayReturn(1);
     const auto slowCallback = [](uint32_t, void*) {

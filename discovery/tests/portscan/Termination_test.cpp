@@ -107,7 +107,8 @@ TEST_F(Termination, NoCallbackComesAfterwards)
 
 TEST_F(Termination, WaitsForARunningCallback)
 {
-    // The callback takes 10 seconds. Discovery is ended while the callback is running.
+    // The callback takes 10 seconds. Discovery is ended while the callback is running. The clock of the simulated host
+    // runs 10 times as fast as a real clock.
     static std::atomic<bool> callbackEntered, callbackReturned;
     const auto slowCallback = [](uint32_t, void*) {
         callbackEntered = true;

@@ -150,7 +150,8 @@ TEST_F(Hosts, PortsThatCannotBeReadAreNotListed)
 
 TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
 {
-    // Some time-outs are reported as RM_STATUS_ERROR. They are recognized by their duration.
+    // Some time-outs are reported as RM_STATUS_ERROR. They are recognized by their duration. So each failing call takes
+    // 30 seconds here, by the fast clock of the simulated host.
     api.ports = {wwn(1), wwn(2), wwn(3), wwn(4)};
     api.duringCall = [] {
         const bool willFail = api.callStatuses["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR;
@@ -409,7 +410,8 @@ TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
 
 TEST_F(Hosts, AreReadAgainAfterEachInterval)
 {
-    // Each cycle lists the ports of the host once. So the calls of GetAllNodeAddr count the cycles.
+    // Each cycle lists the ports of the host once. So the calls of GetAllNodeAddr count the cycles. The clock of the
+    // simulated host runs 50 times as fast as a real clock, so the test does not take minutes.
     static std::atomic<int> cycles;
     api.duringCall = [] {
         if (api.calls.back() == "GetAllNodeAddr")

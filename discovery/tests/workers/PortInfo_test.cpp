@@ -218,7 +218,8 @@ TEST_F(PortInfo, LiteCycleDetectsChangedLink)
 
 TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
 {
-    // The port finds two targets.
+    // A lite cycle only looks for changes, and returns the kind of the change. After a change, a full cycle reads the
+    // port. The port finds two targets.
     api.nodes = {createStorage(1), createStorage(2)};
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     runFullCycleWithoutWorkers();
@@ -297,7 +298,7 @@ TEST_F(PortInfo, PortInTargetModeHasNoStorage)
 
 TEST_F(PortInfo, StorageStaysWhileItsPortCannotBeRead)
 {
-    // The port finds storage.
+    // The port finds storage. runLiteCycle() returns what has changed since the last cycle.
     api.nodes = {createStorage(1)};
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
@@ -316,7 +317,7 @@ TEST_F(PortInfo, StorageStaysWhileItsPortCannotBeRead)
 
 TEST_F(PortInfo, DetectsLostStorageInLongLists)
 {
-    // The port finds 300 targets.
+    // The port finds 300 targets. runLiteCycle() returns what has changed since the last cycle.
     for (int i = 0; i < 300; ++i)
         api.nodes.push_back(createStorage(i));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);

@@ -43,7 +43,8 @@ protected:
 
 TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 {
-    // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet, but must be listed as ready.
+    // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet, but must be listed as ready. The host
+    // binds targets to their WWNNs.
     api.nodes = {createTarget(2), createTarget(1), createTarget(3, NODE_STATE_NVME | NODE_STATE_READY),
                  createTarget(4, NODE_STATE_FCP)};
     EXPECT_EQ(readTargets(), 3u);

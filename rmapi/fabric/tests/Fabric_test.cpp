@@ -83,7 +83,8 @@ TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
     HBA_LoadLibrary();
     EXPECT_EQ(readNameAndGetUsedBoard(), second);
 
-    // After a minute, the library uses the first adapter again.
+    // After a minute, the library uses the first adapter again. By the fast clock of the simulated host, this takes
+    // only three seconds.
     std::this_thread::sleep_for(std::chrono::seconds(60));
     sim::resetCallCounts();
     EXPECT_EQ(readNameAndGetUsedBoard(), first);

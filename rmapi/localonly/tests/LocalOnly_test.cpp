@@ -87,7 +87,7 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 {
     // The driver library has a thread that never ends. So the test first starts and stops the library once, and counts
-    // the threads that remain.
+    // the threads that remain. startThreads() registers for events, and starts a loopback test without an end.
     startThreads();
     LRM_ExitLib();
     const size_t remaining = countLivingThreads();

@@ -55,6 +55,7 @@ protected:
 
 TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
 {
+    // m_links contains the network interfaces of the NIC functions 0 and 1. Both links are up.
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
 

@@ -67,6 +67,7 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
 TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 {
     // The callback takes 50 ms. The call that ends its registration must not return before the callback has finished.
+    // The callback onLink() calls gOnLink.
     std::latch hasBegun(1);
     std::atomic<bool> hasFinished = false;
     gOnLink = [&](int) {
@@ -87,7 +88,8 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
 {
     // One callback needs some time. The other one ends the registration of the slow callback in the meantime. It must
-    // wait until the slow callback has finished.
+    // wait until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnLink
+    // with the number of the function.
     std::latch slowCallbackHasBegun(1);
     std::atomic<bool> slowCallbackHasFinished = false;
     const auto slowCallback = [&] {
@@ -138,7 +140,8 @@ TEST_F(PortEventsThreads, CallbacksCanEndEachOther)
 
 TEST_F(PortEventsThreads, DoesNotCallBackAfterEndOfRegistration)
 {
-    // The callback counts how often it begins or ends while its NIC function is not registered.
+    // The callback counts how often it begins or ends while its NIC function is not registered. onLink() calls gOnLink
+    // with the number of the NIC function.
     std::atomic<bool> isRegistered[NIC_COUNT] = {};
     std::atomic<int> lateCalls = 0, calls = 0;
     gOnLink = [&](int number) {
