@@ -72,6 +72,7 @@ TEST(DiscLog, ContainsTheLinesThatTheSettingsChoose)
 
 TEST(DiscLog, DescriptionOfAPortContainsItsTypeAndModel)
 {
+    // Each row sets the function flags of a port. The description must contain the type that follows from these flags.
     const struct {
         uint32_t flags;
         const char* type;

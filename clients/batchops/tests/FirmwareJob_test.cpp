@@ -161,6 +161,7 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
 
 TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
 {
+    // BOE_CancelBatchJob() must not interrupt a running download, but must prevent all further downloads.
     Batch batch(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
     batch.addPort("other", REMOTE_PORT, agent.host());
     batch.addPort(BOE_LOCAL_HOST, localPort);

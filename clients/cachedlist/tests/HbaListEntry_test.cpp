@@ -106,6 +106,7 @@ TEST_F(Pushes, IdentifyVirtualPortsByTheirNames)
 
 TEST_F(Pushes, AreIgnoredDuringAPauseAndDoNotReportTheEndOfAKilledCycle)
 {
+    // At first, the list contains one port, `record`.
     HBAList_EnumHbas(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(pushRecordAndTakeEvents(), ElementsAre(HBALIST_ADDED));

@@ -32,6 +32,7 @@ static bool canReceivePortsTwice()
 
 TEST(ForkedList, IsCreatedAgainInChild)
 {
+    // A forked child must get a new list, because another thread of its parent may have locked the old one.
     static std::counting_semaphore<> reportedPorts(0);
     static std::latch callbackMayReturn(1);
     const auto countAndWait = [](uint32_t type, hbalist_entry_info* entry, void* ports) {

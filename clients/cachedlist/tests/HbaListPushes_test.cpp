@@ -99,6 +99,7 @@ TEST_F(EndsOfRequests, AreReportedSeparatelyEvenIfOnePushReportsBoth)
 
 TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
 {
+    // While hosts are being removed, a push does not change the list. But it must still report the end of a request.
     constexpr int HOST_REMOVED = 0;
     requestPortUpdate();
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::DIRECTED_DISCOVERY);

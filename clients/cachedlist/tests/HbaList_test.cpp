@@ -132,6 +132,7 @@ TEST_F(Changes, AreReportedWithTheirTypes)
 
 TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
 {
+    // The remote host is stopped and restarted several times, each time with another expiration time.
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events undiscovered = eventsOfAllRemotePorts(HBALIST_UNDISCOVERED),
                  rediscovered = eventsOfAllRemotePorts(HBALIST_REDISCOVERED),
@@ -172,6 +173,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
 
 TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
 {
+    // A host can be removed from the host list, or it can stop. Its ports are removed at once only in the first case.
     constexpr int HOST_REMOVED = 0, NO_HOST_REMOVED = 1;
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events removed = eventsOfAllRemotePorts(HBALIST_REMOVED);

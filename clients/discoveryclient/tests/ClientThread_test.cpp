@@ -127,6 +127,7 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 
 TEST_F(ClientThread, ReportsCycleThatIsRequestedRightAfterStart)
 {
+    // A program can request a cycle before the client has registered with the daemon.
     ScriptedDaemon daemon({portBytes(1)});
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_FORCED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
@@ -140,6 +141,8 @@ TEST_F(ClientThread, ReportsCycleThatIsRequestedRightAfterStart)
 
 TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
 {
+    // The client uses a pushed list if the daemon reports a change, or if the client is waiting for the end of a
+    // request.
     ScriptedDaemon daemon;
     restartClient(daemon, DISC_REASON_EVERY);
     daemon.push(CYCLE_WITHOUT_CHANGE);

@@ -159,6 +159,7 @@ protected:
 
 TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
 {
+    // The daemon sends five ports of different kinds. checkDetailsOfAllPorts() checks their targets and other details.
     ScriptedDaemon daemon(portsOfAllKinds());
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_EQ(listedPorts(), (std::vector{1, 2, 3, 4, 5}));
@@ -182,6 +183,8 @@ TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
 
 TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
 {
+    // An iteration reads the ports of a list one after the other. It must be able to continue when this list is
+    // replaced.
     ScriptedDaemon daemon(portsOfAllKinds());
     restartClient(daemon, DISC_REASON_CHANGED);
     hba_discovery_info_V3 info;

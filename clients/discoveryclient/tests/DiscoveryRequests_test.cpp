@@ -127,6 +127,7 @@ TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
 
 TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
 {
+    // The client logs its requests to the file that the settings name as LOG_PATH.
     constexpr char LOG_FILE[] = "/tmp/client.log", LINK_OF_OTHER_USER[] = "/tmp/foreign";
     constexpr uid_t OTHER_USER = 1234;
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "1");
@@ -159,6 +160,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
 
 TEST(DiscoveryRequests, EachStartReadsLogSettingsAgain)
 {
+    // Each row changes the log settings. The next call of HBADisc_Startup() must use them.
     const char* const LOG_FILE1 = "/tmp/first.log";
     const char* const LOG_FILE2 = "/tmp/second.log";
     const struct {

@@ -168,6 +168,8 @@ TEST_F(Callbacks, ReportLocalPortsWhileARequestedCycleWaitsForRemoteHosts)
 
 TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
 {
+    // A cycle is stopped after it has added a port. Its end is not reported, so the next cycle must report the new
+    // port.
     const sim::TestAgent silentHost("portscan-callbacks=10.54.0.3", "", "second_host.scn");
     silentHost.carryOutWithoutReply(opcodes::PORT_LIST);
     writeHostList("");

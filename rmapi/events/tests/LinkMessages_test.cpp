@@ -58,6 +58,8 @@ std::string formatLinkMessage(const std::string& name, uint32_t flags = UP)
 
 TEST(LinkMessages, ReportWhichLinksAreUp)
 {
+    // Each row contains messages of the kernel, and the changes that must be read from them. formatLinkMessage()
+    // creates a message for an interface whose link is up, unless the row passes other flags.
     const std::string unrelatedMessage = formatMessage(RTM_NEWADDR, 0, "");
     const std::string errorMessage = formatMessage(NLMSG_ERROR, 0, "");
     const std::string nameAttribute = formatAttribute(IFLA_IFNAME, "eth0");

@@ -127,6 +127,7 @@ TEST_F(PortEventsTest, RefusesInvalidRegistrations)
 
 TEST_F(PortEventsTest, EndsRegistration)
 {
+    // There are two registrations. The test ends the first one, which is for changes in the fabric (RSCNs).
     sim::Port& port = this->port(DIREZOV_G5);
     ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_DUMP), RM_STATUS_OK);

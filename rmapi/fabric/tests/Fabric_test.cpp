@@ -205,6 +205,7 @@ TEST_F(FabricTest, RecognisesNodesOfMaker)
 
 TEST_F(FabricTest, FindsPortByPortNameAndNodeName)
 {
+    // GetFabricObject() sends its request through the local port that has this port name or node name.
     sim::Port& port = this->port(DIREZOV_G6);
     _RM_PRIORITY_LEVEL_LIST list{};
     EXPECT_EQ(GetFabricObject(wwpnOf(port), &list), RM_STATUS_OK);
@@ -420,6 +421,7 @@ TEST_F(TraceRouteTest, ReadsHopsInOrder)
 
 TEST_F(TraceRouteTest, SendsRequestInExpectedFormat)
 {
+    // The simulated fabric stores the request, and then rejects it.
     std::string sentRequest;
     const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, [&](sim::Port&, ByteReader& request, ByteWriter&) {
         const size_t size = request.remaining();

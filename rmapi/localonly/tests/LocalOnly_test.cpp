@@ -126,6 +126,7 @@ TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
 
 TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
 {
+    // At its end, a download writes a line to the system log. LRM_ExitLib() must wait for this line.
     const sim::SystemLog log;
     const std::string path = folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
