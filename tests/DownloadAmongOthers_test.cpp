@@ -271,8 +271,8 @@ protected:
 
 TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 {
-    // The first process starts its work, and then waits in a call to the adapter. So it has reserved a port. Later,
-    // this process is killed.
+    // The parameter of the test, `victim`, describes the work of the first process. This process starts its work, and
+    // then waits in a call to the adapter. So it has reserved a port. Later, this process is killed.
     sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
     sim::HeldCall victimsCall = hold(victimsPort, victim.lastCall);
     ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));

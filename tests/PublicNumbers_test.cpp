@@ -1201,6 +1201,7 @@ constexpr PublicNumber NUMBERS[] = {
 
 TEST(PublicNumbers, NeverChange)
 {
+    // Programs of customers were compiled with these numbers, so a constant must keep its value in all versions.
     for (const PublicNumber& number : NUMBERS)
         EXPECT_EQ(number.value, number.expected) << number.name << " has another value than before";
 }

@@ -169,6 +169,7 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
                     ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS)));
         EXPECT_EQ(callNative("JniBOECloseBatchJob", {unfinished}), BOE_RSLT_SUCCESS);
     };
+    // runAs() runs the function in a new process of this user.
     ASSERT_TRUE(runAs("admin", updateAsAdministrator));
 
     // The job of the administrator has copied the newer file to the remote host. So a user could update the port

@@ -299,6 +299,7 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
 
             // The child inherits a library that is already started. So the child can call this function without
             // RM_InitLib(), and then end the library.
+            // After the end of the library, its calls must fail.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
             }));

@@ -82,6 +82,7 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
             EXPECT_FALSE(doesCallFail(3, row.call, row.command)) << "calls to another board must succeed";
             ASSERT_TRUE(sim::applyFaultBeforeCall(2, row.call, row.command, fault));
             EXPECT_EQ(fault.result, isBusy ? row.resultIfBusy : row.result);
+            // A call without a command has no mailbox status. It sets errno instead.
             const bool hasMailbox = row.command != NO_COMMAND;
             if (hasMailbox) {
                 EXPECT_EQ(fault.status, status);

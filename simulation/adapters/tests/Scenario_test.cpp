@@ -36,6 +36,7 @@ TEST(Scenario, ErrorsContainTheLineAndTheReason)
         {"# a file that does not exist\ninclude nowhere.scn\n",
          ":2: The file /run/nowhere.scn cannot be read." + checkFile},
         {"# a folder\ninclude ../run\n", ":2: The file /run/../run cannot be read." + checkFile},
+        // A host can have up to 300 ports.
         {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" is not a valid value for \"count\"." + seeKinds},
     };
     for (const auto& row : cases) {
@@ -81,6 +82,7 @@ hba-index = 1
 
     // The first port has the values of its kind. The kind takes the colour from the kind "plain".
     const sim::Port &first = store.port(0), &second = store.port(1), &third = store.port(2), &last = store.port(4);
+    // The name of this kind, 0xF100, is also the device id.
     EXPECT_EQ(first->deviceId, 0xF100);
     EXPECT_EQ(first->speed, 8u);
     EXPECT_EQ(first.setting("colour"), "red");
@@ -113,6 +115,7 @@ hba-index = 1
 
 TEST(Scenario, AllScenariosOfTheProjectAreValid)
 {
+    // Without a file name, findScenario() returns the folder of all scenarios.
     for (const auto& file : std::filesystem::directory_iterator(findScenario(""))) {
         if (file.path().extension() != ".scn")
             continue;

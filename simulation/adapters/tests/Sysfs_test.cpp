@@ -92,6 +92,7 @@ TEST_F(Sysfs, ShowsChangesOfLinkAndNamesByAnotherProcess)
     EXPECT_EQ(countRemotePorts(), 0u);
     EXPECT_EQ(countDisks(), 0u);
 
+    // When the link comes up, the port finds its two targets again.
     sim::setLink(port, sim::LinkState::Up);
     EXPECT_EQ(readLine(findHostFolder(port) / "port_state"), "Online");
     EXPECT_EQ(countRemotePorts(), 2u);

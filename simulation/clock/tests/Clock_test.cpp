@@ -60,6 +60,8 @@ static int waitForCondition(clockid_t clock, const timespec& deadline)
 // have passed. On the machine, all 14 waits together must take much less than 70 seconds.
 TEST(HostClock, ShortensAllFunctionsThatWait)
 {
+    // Nothing ever posts this semaphore, and no event occurs for `epoll`. So each wait below ends only when its 5
+    // seconds have passed.
     sem_t semaphore;
     sem_init(&semaphore, 0, 0);
     const int epoll = epoll_create1(0);

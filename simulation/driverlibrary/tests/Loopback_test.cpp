@@ -32,6 +32,7 @@ protected:
 
 TEST_F(Loopback, StaysAfterEndOfProcessAndHidesTargets)
 {
+    // A loopback test sends a pattern, and can only run while a loopback is active.
     EXPECT_EQ(runLoopbackTest(), KDL_NOT_READY) << "no loopback was started";
 
     // Another process starts the loopback, and ends. The loopback continues, so the port finds no targets, and receives

@@ -86,7 +86,8 @@ protected:
 
 TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 {
-    // The native calls a getter and a setter. callsIntoJava() returns the names of these two methods.
+    // callReadLastByte() calls a native that reads the last byte of NAME with a getter, and stores it in `holder` with
+    // a setter. callsIntoJava() returns the names of these two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
     EXPECT_THAT(callsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
@@ -101,9 +102,9 @@ TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 
 TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 {
-    // The native makes two calls. So runWithEachCallFailing() runs the native three times: first with a failure of the
-    // first call, then with a failure of the second call, and at last without a failure. After each failure, it calls
-    // checkFailure(). It returns the result of the last run.
+    // The native readLastByte() makes two calls into Java. So runWithEachCallFailing() runs the native three times:
+    // first with a failure of the first call, then with a failure of the second call, and at last without a failure.
+    // After each failure, it calls checkFailure(). It returns the result of the last run.
     std::vector<std::string> failedCalls;
     const auto checkFailure = [&](const std::string& failedCall, const Java& result) {
         failedCalls.push_back(failedCall);

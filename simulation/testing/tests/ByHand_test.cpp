@@ -42,7 +42,8 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
     };
     const std::string before = readAccounts();
 
-    // Each of these programs must only print why it does not start, and return 1.
+    // The fixture makes this host look like a real machine. So each of these programs must only print why it does not
+    // start, and return 1. run() defines $tests (a test program) and $build.
     for (const char* command : {
              "$tests --gtest_filter=GroupPermissions.*",
              "GTEST_FILTER=GroupPermissions.* $tests",

@@ -68,7 +68,10 @@ protected:
     }
 
     // Restarts the adapter. Returns false if it cannot start with the contents of its flash.
-    static bool canStart(const sim::Port& port) { return KDL_ResetAdapter(port->board, KDL_RESET_PORT) == KDL_OK; }
+    static bool restartsSuccessfully(const sim::Port& port)
+    {
+        return KDL_ResetAdapter(port->board, KDL_RESET_PORT) == KDL_OK;
+    }
 
     static constexpr uint8_t FAMILY = 0x72;  // identifies the adapters for which a program was made
     static constexpr char OLD_VERSION[] = "2.02a2", NEW_VERSION[] = "3.21a5";
@@ -103,7 +106,7 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
         // starts.
         EXPECT_EQ(writeProgram(port, program, row.bytes, row.isErasedFirst), KDL_OK);
         EXPECT_STREQ(port->firmwareVersion, OLD_VERSION);
-        EXPECT_EQ(canStart(port), row.starts);
+        EXPECT_EQ(restartsSuccessfully(port), row.starts);
         EXPECT_STREQ(port->firmwareVersion, row.starts ? NEW_VERSION : OLD_VERSION);
     }
 }
@@ -126,8 +129,10 @@ TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
         SCOPED_TRACE(row.title);
         store().reset();
         program.key = row.key;
+        // The adapter checks the signature when it receives the last piece, so a wrong signature lets writeProgram()
+        // fail.
         EXPECT_EQ(writeProgram(port, program, sim::image::createPrgImage(program)) == KDL_OK, row.isAccepted);
-        EXPECT_EQ(canStart(port), row.isAccepted);
+        EXPECT_EQ(restartsSuccessfully(port), row.isAccepted);
     }
 }
 
@@ -169,6 +174,6 @@ TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
                 .setWord(ADDRESS, offset + row.addressError);
             ASSERT_EQ(sendPiece(port, piece, area, offset), KDL_OK);
         }
-        EXPECT_EQ(canStart(port), row.starts);
+        EXPECT_EQ(restartsSuccessfully(port), row.starts);
     }
 }
