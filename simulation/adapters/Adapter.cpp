@@ -17,6 +17,7 @@ bool areOnSameAdapter(const PortState& a, const PortState& b)
 void startFromFlash(Port& port)
 {
     NextStart& start = nextStartOf(port);
+    // If the flash has not changed since the last start, the port runs the same firmware as before.
     if (!start.isPending)
         return;
     if (!start.comesUp)
@@ -32,6 +33,8 @@ void activateChanges(Port& port, Change change)
     if (change != Change::Reset && change != Change::Driver)
         return;
     std::lock_guard lock(port);
+    // SLI-3 ports start the programs in their flash. The firmware of SLI-4 adapters is a flash object, which is handled
+    // below.
     startFromFlash(port);
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard adapterLock(adapter);

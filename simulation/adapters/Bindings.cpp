@@ -20,6 +20,7 @@ BindingState& stateOf(const Port& port, BindingSet from)
 
 void loadStoredBindings(Port& port, Change change)
 {
+    // The stored bindings take effect only when the driver is loaded.
     if (change != Change::Driver)
         return;
     {

@@ -16,6 +16,7 @@ constexpr size_t EXPLANATION_OFFSET = 14;
 
 std::map<std::pair<uint16_t, uint16_t>, CtFunction>& handlers()
 {
+    // The key consists of the codes of the service and of the command.
     static std::map<std::pair<uint16_t, uint16_t>, CtFunction> registered;
     return registered;
 }

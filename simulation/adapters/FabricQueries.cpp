@@ -35,7 +35,7 @@ CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
     if (!port.settingNumber("fabric.objects", 1))
         return {CT_NOT_SUPPORTED};
     const uint32_t levels = static_cast<uint32_t>(port.settingNumber("fabric.priority-levels", 3));
-    reply.u32be(2 + levels);  // number of entries
+    reply.u32be(2 + levels);  // number of entries: the head, PRIORITY_SUPPORT, and one for each level
     reply.u16be(OBJECT_HEAD);
     reply.u16be(HEAD_LENGTH);
     reply.zeros(HEAD_LENGTH - 4);

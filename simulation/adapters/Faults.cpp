@@ -86,6 +86,7 @@ uint32_t incrementCount(CountState& state, int board, const char* call, int comm
     const size_t hash =
         std::hash<std::string_view>()(call) + static_cast<size_t>(board) * 31 + static_cast<size_t>(command) * 1009;
     uint32_t& bucket = state.buckets[hash % BUCKETS];
+    // The counts of a bucket form a list. Its links are indexes plus 1, so that 0 marks the end.
     for (uint32_t i = bucket; i; i = state.counts[i - 1].next) {
         Count& entry = state.counts[i - 1];
         if (entry.board == board && entry.command == command && strcmp(entry.call, call) == 0) {
@@ -110,6 +111,8 @@ void recordCall(CountState& state, int board, const char* call, int command)
         state.journal[state.made] = static_cast<uint16_t>(index);
         state.callers[state.made] = getpid();
     }
+    // `made` also counts the calls that do not fit into the journal. So callsOfProcesses() notices when calls are
+    // missing.
     ++state.made;
 }
 
@@ -245,8 +248,11 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     if (fault.kill == Kill::BeforeCall)
         killOwnProcess();
+    // The call must succeed first. Then applyFaultAfterCall() kills the process.
     if (fault.kill == Kill::AfterEffect)
         return false;
+    // A fault with takesEffect, but without a result and a status, only delays or holds the call. Then the call
+    // succeeds.
     const bool hasFailure = fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
     return !fault.takesEffect || hasFailure;
 }
@@ -259,6 +265,7 @@ void applyFaultAfterCall(const Fault& fault)
 
 HeldCall::HeldCall(Fault call)
 {
+    // With takesEffect, the call succeeds after it has been released.
     call.takesEffect = call.blocksCall = true;
     m_fault = injectFault(call);
 }

@@ -39,6 +39,7 @@ LinkTests& linkTestsOf(const Port& port)
 LinkState linkWithoutTests(const Port& port)
 {
     const LinkTests& tests = linkTestsOf(port);
+    // While a test is running, port->link is the state that the test needs. The former state is in tests.linkBefore.
     return tests.isRunning && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
 }
 
@@ -48,6 +49,7 @@ void applyLinkTests(Port& port)
     const uint8_t mode = tests.loopbackMode();
     tests.linkBefore = linkWithoutTests(port);
     tests.isRunning = mode || tests.diagnostics;
+    // An external loopback needs a plug that connects the output of the transceiver with its input.
     const bool isLoopbackPossible = mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug");
     if (mode && isLoopbackPossible)
         setLink(port, LinkState::Loopback);

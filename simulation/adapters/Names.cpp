@@ -37,6 +37,7 @@ void updateNamesInUse(Port& port, Change change)
     {
         std::lock_guard lock(port);
         NameRecord& record = recordOf(port);
+        // An adapter without power loses its volatile names.
         if (change == Change::PowerOn)
             record.hasVolatileNames = 0;
         const NvParameters& next = nextNames(port);
@@ -77,6 +78,7 @@ void writeVolatileNames(const Port& port, const NvParameters& parameters)
 {
     NameRecord& record = recordOf(port);
     const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
+    // If all bytes are 0, the port shall use the names in its flash again.
     record.hasVolatileNames = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });
     record.volatileNames = parameters;
 }

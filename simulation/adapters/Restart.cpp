@@ -63,6 +63,7 @@ void requestAdapterState(Port& port, AdapterState state)
         link = linkAfterStart(port.state());
     else if (link != LinkState::Unplugged)
         link = LinkState::Down;
+    // During a restart, the request changes the state that the adapter will have after the restart.
     AdapterState& changedState = port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter;
     changeState(port, changedState, state, link, Change::Environment);
 }

@@ -339,12 +339,14 @@ void Reader::addKind(Section& section)
 
 void Reader::readHostSection(const Section& section)
 {
+    // m_scenario.settings[0] contains the settings of the host. The other elements contain those of the ports.
     for (const Entry& entry : section.entries) {
         uint64_t number;
         if (entry.key == "hba-order" && entry.value == "reversed")
             m_hbaReversed = true;
         else if (entry.key == "number" && parseNumber(entry.value, number) && number <= MAX_HOST_NUMBER)
             m_hostNumber = static_cast<uint32_t>(number);
+        // The key is known, but its value is not valid.
         else if (entry.key == "hba-order" || entry.key == "number")
             failForValue(entry);
         else if (entry.key == "service-tree")
@@ -487,6 +489,7 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
 {
     const int index = static_cast<int>(m_scenario.ports.size()) - 1;
     state.portNumber = static_cast<uint8_t>(portNumber);
+    // Each adapter has a PCI bus of its own. When a PCI domain has no more buses, the next domain begins.
     if (state.pciBus == UNDEFINED_BYTE)
         state.pciBus = static_cast<uint8_t>(FIRST_BUS + m_adapterCount % (UNDEFINED_BYTE - FIRST_BUS));
     if (state.pciDomain == 0)
@@ -560,6 +563,7 @@ std::string unescapeBytes(std::string text)
 
 bool parseNumber(const std::string& text, uint64_t& value)
 {
+    // strtoull() would also accept a sign or blanks before the number.
     if (text.empty() || text[0] < '0' || text[0] > '9')
         return false;
     const bool hex = text.size() > 2 && (text[1] == 'x' || text[1] == 'X');

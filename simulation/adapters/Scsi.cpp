@@ -35,7 +35,7 @@ ScsiSense createSense(uint8_t key, Reason reason)
     sense[0] = CURRENT_ERROR;
     sense[2] = key;
     sense[7] = sizeof sense - HEADER_SIZE;  // number of the bytes that follow
-    sense[12] = reason;
+    sense[12] = reason;                     // the additional sense code
     return sense;
 }
 
@@ -72,6 +72,7 @@ Bytes createInquiryData(const Lun* lun)
 
 Bytes createLunList(std::span<const Lun> luns)
 {
+    // The list begins with a header of 8 bytes, which contains the size of the entries.
     Bytes data(8);
     for (const Lun& lun : luns) {
         if (lun.isNamespace)

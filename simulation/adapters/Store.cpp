@@ -65,6 +65,7 @@ constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
 
 [[noreturn]] void abortForOtherSize(const std::string& path)
 {
+    // Otherwise abortWithError() would print the description of an earlier error.
     errno = 0;
     abortWithError(path + " has another size. Build all programs again, and start a new simulated host.");
 }
@@ -287,6 +288,7 @@ Store* Store::get()
         return store;
 
     const int fd = open((std::string(STORE_DIR) + "/ports").c_str(), O_RDWR | O_CLOEXEC);
+    // A host without simulated adapters does not have this file.
     if (fd < 0)
         return nullptr;
     struct stat status {};
@@ -364,7 +366,7 @@ Port* Store::findPortByHbaIndex(int hbaIndex)
 {
     if (hbaIndex < 0)
         return nullptr;
-    // Many scenarios let the HBA API list the ports in reverse order.
+    // Many scenarios let the HBA API list the ports in reverse order. So the search begins at this index.
     const int probableIndex = portCount() - 1 - hbaIndex;
     return m_files->find(probableIndex, [&](const PortState& state) { return state.hbaIndex == hbaIndex; });
 }
@@ -531,6 +533,7 @@ std::string Port::setting(const char* key, const char* fallback) const
 {
     const StoreFiles& store = *m_files;
     std::vector<uint8_t> changed;
+    // Most tests change no setting. Then the file does not need to be read.
     if (store.header().changedSettings && readFile(m_directory + "/" + CHANGED_SETTINGS_FILE, changed)) {
         size_t length;
         if (const char* value = findSetting(reinterpret_cast<char*>(changed.data()), changed.size(), key, length))

@@ -196,6 +196,7 @@ void PortFiles::writeRemotePort(const Target& target) const
     writeAttribute(remote / "port_name", formatWwn(target.wwpn));
     writeAttribute(remote / "node_name", formatWwn(target.wwnn));
     writeAttribute(remote / "port_id", formatText("0x%06x", target.fcId));
+    // Without a SCSI number, the remote port is not a SCSI target, and so it has no disks.
     if (target.scsiId < 0)
         return;
     const fs::path scsiTarget = device / formatText("target%d:0:%d", m_port->scsiHost, target.scsiId);
@@ -206,7 +207,7 @@ void PortFiles::writeRemotePort(const Target& target) const
         const fs::path unit = scsiTarget / lunName(target, lun);
         fs::create_directories(unit);
         writeAttribute(unit / "queue_depth", QUEUE_DEPTH);
-        if (lun.type == 0)
+        if (lun.type == 0)  // a disk
             createObject(unit, "scsi_disk", lunName(target, lun));
     }
 }
@@ -332,6 +333,8 @@ void updateSysfs(Port& port, Change change)
     std::lock_guard lock(port);
     PortFiles files(port);
     uint64_t& writtenHash = Store::get()->record<SysfsState>("sysfs").writtenHashes[port.index()];
+    // The hash depends on everything that the files contain. If it has not changed, the files need not be written
+    // again.
     const uint64_t currentHash = files.calculateHash();
     if (currentHash != writtenHash || change == Change::Driver)
         incrementEventNumber();

@@ -76,8 +76,10 @@ void setDeviceName(const Port& port, Lun& lun)
     TargetState& state = port.record<TargetState>("targets");
     const int portCount = Store::get()->portCount();
     const int diskOfPort = static_cast<int>(state.nextDisk++);
+    // Each port uses only every portCount-th number. So the disks of two ports never have the same number.
     const int diskNumber = diskOfPort * portCount + port.index() + FIRST_DISK;
     std::string letters;
+    // Convert the number to letters: 1 is "a", 26 is "z", and 27 is "aa".
     for (int n = diskNumber; n > 0; n = (n - 1) / LETTERS)
         letters.insert(letters.begin(), static_cast<char>('a' + (n - 1) % LETTERS));
     copyText(lun.deviceName, "sd" + letters);

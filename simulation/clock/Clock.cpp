@@ -193,6 +193,7 @@ const char* __asan_default_options()
 
 int clock_gettime(clockid_t clock, timespec* time)
 {
+    // Some clocks do not show the time, but for example the use of the processor. They are not changed.
     if (getClockStart(clock) < 0)
         return real_clock_gettime(clock, time);
     *time = toTimespec(calculateHostTime(clock));
@@ -289,6 +290,7 @@ int poll(pollfd* fds, nfds_t count, int milliseconds)
 
 int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, const sigset_t* signals)
 {
+    // 0 means that the function returns at once, and -1 that it waits without a limit.
     const bool hasTimeLimit = milliseconds > 0;
     return real_epoll_pwait(epoll, events, count, hasTimeLimit ? shortenDuration(milliseconds) : milliseconds, signals);
 }

@@ -50,6 +50,7 @@ StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string&
 
 void testCable(Node& phy)
 {
+    // The hidden node ".Cable" contains the results that the test of this cable shall have.
     phy.mergeFrom(phy.at(".Cable"));
     phy.set("NVPUsed", phy.text("NVPValue"));
 }

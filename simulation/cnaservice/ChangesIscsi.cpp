@@ -101,6 +101,8 @@ StatusCode addSendTargetPortal(Node& initiator, const Portal& portal)
 
 void discoverTargets(Node& initiator)
 {
+    // The hidden nodes ".Storage" describe the storage systems in the network. A storage system reports its name to the
+    // initiator if the initiator sends requests to one of its portals.
     for (const Node* storage : initiator.tree().root().childrenOfType(".Storage"))
         for (const Node* portal : storage->childrenOfType(TARGET_PORTAL.type))
             if (findSendTargetPortal(initiator, TARGET_PORTAL.read(*portal)))
@@ -266,6 +268,7 @@ StatusCode logout(Node& session)
         return BOOT_SESSION;
     Node& target = *session.parent();
     target.remove(session);
+    // The initiator sees the LUNs of a target only while it has a session.
     if (target.childrenOfType("Session").empty())
         target.removeAll("LUN");
     addToCounter(target, "LogoutNormals");

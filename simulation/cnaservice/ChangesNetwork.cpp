@@ -51,6 +51,8 @@ StatusCode setDhcp(Node& tcpIp, bool enabled)
     tcpIp.set("DHCPEnabled", enabled ? "True" : "False");
     if (!enabled)
         return DONE;
+    // The hidden node ".Dhcp" contains the addresses that a DHCP server assigns. If it is missing, the network has no
+    // such server.
     const Node* lease = tcpIp.find(".Dhcp");
     for (const char* property : {"InitiatorIPAddress", "InitiatorSubnetMask", "DefaultGateway"})
         tcpIp.set(property, lease ? lease->text(property) : NO_ADDRESS);

@@ -108,6 +108,7 @@ const std::vector<Node*>& Node::childrenOfType(std::string_view type) const
 Node* Node::child(std::string_view name) const
 {
     const std::vector<Node*>& children = childrenOfType(getType(name));
+    // The children of a type are sorted by the number in their name.
     const auto found = std::ranges::lower_bound(children, getInstance(name), {}, &Node::instance);
     return found != children.end() && (*found)->m_name == name ? *found : nullptr;
 }

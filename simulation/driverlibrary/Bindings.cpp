@@ -74,16 +74,16 @@ int AddBind(int board, char kind, const void* identifier, uint32_t target)
     return runOnBoard(board, __func__, [&](Port& port) {
         Binding binding{.scsiId = target};
         switch (identifier ? kind : '\0') {
-            case 'N':
+            case 'N':  // the name of the node
                 binding.by = BindBy::Wwnn;
                 memcpy(binding.wwnn, identifier, sizeof binding.wwnn);
                 break;
-            case 'P':
+            case 'P':  // the name of the port
                 binding.by = BindBy::Wwpn;
                 memcpy(binding.wwpn, identifier, sizeof binding.wwpn);
                 break;
-            case 'D':
-            case 'A':
+            case 'D':  // the address in the fabric
+            case 'A':  // also an address, but the driver chooses the kind of binding
                 binding.by = kind == 'D' ? BindBy::FcId : BindBy::Other;
                 binding.fcId = loadLe<uint32_t>(identifier);
                 break;

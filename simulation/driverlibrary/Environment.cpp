@@ -63,6 +63,8 @@ int ReadCtlReg(int board, uint32_t* value, uint32_t offset)
         const uint32_t* written = findRegister(port, offset);
         if (!value || !written)
             return KDL_FAILED;
+        // The host status shows the state of the adapter. Each other register contains the value that was written to
+        // it.
         *value = offset == KDL_HOST_STATUS ? readHostStatus(port) : *written;
         return KDL_OK;
     });
@@ -101,6 +103,7 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
             writeFirmwareDump(port);
             return KDL_ENV_FIRMWARE_DUMP;
         }
+        // The mode is the index of the state in DUMP_STATES.
         if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && getRequestedState(port) != AdapterState::Dead)
             requestAdapterState(port, DUMP_STATES[mode]);
         // Return the current mode. This is the old mode if the adapter is dead, or if the caller has only read the

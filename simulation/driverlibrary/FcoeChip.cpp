@@ -252,6 +252,7 @@ ChipStatus readPanicLog(Exchange& exchange)
 ChipStatus readDiagnosticLog(Exchange& exchange)
 {
     exchange.add({exchange.chip.diagnosticLoops});
+    // The log has 512 words with invented values.
     for (uint32_t place = 0; place < 512; ++place)
         exchange.add({0xD1A60000 + place});
     return CHIP_OK;
@@ -285,6 +286,7 @@ ChipStatus setPause(Exchange& exchange)
 
 ChipStatus setFru(Exchange& exchange)
 {
+    // The data follow the code of the command, which has 4 bytes.
     memcpy(exchange.chip.fru, &exchange.command[4], sizeof exchange.chip.fru);
     return CHIP_OK;
 }
@@ -301,6 +303,7 @@ ChipStatus setPriorityGroups(Exchange& exchange)
 {
     if (exchange.word(1) != PRIORITY_GROUP_COUNT)
         return BAD_VALUE;
+    // The groups follow the code of the command and their number.
     memcpy(exchange.chip.priorityGroups, &exchange.command[8], sizeof exchange.chip.priorityGroups);
     return CHIP_OK;
 }
@@ -328,6 +331,7 @@ ChipStatus readPriorityGroups(Exchange& exchange)
 
 ChipStatus setFip(Exchange& exchange)
 {
+    // Word 1 contains the mode, word 2 the channel (0 or 1), and the settings follow.
     if (exchange.word(2) > 1)
         return BAD_VALUE;
     ChipChannel& channel = exchange.chip.channels[exchange.word(2)];

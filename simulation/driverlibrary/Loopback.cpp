@@ -79,6 +79,8 @@ std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t*
 {
     constexpr uint8_t ECHO = 0x10, REJECT = 0x01, ACCEPT = 0x02, NOT_SUPPORTED = 0x0B;
     constexpr size_t COMMAND_SIZE = 4;
+    // By default, the target with the index 1 rejects the command ECHO. The setting "echo-rejected-by" can select
+    // another target.
     const auto targetIndex = static_cast<uint64_t>(&target - targets(port).data());
     if (payload[0] != ECHO || targetIndex == port.settingNumber("echo-rejected-by", 1))
         return {REJECT, 0, 0, 0, 0, NOT_SUPPORTED, 0, 0};

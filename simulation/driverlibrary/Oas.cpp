@@ -132,6 +132,7 @@ int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, 
         OasSetting* setting = findOrAddSetting(port, *target, lun, selector);
         if (!setting)
             return KDL_FAILED;
+        // The first member says that the list contains the LUN.
         *setting = {1, state, setting->priority};
         return KDL_OK;
     });
@@ -147,6 +148,7 @@ int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target
             record && record->version == 1 ? findOrAddSetting(port, *target, record->lun, selector) : nullptr;
         if (!setting)
             return KDL_FAILED;
+        // The first member says that the list contains the LUN.
         *setting = {1, record->state, record->priority};
         return KDL_OK;
     });

@@ -172,6 +172,7 @@ int GetCfgParam(int board, KdlParameter* parameters)
         if (!parameters)
             return KDL_FAILED;
         const Values& values = valuesOf(port);
+        // A test can let this parameter be set for a single port, too.
         const std::string extraPortParameter = port.setting("port-parameter");
         for (size_t position : parametersOf(port)) {
             const Parameter& from = PARAMETERS[position];
@@ -200,6 +201,7 @@ int SetCfgParam(int board, uint32_t index, uint32_t value)
             return KDL_FAILED;
         const Parameter& parameter = PARAMETERS[indexes[index]];
         const bool canChange = parameter.activation == AT_ONCE || parameter.activation == LINK_RESET;
+        // The default value is always allowed, even if it is outside the range.
         const bool isInRange = (value >= parameter.low && value <= parameter.high) || value == parameter.defaultValue;
         if (!canChange || !isInRange)
             return KDL_FAILED;

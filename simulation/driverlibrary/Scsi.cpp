@@ -90,6 +90,7 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
     const int result = sendToTarget(board, __func__, initiator, target, 0, reportLunsCommand(bufferSize),
                                     {data, dataLength, sense, senseLength});
     const bool hasFailed = result != KDL_OK && result != KDL_SCSI_UNDERRUN;
+    // A test can replace the reply by data that are too short to contain the length of the list.
     const bool isReplyEmpty = bufferSize >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER;
     if (hasFailed || isReplyEmpty)
         return result;

@@ -100,6 +100,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
+        // The new virtual port logs in to the fabric. Its login ends after this number of reads of its attributes.
         loginOf(port) = {record->wwpn, port.settingNumber("virtual-port-login-reads")};
         fillRecord(port, added, *record);
         return KDL_OK;
@@ -125,7 +126,7 @@ int KDL_VPGetList(int board, KdlVportList* list)
         if (!list)
             return KDL_FAILED;
         std::vector<KdlVportEntry> entries;
-        uint32_t value = 0x2B2C2D00;
+        uint32_t value = 0x2B2C2D00;  // an invented number, which is different for each entry
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
         constexpr size_t SPARE = 1260;  // bytes after the entries of a KdlVportList

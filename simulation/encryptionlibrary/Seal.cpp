@@ -56,6 +56,7 @@ static std::string readName(const uint8_t* field)
 
 static void putText(uint8_t* field, size_t width, const std::string& text)
 {
+    // A test can request a text without a terminating zero.
     memset(field, state.fillsFields ? 'x' : 0, width);
     memcpy(field, text.data(), std::min(text.size(), width));
 }
@@ -63,6 +64,7 @@ static void putText(uint8_t* field, size_t width, const std::string& text)
 // Writes a name into a field. `width` is the size of the field without the length of the name.
 static void putName(uint8_t* field, size_t width, const std::string& name)
 {
+    // A test can request a length that is much too large.
     storeLe(field, state.fillsFields ? UINT32_MAX : uint32_t(name.size()));
     memset(field + 4, 'x', width);
     memcpy(field + 4, name.data(), std::min(name.size(), width));
@@ -82,6 +84,7 @@ static void putOffsets(uint8_t* record, size_t begin, size_t end)
 static int32_t putList(void* count, uint8_t* list, size_t entrySize, const auto& all, auto put)
 {
     const bool fits = int32_t(all.size()) <= loadLe<int32_t>(count);
+    // A test can let the list report more entries than it contains (extraCount).
     storeLe(count, int32_t(all.size()) + (fits ? state.extraCount : 0));
     if (!fits)
         return MORE_DATA;

@@ -56,6 +56,7 @@ HBA_STATUS removeCallback(HBA_CALLBACKHANDLE registration)
         return HBA_STATUS_ERROR_INVALID_HANDLE;
     sim::Port* const port = found->second;
     g_callbacks.ports.erase(found);
+    // unsubscribe() waits until a running callback has returned. This callback may need the mutex.
     lock.unlock();
     sim::unsubscribe(*port, id);
     return HBA_STATUS_OK;

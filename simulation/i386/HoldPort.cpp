@@ -51,5 +51,6 @@ int main(int count, char** arguments)
         return 1;
     puts("held");
     fflush(stdout);
+    // The process keeps the semaphore until it is killed.
     pause();
 }

@@ -310,6 +310,7 @@ std::string createUfiImage(const UfiContent& content)
         return file;
 
     out.seek(DIRECTORY_AT);
+    // The mark of the directory consists of two fields with 16 bytes each.
     out.text("*** QK FLAS", 16);
     out.bytes("H DIRECTORY *** ", 16);
     out.seek(CONTROLLERS_AT);

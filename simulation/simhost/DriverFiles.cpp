@@ -14,6 +14,7 @@ void createDriverFiles()
     std::string lines = "int frfc_log_verbose = 0x0;\nint frfc_lun_queue_depth = 30;\nint frfc_nodev_tmo = 30;\n";
     for (int board = 0; board < Store::get()->portCount(); ++board) {
         const std::string key = "int frfc" + std::to_string(board);
+        // For a single port, the value -1 means that the port uses the value of all ports.
         lines += key + "_automap = 1;\n" + key + "_fcp_bind_method = 2;\n" + key + "_nodev_tmo = -1;\n";
     }
     createOwnDirectory("/etc/frfc");

@@ -160,11 +160,13 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
     std::unique_lock lock(agentLock());
     recordRequest(message);
     OpcodeOrders opcodeOrders = countRequestAndGetOrders(Request(message).opcode());
+    // A test can let the agent ignore only requests that contain the name of a certain port.
     if (opcodeOrders.silentPort) {
         const bool containsPort = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
         opcodeOrders.isSilent = containsPort;
     }
     opcodeOrders.delayMs += orders().delayMs;
+    // A test can let the agent fall silent after a number of replies.
     if (orders().repliesLeft) {
         --*orders().repliesLeft;
         if (*orders().repliesLeft < 0)

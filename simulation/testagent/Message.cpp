@@ -113,6 +113,7 @@ void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)
 {
     writeMessageWord(COMMAND_POSITION, uint32_t(REJECT) << 16 | MAXIMUM_SIZE);
     writeMessageWord(REASON_POSITION, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
+    // Only the long header contains a status.
     if (m_headerSize > STATUS_POSITION)
         writeMessageWord(STATUS_POSITION, 0);
 }

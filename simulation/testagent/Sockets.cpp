@@ -69,6 +69,7 @@ static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
     std::unique_lock lock(agentLock());
+    // A test can let the agent close the connection in the middle of a reply, or announce a wrong length.
     const std::optional<size_t> closeAfter = orders().closeAfterBytes;
     storeNumber(frame, LENGTH_OFFSET, orders().announcedLength.value_or(uint32_t(reply.size())));
     lock.unlock();
@@ -101,6 +102,7 @@ static void receiveAndExecuteOrder(const Connection& connection)
 {
     std::string line;
     char part[4096];
+    // The order is complete when the sender has closed its direction of the connection.
     for (ssize_t size; (size = recv(connection->get(), part, sizeof part, 0)) > 0;)
         line.append(part, size_t(size));
     std::lock_guard lock(agentLock());

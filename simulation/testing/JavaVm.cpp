@@ -79,6 +79,7 @@ JavaVM* startVm(bool checksJni)
 
 JavaVM* getVm(bool checksJni = true)
 {
+    // Only the first call starts the VM. Later calls ignore the argument.
     static JavaVM* const vm = startVm(checksJni);
     return vm;
 }

@@ -27,6 +27,7 @@ Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& ins
 
 StatusCode checkValue(std::string_view allowedValues, const std::string& text)
 {
+    // The allowed values are a range ("1..9") or a list ("a|b|c"). An empty list allows all texts.
     const size_t dots = allowedValues.find("..");
     if (dots == allowedValues.npos)
         return allowedValues.empty() || std::ranges::count(splitList(allowedValues, '|'), text) ? DONE : INVALID_VALUE;

@@ -94,6 +94,7 @@ std::optional<Fault> Service::recordAndDelay(const Request& request)
     if (m_recordsRequests)
         m_requests.push_back(request);
     for (auto& [number, fault] : m_faults) {
+        // A fault without a verb applies to all requests, except to those for the last status ("status").
         const bool isSameVerb = fault.verb.empty() ? request.verb != "status" : fault.verb == request.verb;
         if (!isSameVerb || (!fault.name.empty() && fault.name != request.name))
             continue;
@@ -107,6 +108,7 @@ std::optional<Fault> Service::recordAndDelay(const Request& request)
             m_faults.erase(int(number));
         else if (fault.times > 1)
             --fault.times;
+        // The delay ends early if the test removes all faults.
         faultsRemoved.wait_for(lock, std::chrono::milliseconds(currentFault.delayMs),
                                [before = faultRemovals] { return faultRemovals != before; });
         return currentFault;
@@ -189,6 +191,7 @@ uint32_t Service::findTag(int32_t parent, const std::string& name, int32_t* tag,
 {
     return handleCall({"find", name}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
+        // MAL_PATH stands for all three kinds.
         const auto isWantedKind = [kind](MalLookup memberKind) { return kind == memberKind || kind == MAL_PATH; };
         if (name.empty() || name.starts_with('.') || name.find('/') != name.npos)
             return {INVALID_VALUE, "no name"};

@@ -75,6 +75,7 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     const uint32_t feature = in.u32le();
     const uint32_t length = in.u32le();
     if (feature == OEM_INDICATOR) {
+        // For this feature, the command changes nothing. It reports whether the adapter was made for another company.
         std::vector<uint8_t> content(12);
         content[8] = port.settingNumber("oem") != 0;
         return fillResponse(command, content);

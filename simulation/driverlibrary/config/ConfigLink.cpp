@@ -166,6 +166,7 @@ uint8_t setTrunkMode(Port& port, ConfigCommand& command)
         return refuseUnsupported(command);
     ByteReader in = makeRequestReader(command, 12);
     const uint8_t mode = in.u8();
+    // Mode 1 needs two links, and mode 2 needs four.
     if (!in.ok() || mode > trunks.linkCount / 2)
         return CONFIG_BAD_FIELD;
     if (mode == trunks.configuredMode)

@@ -52,6 +52,7 @@ Profile& profileOf(const Port& port)
     }
     uint8_t* function = pciFunctionOf(profile);
     storeLe(function + FUNCTION_NUMBER, functionNumberOf(port));
+    // Each optional field contains its own offset as an invented value.
     for (size_t offset : OPTIONAL)
         function[offset] = static_cast<uint8_t>(offset);
     function[ROM] = static_cast<uint8_t>(port.settingNumber("rom", ROM_ON | ROM_CHANGEABLE));

@@ -96,6 +96,8 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
     const int32_t thisPort = port.index() + 1;
     const int32_t beaconPort = findBeaconPort(state);
+    // While the beacon of another port is on, this beacon cannot be switched on. It is already off, so switching it off
+    // succeeds.
     if (beaconPort && beaconPort != thisPort)
         return !on;
     state.beacon = on ? thisPort : 0;

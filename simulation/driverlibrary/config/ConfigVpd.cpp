@@ -142,6 +142,7 @@ std::vector<uint8_t> vpdOf(const Port& port)
         if (const std::string value = vpdValueOf(port, keyword.name); !value.empty())
             appendKeyword(readOnly, keyword.name, value);
     }
+    // This setting contains additional keywords, each followed by its value, for example "Y1abc Y2def".
     std::istringstream additional(port.setting("vpd.further"));
     std::string additionalKeyword(2, ' '), additionalValue;
     while (additional.read(additionalKeyword.data(), 2) >> additionalValue) {

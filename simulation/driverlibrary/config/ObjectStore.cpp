@@ -182,9 +182,11 @@ bool removeObject(const Port& port, const std::string& objectName)
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
     home.removeBlob(CONTENT + name);
+    // This mark prevents the object from having the content of the factory again.
     if (findFactoryObject(port, name) && name != DUMP_OBJECT)
         home.writeBlob(REMOVED + name, "", 0);
     const std::vector<std::string> waitingDumps = home.listBlobs(NEXT_DUMP);  // the oldest one is first
+    // The next dump has waited for the removal of this one.
     if (name == DUMP_OBJECT && !waitingDumps.empty())
         home.renameBlob(waitingDumps[0], CONTENT + name);
     return true;
@@ -195,6 +197,7 @@ bool writeObjectPiece(const Port& port, const std::string& objectName, size_t of
     const std::string name = makeAbsolute(objectName);
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
+    // The piece at offset 0 begins a new content. The pieces must be written in order, without gaps.
     if (offset == 0)
         home.removeBlob(UNFINISHED + name);
     size_t written = 0;

@@ -53,6 +53,7 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     if (port->sliMode < 4 || payload > mailbox.size)
         return MAILBOX_UNKNOWN_COMMAND;
     const uint64_t needed = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
+    // The mailbox contains the length of header and payload. For long requests, it contains LARGEST_EMBEDDED instead.
     if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(needed, LARGEST_EMBEDDED))
         return MAILBOX_FAILED;
 

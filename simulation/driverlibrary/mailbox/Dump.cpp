@@ -95,6 +95,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
             content.resize(replyCapacity(mailbox));
             readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
             replyWithContent(mailbox, content);
+            // For memory, the reply contains the number of words, and not the number of bytes.
             mailbox.put32(LENGTH, std::min(words, static_cast<uint32_t>(content.size() / 4)));
             return MAILBOX_OK;
         }

@@ -39,6 +39,7 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
         const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
         if (!containsBootCode(port, program))
             return MAILBOX_FAILED;
+        // The copy begins by erasing the ROM.
         FlashChange(port).flash.expansionRom = {};
         const uint32_t context = program.first ^ static_cast<uint32_t>(port.index() + 1);  // any number except 0
         copy = {context, ERASE_STARTED, STEPS, program};
@@ -55,6 +56,7 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
             copy.progress = COPY_RUNNING;
         }
     }
+    // Each reply contains a new context. The next command must contain this context.
     ++copy.context;
     std::fill(mailbox.bytes + HEADER_SIZE, mailbox.bytes + mailbox.size, uint8_t{0});
     mailbox.put32(CONTEXT, copy.context);

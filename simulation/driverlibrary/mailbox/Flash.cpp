@@ -72,6 +72,8 @@ std::string nextVersion(ProgramId next, ProgramId running, const char* currentVe
 Flash& flashOf(const Port& port)
 {
     Flash& flash = port.record<Flash>("flash");
+    // If the port has started since the last change of the flash, it runs the programs that were determined for this
+    // start.
     if (flash.changed && !nextStartOf(port).isPending)
         flash.running = flash.next;
     return flash;
@@ -79,6 +81,7 @@ Flash& flashOf(const Port& port)
 
 FlashChange::FlashChange(const Port& port) : flash(flashOf(port)), m_port(port)
 {
+    // Before the first change, the flash contains the programs of the factory. This is the last chance to record them.
     if (!flash.changed) {
         flash.factoryWakeUp = factoryWakeUpOf(port);
         flash.running = factoryLoadedPrograms(port);
@@ -90,6 +93,7 @@ FlashChange::FlashChange(const Port& port) : flash(flashOf(port)), m_port(port)
 
 FlashChange::~FlashChange()
 {
+    // The change is complete. So the programs and versions of the next start can be determined.
     constexpr ProgramType FIRMWARE = ProgramType::Firmware;
     NextStart& start = nextStartOf(m_port);
     start.comesUp = loadPrograms(m_port, flash, flash.next);

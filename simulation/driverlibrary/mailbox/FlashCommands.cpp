@@ -130,6 +130,7 @@ uint16_t storeAllPrograms(const Port& port, std::string_view bytes, bool isDamag
 void eraseArea(const Port& port, Area area)
 {
     const FlashChange change(port);
+    // The adapter cannot start with an erased area.
     change.flash.area(area) = {.isDamaged = true};
     port.removeBlob(blobOf(area));
     if (area == Area::Programs) {
@@ -254,6 +255,7 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
     if (!continuesTransfer)
         startTransfer(port, {.command = LOAD_FLASH, .begin = address, .erasedEnd = address});
     transfer.erasedEnd += BLOCK;
+    // The kernel is in front of the first program.
     eraseArea(port, address < firstProgramAddressOf(port) ? Area::Kernel : Area::Programs);
     return MAILBOX_OK;
 }
@@ -284,6 +286,8 @@ uint16_t loadFlash(Port& port, Mailbox& mailbox)
 
     const auto [transfer, bytes] = finishTransfer(port);
     const uint32_t kernelSize = firstProgramAddressOf(port);
+    // Data that begin at address 0 contain the kernel, and the programs can follow. Other data contain only the
+    // programs.
     if (transfer.begin != 0)
         return storeArea(port, Area::Programs, bytes, transfer.isDamaged || transfer.begin != kernelSize);
     storeArea(port, Area::Kernel, bytes.substr(0, kernelSize), transfer.isDamaged);

@@ -103,6 +103,7 @@ void putLoadList(Words& words, const LoadList& list, const std::vector<Program>&
         list.putProgram(words, address, programs[i]);
         previousNode = node;
     }
+    // The last node points to the head of the list.
     words[previousNode] = list.head;
 }
 

@@ -93,6 +93,7 @@ uint16_t configLink(Port& port, Mailbox& mailbox)
 
 uint16_t partSlim(Port& port, Mailbox& mailbox)
 {
+    // This command reads what the command CONFIG_LINK has written.
     std::copy_n(ringsOf(port).link, sizeof RingRecord::link, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
 }
@@ -135,6 +136,7 @@ uint16_t accessLocalAddress(Port& port, Mailbox& mailbox)
     if (mailbox.u32(GUARD) != ADDRESS_GUARD)
         return MAILBOX_FAILED;
     LocalAddress& address = port.record<LocalAddress>("local address");
+    // The address can be changed only while the adapter is offline. Otherwise the command only reads the address.
     if (adapterStateOf(port) == AdapterState::Offline)
         address = {{mailbox.u32(FIRST_WORD), mailbox.u32(SECOND_WORD)}};
     mailbox.put32(FIRST_WORD, address.words[0]);

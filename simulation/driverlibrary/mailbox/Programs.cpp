@@ -95,6 +95,7 @@ const MailboxHandler handler(DELETE_LOAD_ENTRY, deleteLoadEntry);
 Programs& programsOf(const Port& port)
 {
     Programs& programs = port.record<Programs>("programs");
+    // The first call creates the programs of the factory. SLI-4 adapters have no such programs.
     if (programs.filled || port->sliMode >= 4)
         return programs;
     const Family& family = familyOf(port);
@@ -133,6 +134,7 @@ bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged)
     ByteReader in(bytes.data(), bytes.size());
     in.seek(PROGRAM_ID_AT);
     const ProgramId id{in.u32be(), in.u32be()};
+    // The new program replaces a program with the same id.
     removeProgram(port, id);
     Programs& programs = programsOf(port);
     if (programs.count == MAX_PROGRAMS)
@@ -153,6 +155,7 @@ bool hasSpaceFor(const Port& port, size_t size)
 
 WakeUpRecord factoryWakeUpOf(const Port& port)
 {
+    // After the first change of the flash, the current programs can differ from those of the factory.
     if (const Flash& flash = flashOf(port); flash.changed)
         return flash.factoryWakeUp;
     WakeUpRecord record{};

@@ -121,6 +121,7 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
     if (!doesRegionExist(port, region))
         return RegionResult::Missing;
     if (region != REGION_NAMES) {
+        // The wake-up record selects the programs of the next start. FlashChange determines them again.
         std::optional<FlashChange> change;
         if (region == REGION_WAKE_UP && port->sliMode < 4)
             change.emplace(port);

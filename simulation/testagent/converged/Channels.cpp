@@ -70,6 +70,7 @@ static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32
 {
     const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMac(channel.text("MACAddress"));
+    // The type is sent as a bit. An unknown type has no bit.
     reply.writeNumber(entry + TYPE_OFFSET, (1u << findWord(channel.text("Type"), TYPES)) & 0xF);
     writeNumbers(reply, entry + 8, channel, {"FunctionNumber"});
     writeFlags(reply, entry + LINK_OFFSET, channel, {"LogicalLinkState"});

@@ -130,6 +130,8 @@ FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHan
     SpecialHandler(opcode, [=](const Request& request, Reply& reply) {
         const Function* function = findFunction(request.name(nameOffset));
         const bool isForHandler = function && (function->kind & kinds);
+        // The request can be for a port that is not a converged function. Then the normal handler of this opcode
+        // replies.
         if (!isForHandler && (functions().empty() || hasHandler(opcode)))
             return false;
         if (const RM_STATUS status = isForHandler ? handle(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
@@ -185,6 +187,7 @@ bool applyFlags(Node& node, const Request& request, size_t offset, Properties pr
 {
     constexpr uint32_t UNCHANGED = 0xFFFFFFFF;
     const auto readFlag = [&](size_t index) { return request.number(offset + 4 * index); };
+    // Check all values before the first change.
     for (size_t i = 0; i < properties.size(); ++i)
         if (readFlag(i) > 1 && readFlag(i) != UNCHANGED)
             return false;

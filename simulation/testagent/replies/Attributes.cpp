@@ -151,6 +151,7 @@ static const Handler lunAttributes(0x10A, replyLunAttributes);
 
 static std::string readAttributesOfPort(const std::string& port)
 {
+    // The argument is the name of the port in 16 hexadecimal digits.
     HBA_NAME name;
     for (size_t i = 0; i < sizeof name; ++i)
         name.wwn[i] = uint8_t(strtoul(port.substr(2 * i, 2).c_str(), nullptr, 16));

@@ -69,6 +69,7 @@ static void replyPieceOfFile(const Request& request, Reply& reply)
     if (const RM_STATUS status =
             CRM_GetDumpFile(request.text(28, 256).c_str(), int32_t(request.number(24)), piece, &length, &size))
         return reply.refuse(UNABLE_TO_PERFORM, 0, statusByte(status));
+    // CRM_GetDumpFile() has stored both numbers in network byte order.
     reply.writeBytes(4, &size, 4);
     reply.writeCount(8, __builtin_bswap32(length));
     reply.writeBytes(12, piece, __builtin_bswap32(length));

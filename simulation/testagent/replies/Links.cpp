@@ -26,6 +26,8 @@ static void replyTrunks(const Request& request, Reply& reply)
         return reply.refuseWith(status);
     convertByteOrder(&info, {{0, 4, 11}});
     reply.writeBytes(8, &info, 76);
+    // convertByteOrder() has also converted the number of trunks, but writeCount() expects it in the byte order of this
+    // host.
     reply.writeCount(32, __builtin_bswap32(info.trunkCount));
 }
 static const Handler trunks(0x761, replyTrunks);

@@ -44,6 +44,7 @@ static std::vector<HBA_NAME> listAllPorts()
     for (const Function& function : functions())
         if (function.kind != FCOE)
             ports.push_back(function.name);
+    // A test can order a higher number of ports. The additional ports have invented names.
     while (ports.size() < orders().ports)
         ports.push_back(createInventedName(uint32_t(ports.size())));
     return ports;

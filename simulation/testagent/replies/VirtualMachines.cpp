@@ -110,6 +110,7 @@ static void replyMachine(const Hypervisor& host, const Request& request, Reply& 
 // Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.
 static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Reply& reply)
 {
+    // Byte 6 of the port's name contains the index of the machine, see listMachinePorts().
     const auto machine = findMachine(getMachineName(request.name(24).wwn[6]), host.machines, reply);
     if (!machine)
         return;
@@ -125,6 +126,7 @@ static void listMachinePorts(const Hypervisor& host, const Request& request, Rep
         return;
     reply.writeCount(8, *machine + 1);
     for (uint32_t i = 0; i <= *machine; ++i) {
+        // The invented name of a virtual port ends with the index of the machine and the index of the port.
         const uint8_t entry[24] = {0x28, 0, 0, 0, 0, 0, uint8_t(*machine), uint8_t(i), 0x29};
         reply.writeBytes(12 + sizeof entry * i, entry, sizeof entry);
     }

@@ -31,6 +31,7 @@ static RM_VPORT_ATTRIBUTES readRecord(const Request& request, size_t offset)
 static void replyRecord(Reply& reply, const RM_VPORT_ATTRIBUTES& record, RM_STATUS status)
 {
     constexpr size_t RECORD = 8, STATUS = 456;
+    // The numbers of the record are then written again, in network byte order.
     reply.writeBytes(RECORD, &record, 344);
     reply.writeNumber(RECORD + 276, record.reserved1);
     reply.writeNumber(RECORD + 280, record.fcId);

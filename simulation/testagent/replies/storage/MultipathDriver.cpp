@@ -108,6 +108,7 @@ static void addPath(Driver& driver, const sim::Port& port, const sim::Target& ta
         .address = std::to_string(port->scsiHost) + ":0:" + std::to_string(target.scsiId) + ":" + std::to_string(lun),
         .udevName = "/dev/disk/by-id/scsi-" + hexText(device.data(), device.size()),
         .status = {WORKING}};
+    // The counters have invented values, which are different for each path.
     for (uint32_t i = 1; i < std::size(path.status); ++i)
         path.status[i] = 100 * (path.number + 1) + i;
     driver.paths.push_back(path);
@@ -117,6 +118,7 @@ static Driver createDriver()
 {
     sim::Store* store = sim::Store::get();
     const sim::Port* first = store ? store->findPortByBoard(0) : nullptr;
+    // Type 0 means that the host has no multipath driver.
     Driver driver{first ? uint32_t(first->settingNumber("multipath.type", 4)) : 0};
     for (int i = 0; driver.type && i < store->portCount(); ++i) {
         sim::Port& port = store->port(i);

@@ -293,6 +293,7 @@ const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exp
 template <void (*handle)(const Request&, Path&, Reply&)>
 void handleForPath(const Request& request, Reply& reply)
 {
+    // Find out which of the two identifiers is that of the path. The other one must be that of its route or device.
     const Identifier first = readRecord(request, 4, IDENTIFIER_SIZE), second = readRecord(request, 76, IDENTIFIER_SIZE);
     Path* path = driver().findPath(second);
     if (!path || !path->route || path->route->id != first)
