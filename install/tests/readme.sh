@@ -77,4 +77,6 @@ expect "localports, showports and ShowStorage print 4 ports each" 12 "$(grep -c 
 expect "the driver reports 4 ports" 4 "$(grep -c port_name:0x /tmp/output)"
 expect "writereport writes a report" yes "$([ -s build/report.csv ] && echo yes)"
 expect "the light of a port goes on and off" "on: status 0 off: status 0" "$(grep -E '^(on|off): ' /tmp/output | xargs)"
+expect "secure management is enabled" SecureManagement:enabled \
+    "$(grep ^SecureManagement: /etc/dovove/vorevuzad/dovoveRMConfig)"
 expect "the groups have access" yes "$([ -e /etc/dovove/vorevuzad/dovoveRootPaths ] && echo yes)"
