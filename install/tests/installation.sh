@@ -94,7 +94,7 @@ for group in vtmadmin vtmlocaladmin vtmuser vtmlocaluser; do groupadd -f $group;
 useradd -M -G vtmlocaluser member
 useradd -M stranger
 expect "only root can use the library at first" $not_privileged "$(startAs member)"
-sed -i '/^SecureManagement:/d; $a SecureManagement:enabled' $settings
+sed -i -e '1i SecureManagement:enabled' -e '/^SecureManagement:/d' $settings
 ./startlibrary and-give-access >/dev/null
 expect "members of the groups can use the library after secure management is enabled" 0 "$(startAs member)"
 expect "other users still cannot use the library" $not_privileged "$(startAs stranger)"
