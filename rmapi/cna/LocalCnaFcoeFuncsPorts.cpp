@@ -38,7 +38,7 @@ RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attr
         return RM_STATUS_ERROR_NULL_BUFFER;
     *attributes = {};
     uint32_t isFcoe = 0;
-    // A port without FCoE has no such attributes. The function then succeeds, and the record remains empty.
+    // A port without FCoE has no FCoE attributes. In this case, return RM_STATUS_OK and leave `attributes` empty.
     if (const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_CNA_FCOE, &isFcoe); status || isFcoe != 1)
         return status;
     const LocalAdapterHandle adapter(port);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Fills the caller's list with the NIC functions of all dead controllers.
+// Fills the caller's list with the NIC functions of all controllers that no longer run.
 class DeadPorts {
 public:
     DeadPorts(RM_DEAD_NIC_PORT* ports, uint32_t& count) : m_ports(ports), m_capacity(count), m_count(count) {}

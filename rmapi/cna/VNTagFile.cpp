@@ -13,7 +13,7 @@ RM_STATUS checkVNTagFile(rmvntagconfigInfo* info)
     info->path[sizeof info->path - 1] = 0;
     if (info->kind != RM_VNTAG_CONFIG_FILE || !info->path[0])
         return RM_STATUS_ERROR_INVALID_ARG;
-    // With O_NONBLOCK, the call does not wait if the path belongs to a named pipe.
+    // O_NONBLOCK prevents open() from waiting for a writer if the path belongs to a named pipe.
     const Descriptor file(open(info->path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (!file)
         return RM_STATUS_ERROR_OPENING_RESOURCE;

@@ -21,7 +21,8 @@ static RM_STATUS checkChannelSupport(HBA_NAME port)
     return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_HW_NOT_SUPPORTED;
 }
 
-// Adapters with FEATURE_MORVANE store their channel modes in their profiles. Sets `inProfiles` to true for them.
+// Sets `inProfiles` to true if the adapter stores its channel modes in its profiles. Adapters with FEATURE_MORVANE do
+// this.
 static RM_STATUS readWhereModesAreStored(HBA_NAME port, bool& inProfiles)
 {
     uint32_t value = 0;

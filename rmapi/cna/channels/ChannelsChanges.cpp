@@ -12,7 +12,7 @@
 // ---- The network interface that the host has on a channel
 
 // Returns the name of the network interface with this MAC address. Returns an empty text if the interface is unknown or
-// down. The caller must not restart an interface that is down, because this would start it.
+// down. The caller must not restart an interface that is down, because the restart would bring the interface up.
 static std::string findActiveInterface(const uint8_t (&mac)[6])
 {
     HBA_NAME function{};

@@ -7,8 +7,8 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-// Runs an action. If the action fails, writes the text that the service has recorded to the log, even if no traces are
-// enabled.
+// Runs an action. If the action fails, writes the error text of the management service to the log, even if no traces
+// are enabled.
 static RM_STATUS runAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
     const RM_STATUS status = action.run(arguments);
@@ -36,8 +36,8 @@ RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* i
 
 RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
-    // These adapters store the present and the configured mode in their profiles. All ports of a profile have the same
-    // mode, so the first port is sufficient.
+    // Adapters with FEATURE_MORVANE store the current and the configured channel mode in their profiles. All ports of a
+    // profile have the same mode, so the first port is sufficient.
     const auto readMode = [controller](const char* profile, auto& mode) {
         return readProperties(findProfileManagementNode(controller) / profile / "Port0",
                               {{MAL_TEXTS, {{"MCType", mode}}}});

@@ -19,7 +19,7 @@ MalNode findConfiguredProfileNode(int32_t controller)
 
 // ---- Reading
 
-// Calls `readEntry` for each child node of this type, but at most for CAPACITY child nodes.
+// Calls `readEntry` for each child node of `parent` that has the type `type`, but at most for CAPACITY child nodes.
 template <typename Entry, size_t CAPACITY, typename ReadEntry>
 static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t& count, Entry (&entries)[CAPACITY],
                               ReadEntry readEntry)

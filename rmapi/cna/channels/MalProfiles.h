@@ -67,7 +67,7 @@ RM_API RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts*
 RM_API RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller);
 RM_API RM_STATUS MAL_PM_SaveProfile(int32_t controller);
 // Sets how many functions the adapter has. The functions are numbered from 0, and `number` is the number of the last
-// one. -1 restores the default.
+// function. -1 restores the default.
 RM_API RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number);
 RM_API RM_STATUS MAL_SetFFVName(int32_t node, const char* name);
 

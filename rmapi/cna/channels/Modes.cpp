@@ -4,13 +4,13 @@
 
 #include "rmapi/cna/mal/MalTexts.h"
 
-// Returns true if `text` begins with `start`. Upper and lower case need not match.
+// Returns true if `text` begins with `start`. The comparison ignores upper and lower case.
 static bool beginsWith(std::string_view text, std::string_view start)
 {
     return malIsOneOf(text.substr(0, start.size()), {start});
 }
 
-// Returns the first row that matches, or `defaultRow` if there is none.
+// Returns the first row for which `matches` returns true, or `defaultRow` if there is no such row.
 template <typename Row, typename Matches>
 static const Row& findRow(std::span<const Row> rows, const Row& defaultRow, Matches matches)
 {

@@ -43,10 +43,11 @@ struct Protocol {
 std::span<const Protocol> protocols();
 // Returns a protocol with the code PROTOCOL_NONE and empty words if the code is unknown.
 const Protocol& findProtocolByCode(uint32_t code);
-// Returns the protocol with this name, or PROTOCOL_NONE if the name is unknown. Upper and lower case need not match.
+// Returns the protocol with this name, or PROTOCOL_NONE if the name is unknown. The comparison ignores upper and lower
+// case.
 RM_FunctionProtocol parseProtocol(std::string_view text);
-// Like parseProtocol(), but upper and lower case must match.
+// Like parseProtocol(), but the name must also have the same upper and lower case.
 RM_FunctionProtocol parseProtocolExactly(std::string_view text);
 // Finds the protocol of a channel by its property "Type": the first protocol whose name begins with `type`. Returns a
-// protocol with the code PROTOCOL_NONE if there is none.
+// protocol with the code PROTOCOL_NONE if no name begins with `type`.
 const Protocol& findProtocolByChannelType(std::string_view type);

@@ -52,8 +52,8 @@ RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
         list->count = info.profileCount;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    // The modes are not used. But this call fails for an adapter without channels, and then there is no list of
-    // profiles.
+    // The modes are not used. This call only checks that the adapter supports channels. Without channels, it has no
+    // profiles to list.
     RM_CHANNEL_CNA_INFO modes;
     if (const RM_STATUS failed = CRM_GetChannelMgmtCNAInfo(port, &modes))
         return failed;
@@ -156,7 +156,7 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
-    // If the call above has failed, `count` still has the value that the caller has passed.
+    // If MAL_GetPortLinkReconfigInfo() has failed, `info->count` still has the value that the caller has passed.
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

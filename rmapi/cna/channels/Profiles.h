@@ -9,12 +9,13 @@ RM_API RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
 // profile is not saved.
 RM_API RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
-// Sets how many functions the adapter has. `count` is 8, the largest number that the adapter supports, or -1 for the
-// default. The function first disables the functions that the adapter will no longer have.
+// Sets how many functions the adapter has. `count` is either 8, or the largest number that the adapter supports, or -1
+// for the default number. The function first disables the functions that the adapter will no longer have.
 RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
 // Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If the link configurations
-// cannot be read, returns the same status if `info->count` was 0 before the call, and otherwise the failure.
+// cannot be read, returns the same status if `info->count` was 0 before the call, and otherwise the status of the
+// failed read.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 

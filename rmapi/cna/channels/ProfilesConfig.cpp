@@ -142,7 +142,7 @@ bool ProfileReader::canDisable(size_t portIndex, size_t functionIndex) const
 }
 
 // All ports of an adapter have the same mode. But the service does not report the mode for every port, so this function
-// copies it to the ports without a mode.
+// copies the mode to the ports for which the service has reported none.
 void ProfileReader::copyModeToAllPorts()
 {
     const std::span ports(m_profile.PortList.Port, m_profile.PortList.count);

@@ -74,8 +74,8 @@ static RM_STATUS writeMode(const MalNode& port, int32_t mode)
 
 // ---- The profile
 
-// Writes the protocol of a function, and whether it uses SR-IOV. An adapter cannot use RoCE and SR-IOV at the same
-// time. So if any function of the profile uses RoCE, SR-IOV is disabled.
+// Writes the protocol of a function, and whether the function uses SR-IOV. An adapter cannot use RoCE and SR-IOV at the
+// same time. So if any function of the profile uses RoCE, SR-IOV is disabled.
 static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool hasRoceFunction)
 {
     if (function.protocol == KEEP_VALUE)

@@ -41,6 +41,7 @@ struct PortChannels {
 
 // Reads a property of a profile. A text of more than 35 characters is cut.
 RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word);
-// Reads a property of a profile, and sets `isEqual` to true if its text is `word`. Upper and lower case need not match.
+// Reads a property of a profile, and sets `isEqual` to true if its text is `word`. The comparison ignores upper and
+// lower case.
 RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);
 RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number);

@@ -15,7 +15,8 @@ struct Command {
     RM_STATUS (*run)(const Texts& t, const Numbers& n);
 };
 
-// Calls `routine` with the arguments that follow: t[1] is the first argument as a text, n[1] is the same as a number.
+// Calls `routine` with the arguments that follow: t[1] is the first argument as a text, and n[1] is the first argument
+// as a number.
 // clang-format off
 #define COMMAND(code, routine, ...) \
     {code, []([[maybe_unused]] const Texts& t, [[maybe_unused]] const Numbers& n) { return routine(__VA_ARGS__); }}

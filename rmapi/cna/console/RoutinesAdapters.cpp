@@ -31,8 +31,8 @@ static RM_STATUS printTags(const std::string& title, Enumerate enumerate, Argume
     return printTagsWithTitle([&](uint32_t) { return title; }, enumerate, arguments...);
 }
 
-// Returns the title for a kind of nodes. For an unknown kind, the title is empty. It is not printed, because the search
-// for the nodes fails.
+// Returns the title for a kind of nodes. Returns an empty title for an unknown kind. This title is never printed,
+// because the search for the nodes then fails.
 static std::string chooseTitle(int kind, std::initializer_list<const char*> titles)
 {
     return size_t(kind) < titles.size() ? titles.begin()[kind] : "";

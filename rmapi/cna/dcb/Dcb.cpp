@@ -123,7 +123,7 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
     if (status != RM_STATUS_OK)
         return status;
     *dcbx = convertDcbx<CeeDcbx>(read);
-    // If the port does not support DCB, the service does not report a valid state.
+    // If the port does not support DCB, the service does not report whether DCBX is enabled.
     if (read.DCBXState != MAL_STATE_UNKNOWN)
         return RM_STATUS_OK;
     dcbx->DCBXState = CEE_NO_DCB;
@@ -221,7 +221,7 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
     return RM_STATUS_OK;
 }
 
-// Copies the priorities of RoCE version 1 to version 2, if both are in the list.
+// Copies the priorities of RoCE version 1 to RoCE version 2 if `entries` contains both versions.
 static void copyRocePriorities(std::span<CeeTlvEntry> entries)
 {
     CeeTlvEntry *version1 = nullptr, *version2 = nullptr;

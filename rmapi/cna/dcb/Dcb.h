@@ -27,7 +27,7 @@ RM_API RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t*
 
 RM_API RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp);
 RM_API RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp);
-// Returns RM_STATUS_ERROR_NO_DCB if the service does not know whether DCBX is enabled.
+// Returns RM_STATUS_ERROR_NO_DCB if the port does not support DCB.
 RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);
 // If DCBX is enabled, also enables the negotiation of priority groups and applications.
 RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
@@ -51,11 +51,12 @@ RM_API RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* gro
 
 RM_API RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector);
 // Replaces all applications of the port. Also sets the flags enabled, willing and advertise of the port to 1. If `tlv`
-// contains both versions of RoCE, the function first copies the priorities of version 1 to version 2, also in `tlv`.
+// contains both versions of RoCE, the function first replaces the priorities of version 2 in `tlv` by the priorities of
+// version 1.
 RM_API RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv);
 
 // The next three functions read or write several kinds of settings. If one kind fails, they still read or write the
-// others, and then return the last failure. But RIZ_CNA_GetCEEParams() stops if RIZ_CNA_GetDcbxPortVars() returns
+// other kinds, and then return the last failure. But RIZ_CNA_GetCEEParams() stops if RIZ_CNA_GetDcbxPortVars() returns
 // RM_STATUS_ERROR_NO_DCB.
 RM_API RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params);

@@ -3,7 +3,8 @@
 // The management service changes only one group at a time. It refuses a change if a priority would then be in two
 // groups, or if all groups together would have more than 100 percent of the bandwidth. So each write has two parts: it
 // first clears the priorities or bandwidths of all groups, and then sets the new ones. A failure of the first part is
-// ignored: the service then refuses the second part too, unless the new values do not conflict with the old ones.
+// ignored, because it only matters if the new values conflict with the old ones. In this case, the service also refuses
+// the second part.
 #include <algorithm>
 
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -50,8 +51,9 @@ struct PresentGroups : MalPgProps {
         printMALGetProp(title, status, this);
     }
 
-    // Returns the settings of the administrator. The caller changes some of them, and writes all of them again. If
-    // group 15 seems to have no priorities, the function marks them as unchanged, because reading them may have failed.
+    // Returns the settings of the administrator. The caller changes some of them, and writes all of them again. If the
+    // priorities of group 15 are 0, the function replaces them by MAL_UNCHANGED, because 0 can also mean that they
+    // could not be read.
     MalPgAdminProps copyAdminSettings() const
     {
         MalPgAdminProps settings = admin;
@@ -178,12 +180,13 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
         return present.status;
     MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
 
-    // First clear the priorities of all groups. Otherwise a priority could be in two groups while they are written.
-    // Only clear group 15 if the second part of this function writes its priorities again.
+    // First clear the priorities of all groups. Otherwise a priority could be in two groups while the groups are
+    // written. Only clear group 15 if the second part of this function writes its priorities again.
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
     setInAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);  // only logged: see the start of the file
+    const RM_STATUS clearStatus =
+        MAL_SetPGBandwidths(present.tag, &cleared);  // a failure is only logged, see the top of the file
 
     setInEachGroup(wanted, PRIORITIES, bitmaps);
     setInAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);

@@ -6,8 +6,9 @@
 
 namespace {
 
-// The nodes with the settings of the administrator, and with the operational settings of a feature. The constructor
-// finds them. If one node is missing, status() returns a failure. The callers then read and write nothing.
+// A feature has two nodes: one with the settings of the administrator, and one with the operational settings. The
+// constructor finds both nodes. If one node is missing, status() returns a failure. The callers then read and write
+// nothing.
 struct Settings {
     Settings(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),

@@ -59,7 +59,7 @@ struct MalPriorityFlowProps {
     } admin;
     struct {
         MalDcbOperationalFlags flags;
-        int32_t PriorityBitMap;  // -1 if an earlier read failed
+        int32_t PriorityBitMap;  // -1 if the settings of the administrator could not be read
     } operational;
 };
 

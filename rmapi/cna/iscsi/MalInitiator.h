@@ -135,7 +135,7 @@ RM_API RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_L
 RM_API RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* options);
 
 // The next three functions return RM_STATUS_ERROR_PARAM_VALUE if the method is unknown, or if the length of a secret is
-// wrong. A secret has 12 to 16 characters, or is empty if the present secret remains valid.
+// wrong. A new secret must have 12 to 16 characters. An empty text keeps the present secret.
 RM_API RM_STATUS MAL_SetiSCSIAuthOptions(int32_t initiator, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalAuthOptions(int32_t portal, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetTargetAuthOptions(int32_t target, const MAL_AuthOptions* options);

@@ -153,8 +153,8 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
 }
 
 // Changes the VLAN. A DHCP server may have assigned the present address in the old VLAN. This address is not valid in
-// the new VLAN, so the iSCSI function must request a new address. This is not necessary here if the caller also changes
-// DHCP, because changeDhcp() runs next.
+// the new VLAN, so the iSCSI function must request a new address. If the caller also changes DHCP, this function does
+// not request the address, because changeDhcp() runs next.
 RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arguments)
 {
     const RM_STATUS status = runAction(m_tcpIp, action, arguments);

@@ -1,6 +1,5 @@
-// Runs the actions of the management service. An action belongs to a node and has up to six parameters. After a
-// failure, the service has recorded a code with more details. A MalFailureRule converts this code to a status of the
-// library:
+// Runs the actions of the management service. An action belongs to a node and has up to six parameters. If an action
+// fails, the service records a code with more details. A MalFailureRule converts this code to a status of the library:
 //
 //     return MalAction(MalNode(initiator) / "Discovery", "AddSendTargetPortal")
 //         .run({malAddressText(address, flags), port}, {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
@@ -48,8 +47,8 @@ struct MalFailureRule {
     RM_STATUS apply(RM_STATUS status) const;
 };
 
-// A failed action counts as a success if the service has recorded the code MAL_SUCCESS for it. All other failures
-// become RM_STATUS_ERROR_MAL.
+// With this rule, a failed action counts as a success if the service has recorded the code MAL_SUCCESS for the action.
+// All other failures become RM_STATUS_ERROR_MAL.
 extern const MalFailureRule MAL_STATUS_FROM_LAST_CODE;
 
 // The code and the text that the service has recorded for the last call of this thread.

@@ -35,7 +35,7 @@ static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_Controll
     return status;
 }
 
-// Reads nothing and returns RM_STATUS_OK if the controller does not have this node.
+// Like readProperties(), but returns RM_STATUS_OK if the node does not exist. The members then keep their values.
 static RM_STATUS readIfNodeExists(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? RM_STATUS_OK : readProperties(node, lists);

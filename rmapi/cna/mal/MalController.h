@@ -56,9 +56,9 @@ constexpr RM_STATUS MAL_NO_FAT_DATA = 600;
 
 // Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
 RM_API int MAL_isControllerAlive(int32_t controller);
-// Returns RM_STATUS_ERROR_HBA_BUSY if the controller is busy, and otherwise RM_STATUS_OK. Properties that cannot be
-// read are 0, an empty text or "Not Available". If the controller has no "OEM" node, the properties of this node keep
-// their values.
+// Reads the properties of a controller. Returns RM_STATUS_ERROR_HBA_BUSY if the controller is busy, and otherwise
+// RM_STATUS_OK. Properties that cannot be read are 0, an empty text or "Not Available". If the controller has no node
+// "OEM", the members for the properties of this node keep their values.
 RM_API RM_STATUS MAL_GetBCProperties(int32_t controller, MAL_ControllerProperties* properties);
 
 // Reads one entry of the event log. For index 0, the service first reads the log from the controller again.

@@ -77,7 +77,7 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
         status = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
                            getLoopbackName(control->LBTest)});
     }
-    // Call this function even if MAL_EnterLoopbackMode() has failed, because the port can be in loopback mode anyway.
+    // Leave the loopback mode even if MAL_EnterLoopbackMode() has failed, because the port may be in this mode anyway.
     const RM_STATUS exitStatus = MAL_ExitLoopbackMode(controller, port, port);
     if (status || exitStatus)
         return status ? status : exitStatus;
@@ -86,8 +86,8 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
 
 // ---- All cycles
 
-// Runs all cycles of a test. For each chunk, calls runChunk(cycles) with the number of cycles to run. The test supports
-// a ByteCount from minByteCount to maxByteCount.
+// Runs all cycles of a test in several chunks. For each chunk, calls runChunk(cycles) with the number of cycles to run.
+// The test supports a ByteCount from minByteCount to maxByteCount.
 template <typename RunChunk>
 static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint32_t maxByteCount, RunChunk runChunk)
 {

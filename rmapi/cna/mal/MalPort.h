@@ -64,5 +64,5 @@ RM_API RM_STATUS MAL_SetTxThrottle(int32_t port, int32_t value);
 RM_API RM_STATUS MAL_GetVNTagState(int32_t port, int32_t* enabled);
 RM_API RM_STATUS MAL_SetVNTagState(int32_t port, int32_t enable);
 // Configures the VN-tags of a function. `configuration` is the path of a file that the service reads. Returns
-// RM_STATUS_ERROR_MAL if the port has VN-tag profiles, but not for this function.
+// RM_STATUS_ERROR_MAL if the port has VN-tag profiles, but no profile for this function.
 RM_API RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t port, int32_t function, const char* configuration);

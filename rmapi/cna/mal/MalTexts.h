@@ -62,7 +62,7 @@ std::string malFieldText(const char (&field)[N])
     return std::string(fieldText(field));
 }
 
-// Returns true if `text` is equal to one of the words. Upper and lower case need not match.
+// Returns true if `text` is equal to one of the words. The comparison ignores upper and lower case.
 bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words);
 // Splits a text at each of the separator characters. The result contains no empty pieces.
 std::vector<std::string> malSplit(std::string_view text, std::string_view separators);
