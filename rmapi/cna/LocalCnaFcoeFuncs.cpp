@@ -15,8 +15,8 @@
 
 static constexpr uint8_t VERSION = 1;  // the version of the driver library's records that this file uses
 
-// Finds the board number of a port. Returns RM_STATUS_ERROR_NULL_BUFFER if `record`, which the caller wants to read or
-// fill, is null.
+// Finds the board number of a port. Also checks the caller's record: returns RM_STATUS_ERROR_NULL_BUFFER if `record` is
+// null.
 static RM_STATUS checkRecordAndFindBoard(const HBA_NAME& port, const void* record, int& board)
 {
     if (!record)

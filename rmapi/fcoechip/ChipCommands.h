@@ -102,8 +102,9 @@ RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* p
 RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
 // The next four functions read a response of variable size into a buffer. `length` is the size of the buffer in bytes.
-// The buffer can also change if the command fails. The first word of the response is the chip's status. So the
-// functions return RM_STATUS_ERROR_INVALID_ARG if `length` is below 4. The functions in ChipLogs.h parse the logs.
+// The content of the buffer can change even if the command fails. The first word of the response is the chip's status.
+// So the functions return RM_STATUS_ERROR_INVALID_ARG if `length` is below 4. The functions in ChipLogs.h parse the
+// logs.
 RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);

@@ -217,7 +217,7 @@ try {
     const std::vector<uint32_t> command = createDownloadCommand(file);
 
     // All ports of the adapter share the chip, so acquire all their semaphores. A board without a port name has no
-    // semaphore, and is updated without it.
+    // semaphore, so it is updated without a lock.
     std::optional<AllPortsLock> lock;
     HBA_NAME port;
     if (RizGetWwpn(board, &port) == RM_STATUS_OK)

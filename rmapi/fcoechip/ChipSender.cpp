@@ -29,8 +29,8 @@ static void printResponse(const void* response, uint32_t length)
     DumpWords(words.data(), uint32_t(words.size()));
 }
 
-// The debug mode can say that failures of SET_MODE and RESET do not count. Returns true if this applies to the command,
-// and also prints a message in this case.
+// Returns true if the debug mode says that a failure of this command must be ignored. This is only possible for the
+// commands SET_MODE and RESET. Also prints a message if the failure is ignored.
 static bool ignoreRefusalInDebugMode(uint32_t code)
 {
     const bool isControlCommand = code == chip::SET_MODE.code || code == chip::RESET.code;

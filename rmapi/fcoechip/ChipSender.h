@@ -65,9 +65,9 @@ struct Value {
     uint32_t value;
 };
 
-// Sends a command, and reads the response into a buffer of `length` bytes. The buffer can also change if the command
-// fails. Returns RM_STATUS_ERROR if the chip or the driver fails, and RM_STATUS_ERROR_INVALID_ARG if the buffer is too
-// small for the chip's status.
+// Sends a command, and reads the response into a buffer of `length` bytes. The content of the buffer can change even if
+// the command fails. Returns RM_STATUS_ERROR if the chip or the driver fails, and RM_STATUS_ERROR_INVALID_ARG if the
+// buffer is too small for the chip's status.
 RM_STATUS send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
                uint32_t length);
 // Sends a command whose response contains only the chip's status.

@@ -66,8 +66,9 @@ ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenan
     m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
     if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)
         m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &stateAfterLock) : RM_STATUS_ERROR;
-    // The chip is still in normal mode if stateAfterLock is HBA_PORTSTATE_ONLINE. This is the initial value, which
-    // remains if a step above has failed. Then the destructor must not end maintenance mode.
+    // If stateAfterLock is HBA_PORTSTATE_ONLINE, the chip is still in normal mode: either the port is online, or a step
+    // above has failed, and stateAfterLock still has its initial value. In both cases, the destructor must not end
+    // maintenance mode.
     if (stateAfterLock == HBA_PORTSTATE_ONLINE)
         m_maintenance.dismiss();
 }

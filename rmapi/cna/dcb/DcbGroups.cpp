@@ -185,8 +185,7 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
     setInAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS clearStatus =
-        MAL_SetPGBandwidths(present.tag, &cleared);  // a failure is only logged, see the top of the file
+    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);  // a failure is only logged
 
     setInEachGroup(wanted, PRIORITIES, bitmaps);
     setInAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);

@@ -17,8 +17,8 @@ RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32
 
 RM_STATUS readApplications(int32_t tag, MalAppTlvProps& applications);
 
-// Fills the id and the flags of a feature. For administrator's flags, `bError` and `bSync` keep their values, because
-// these flags only exist in operational settings.
+// Fills the id and the flags of a feature. For the flags of the administrator, `bError` and `bSync` keep their values,
+// because these flags only exist in operational settings.
 void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags);
 void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperationalFlags& flags);
 

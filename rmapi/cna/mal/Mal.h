@@ -63,7 +63,8 @@ RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionP
                                int32_t rawStatus);
 
 // Runs an action, and then reads the code and the text that the service has recorded for it. `code` is MAL_NO_CODE if
-// they cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and otherwise the service's own status.
+// the code and the text cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and otherwise the
+// service's own status.
 RM_API RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                            MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE]);
 

@@ -73,7 +73,7 @@ RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 // Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success.
 // Returns MAL_NO_UPGRADE_STATUS if the service reports success, but has recorded no code.
 RM_API RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path);
-// If the reset fails, returns the code that the service has recorded, or its status if there is no code.
+// If the reset fails, returns the code that the service has recorded, or the status of the action if there is no code.
 RM_API RM_STATUS MAL_ResetFactoryDefaults(int32_t node);
 RM_API RM_STATUS MAL_EraseConfiguration(int32_t node);
 // Erases the configuration of a function, a port or a controller. `action` is the name of the action, which is

@@ -84,7 +84,8 @@ bool canSetSriov(const FunctionInfo& info)
     return info.isOfFamily(isMorvaneBoard) && RizIsSriovSettable(info.name);
 }
 
-// Checks the capability 441, whose meaning is unknown.
+// Returns true if a function has the capability 441. The meaning of this capability is unknown, so the name
+// hasEtsOrNoActiveChannels() only repeats the rule.
 bool hasEtsOrNoActiveChannels(const FunctionInfo& info)
 {
     if (info.isMorvane())
@@ -92,7 +93,8 @@ bool hasEtsOrNoActiveChannels(const FunctionInfo& info)
     return (info.model.isDrusSel(info.name) || info.isDirezov()) && !info.model.IsMultiChannelActive(info.name);
 }
 
-// Checks the capability 443, whose meaning is unknown.
+// Returns true if a function has the capability 443. The meaning of this capability is unknown, so the name
+// isNewGenerationOrHasNoIscsi() only repeats the rule.
 bool isNewGenerationOrHasNoIscsi(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||

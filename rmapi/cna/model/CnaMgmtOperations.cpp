@@ -184,7 +184,7 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
         return RM_STATUS_ERROR;
     EventLog* events = function->m_pAdapter->GetEventLogObject();
     events->GetEventLogEntries();
-    // This removes the entries from `events`, even if they do not fit into the list of the caller.
+    // ExtractEntries() removes the entries from `events`, even if they do not fit into the list of the caller.
     const std::vector<EventLog_Entry> entries = events->ExtractEntries();
     const uint32_t capacity = log->count;
     log->count = uint32_t(entries.size());

@@ -81,7 +81,8 @@ public:
         }
     }
 
-    // Fails if a chunk has failed, or if no chunk has run: runChunk() sets m_control.RunTest to 1.
+    // Returns RM_STATUS_ERROR if a chunk has failed, or if no chunk has run. The first chunk sets m_control.RunTest to
+    // 1.
     RM_STATUS status() const { return m_control.RunTest && !m_hasFailed ? RM_STATUS_OK : RM_STATUS_ERROR; }
 
     void log(HBAFeatureLogFile* log) const

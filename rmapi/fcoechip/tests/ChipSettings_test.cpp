@@ -179,7 +179,8 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     expected.CurrentUifPortType = 0x32;
     EXPECT_EQ(listFields(params), listFields(expected));
 
-    // The PFC flag is in another record. It has only one byte, so this record contains the low byte of the new value.
+    // The PFC flag is in another record, RM_CEE_ADDL_PARAMS. The flag has only one byte, so it receives the low byte of
+    // the new value.
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
     const RM_CEE_ADDL_PARAMS expectedAdditional = {
@@ -232,7 +233,7 @@ void checkFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     EXPECT_EQ(params.off.FcMap, FIP_OFF.off.FcMap);
     EXPECT_EQ(params.off.value, FIP_OFF.off.value);
 
-    constexpr uint8_t FPMA = 2;  // the default of an addressing mode that is 0
+    constexpr uint8_t FPMA = 2;  // the library replaces the addressing mode 0 by this mode
     ASSERT_EQ(RM_GetFcoeFipParams(host, second, &params), RM_STATUS_OK);
     EXPECT_EQ(params.FipMode, 1);
     EXPECT_EQ(params.on.SwitchName, FIP_ON.on.SwitchName);
@@ -265,7 +266,8 @@ void checkForwarders(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     };
     EXPECT_EQ(wordsOf(all->entries[LAST]), wordsOf(lastEntry));
 
-    // The second port finds one forwarder less. The fifth byte of an address is the index of the port.
+    // The second port finds one forwarder less than the first port. The fifth byte of an address is the index of the
+    // port.
     FcfList ofSecond(FORWARDER_COUNT);
     ASSERT_EQ(RM_GetFcfList(host, second, ofSecond), RM_STATUS_OK);
     EXPECT_EQ(ofSecond->count, FORWARDER_COUNT - 1);
@@ -416,7 +418,7 @@ TEST_F(ChipSettings, UnsupportedCallsAreRefused)
         EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(first)), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
         EXPECT_EQ(countSentCommands(SET_MODE), 2u) << "maintenance mode must begin and end";
         EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-        EXPECT_EQ(call.run(CIM_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);  // for any port of such a host
+        EXPECT_EQ(call.run(CIM_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);  // CIM hosts support no such call
     }
 
     // The first generation supports all parameters except the PFC flag.
@@ -475,7 +477,7 @@ protected:
         return std::tuple(listFields(params), wordsOf(groups), wordsOf(fip));
     }
 
-    static constexpr size_t HEADER_SIZE = 104;  // of a request and of a reply
+    static constexpr size_t HEADER_SIZE = 104;  // in bytes; the same for requests and replies
 
     const sim::TestAgent agent{"rm-chip=10.67.0.2",
                                "adapterctl set 0 fcoe-chip.fcfs " + std::to_string(FORWARDER_COUNT),

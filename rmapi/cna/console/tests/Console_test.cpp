@@ -352,7 +352,7 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         {SET_PORT, PORT, {"portstate", "0"}, "PortState=Disabled"},
         {SET_PORT, PORT, {"PortName", "0"}, "", RM_STATUS_ERROR_BAD_PARAMETER_NAME},
 
-        // A missing value is 0. The address 0 is not written.
+        // If the value is missing, the console uses 0. But an address whose bits are all 0 is not written.
         {SET_ISCSI_FUNCTION, ISCSI, {"iSCSIBIOSEnable"}, "iSCSIBIOSEnable=no"},
         {SET_NIC_FUNCTION, NIC, {"MacAddress", "06-00-00-00-00-0A"}, "MacAddress=06-00-00-00-00-0a"},
         {SET_NIC_FUNCTION, NIC, {"MacAddress"}, ""},

@@ -272,8 +272,8 @@ TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
 
 TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 {
-    // An entry needs an IP address and a MAC address, as `neighbour` has, and can be added only once. The table of the
-    // simulated function has two other entries.
+    // An entry needs an IP address and a MAC address, and can be added only once. `neighbour` has both addresses. The
+    // table of the simulated function already contains two other entries.
     const MAL_ArpEntry noMac = {.IPAddress = {192, 168, 20, 7}};
     EXPECT_EQ(MAL_AddArpTableEntry(function, &noMac), RM_STATUS_ERROR_INVALID_ARG);
     service.clearCalls();
@@ -308,7 +308,8 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 
 TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
 {
-    // A route needs a gateway, as `route` has, and can be added only once. The simulated function has one other route.
+    // A route needs a gateway, and can be added only once. `route` has a gateway. The simulated function already has
+    // another route.
     const MAL_RouteEntry noGateway = {.Destination = {10, 50, 0, 0}, .SubnetMask = {255, 255, 0, 0}};
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &noGateway), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &route), RM_STATUS_OK);
@@ -327,8 +328,8 @@ TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
 
 TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
 {
-    // A server needs an address, as `server` has, and can be added only once. The simulated initiator has one other
-    // server.
+    // A server needs an address, and can be added only once. `server` has an address. The simulated initiator already
+    // has another server.
     const MAL_IsnsServer noAddress = {.PortNumber = 3205};
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &noAddress), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &server), RM_STATUS_OK);
@@ -364,7 +365,7 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
 {
     // Runs each change several times. Each time, a different call to the management service fails. The change must
     // report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list, "status "
-    // is the call that reads the code which the service has recorded for the previous call.
+    // stands for MAL_get_last_status().
     const int32_t arpEntry = tcpIp().at("ARPTable/ARPTableEntry2").tag();
     const int32_t routeEntry = tcpIp().at("RouteTable/RouteTableEntry1").tag();
     const int32_t isnsServer = service.at(INITIATOR).at("iSNS/iSNSServer1").tag();

@@ -405,7 +405,7 @@ TEST_F(MalTargets, FindsTwoSessionsWithTheSameHandle)
     EXPECT_EQ(openSessionAndSearch("0"), RM_STATUS_OK) << "a handle of 0 is ignored";
     EXPECT_EQ(openSessionAndSearch("5"), RM_STATUS_ERROR) << "two sessions have the handle 5";
 
-    // The sessions cannot be read.
+    // If the sessions cannot be read, the search fails.
     hideName("ISID");
     EXPECT_EQ(openSessionAndSearch("6"), RM_STATUS_ERROR_MAL);
 }
@@ -414,7 +414,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
 {
     // Runs each change several times. Each time, a different call to the management service fails. The change must
     // report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list, "status "
-    // is the call that reads the code which the service has recorded for the previous call.
+    // stands for MAL_get_last_status().
     const MAL_InitiatorName name = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
     const MAL_LoginOptions options = {
         .InitialR2T = "Yes", .ImmediateData = "No", .HeaderDigest = "None", .DataDigest = "CRC32C"};

@@ -319,7 +319,7 @@ TEST_F(MalChanges, ReportsEachFailedCall)
 {
     // Runs each operation several times. Each time, a different call to the management service fails. The operation
     // must report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list,
-    // "status " is the call that reads the code which the service has recorded for the previous call.
+    // "status " stands for MAL_get_last_status().
     const std::string image = folder.write("image", "12.0.1\n"), file = folder.path("file");
     const MAL_NicPhysicalSettings nicSettings = {.unused = 0,
                                                  .MaxBitsPerSecond = 40,

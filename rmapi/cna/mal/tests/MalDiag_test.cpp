@@ -121,9 +121,9 @@ TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
     const auto checkMode = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
 
-        // The port may only remain in loopback mode if the failed call was necessary to end this mode. These calls are
-        // "ExitLoopBackMode", and the search for the node "Diagnostics" before it. The library searches for this node
-        // three times, so two equal calls have succeeded before the third search.
+        // The port may only remain in loopback mode if one of the last two calls has failed. These calls end the mode:
+        // the library searches for the node "Diagnostics", and runs its action "ExitLoopBackMode". The library has
+        // already searched for this node twice during the test.
         const bool wasLeavingMode = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
                                     (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
         EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeavingMode ? "PhyLoopBack" : "");

@@ -17,7 +17,7 @@ TEST(MalPhy, WritesTheSpeedOfSignalsInTheCable)
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 70), RM_STATUS_OK);
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(PORT), 80), RM_STATUS_ERROR_MAL);
 
-    // The adapter is busy.
+    // The adapter is busy, so the value 90 is not written.
     service.injectFault({.verb = "set", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 90), RM_STATUS_ERROR_HBA_BUSY);
 

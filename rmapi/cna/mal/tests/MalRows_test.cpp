@@ -95,7 +95,7 @@ TEST_F(MalRows, ListsOfNodesReportFailures)
     EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(PORT), &instance),
               RM_STATUS_ERROR_PARAM_VALUE);
 
-    // The adapter is busy.
+    // The adapter is busy when the service refreshes the list of channels.
     service.injectFault({.verb = "refresh", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(MAL_EnumerateChannels(tag(PORT), &count, tags), RM_STATUS_ERROR_HBA_BUSY);
 
@@ -112,7 +112,7 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
     constexpr RM_STATUS OK = RM_STATUS_OK, MISSING = RM_STATUS_ERROR_MAL, MALFORMED = RM_STATUS_ERROR;
     const struct {
         Reader reader;
-        const char *name, *text;  // of the property; the text is null if the property does not exist
+        const char *name, *text;  // the property; `text` is null if the property does not exist
         RM_STATUS status;
         // The first bytes of the field, as hexadecimal digits. Numbers are little-endian. The byte after a value must
         // remain 0x55.

@@ -70,7 +70,7 @@ int RizGetWwpn(int board, HBA_NAME* port)
 TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
     // Read the limits of the simulated function. The record only has space for the low 16 bits of each number, so
-    // 0x10002 becomes 2. The members `valid` and `kind` always have these values.
+    // 0x10002 becomes 2. The members `valid` and `kind` have the same values for every function.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
     ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);

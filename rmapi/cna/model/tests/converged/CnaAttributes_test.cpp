@@ -286,7 +286,8 @@ TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
     EXPECT_EQ(RizGetCNAAttrString(ISCSI_FUNCTION, PortWWN, buffer, sizeof name), RM_STATUS_OK);
     EXPECT_EQ(name, ISCSI_FUNCTION);
 
-    // It is also sufficient for the IEEE address, which is the MAC address of the FCoE port: 02-d0-f0-50-00-00.
+    // A buffer with 8 bytes is also sufficient for the IEEE address, which is the MAC address of the FCoE port:
+    // 02-d0-f0-50-00-00.
     EXPECT_EQ(RizGetCNAAttrString(FCOE_FUNCTION, IeeeAddress, buffer, sizeof name), RM_STATUS_OK);
     EXPECT_EQ(name, (HBA_NAME{{0x02, 0xD0, 0xF0, 0x50}}));
 }
@@ -351,7 +352,7 @@ TEST_F(Attributes, ReportALinkOfAPortIfOneOfItsFunctionsHasALink)
     };
 
     // The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION. FCOE_FUNCTION and THIRD_NIC lose their
-    // links. FIRST_NIC and the port still have theirs.
+    // links. FIRST_NIC and the port keep their links.
     sim::setLink(port(BRONDEL_FCOE), sim::LinkState::Down);
     changeProperty(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));

@@ -8,9 +8,9 @@ using FcoeFunction = ModelTest;
 
 TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
 {
-    // The attribute blocks of an FCoE function contain values of its port, which a refresh reads again. A refresh needs
-    // the semaphore of the port. It would fail, and the blocks would contain old values, if their builder already held
-    // this semaphore.
+    // The attribute blocks of an FCoE function contain values of its port, which a refresh reads again. The refresh
+    // needs the semaphore of the port. So the function that builds a block must not hold this semaphore. Otherwise the
+    // refresh would fail, and the block would contain old values.
     const auto buildBlock = [](PortAttributeBlock::Builder builder) {
         readCapability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS);  // requests a refresh
         constexpr size_t BLOCK_SIZE = 4096;

@@ -44,7 +44,8 @@ protected:
 TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 {
     // Switch on the beacon of the port to which FCOE_FUNCTION and THIRD_NIC belong. ISCSI_FUNCTION belongs to the
-    // second port. Its beacon cannot be switched on, because only one beacon of an adapter can be on.
+    // second port. The beacon of the second port cannot be switched on, because only one beacon of an adapter can be
+    // on.
     EXPECT_EQ(setBeacon(FCOE_FUNCTION, RM_BEACON_ON), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_ON);
     EXPECT_EQ(readBeacon(ISCSI_FUNCTION), RM_BEACON_OFF);
@@ -236,7 +237,7 @@ TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
 
 TEST_F(Operations, ReadsThePciConfigurationSpace)
 {
-    // Most bytes of the simulated space contain their own offset.
+    // Most bytes of the simulated PCI configuration space contain their own offset.
     constexpr size_t SPACE_SIZE = 256, DEVICE_ID = 2, LAST_BYTE = 255;
     const struct {
         const char* title;

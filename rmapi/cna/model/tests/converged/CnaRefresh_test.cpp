@@ -96,7 +96,7 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
     EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_ALL, RM_STATUS_ERROR), (Versions{"a", "a"}));
     EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR_HBA_BUSY), (Versions{"a", "a"}));
 
-    // The controller is dead.
+    // A dead controller cannot be refreshed.
     service.removeAllFaults();
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
     EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), (Versions{"a", "a"}));
