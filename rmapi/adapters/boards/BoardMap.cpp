@@ -251,7 +251,8 @@ static void readPortNames(std::span<BoardMapEntry> boards)
     });
 }
 
-// Copies the index and the serial number of the port with the same WWPN from the list of the HBA API.
+// Finds the board's port in the list of the HBA API by its WWPN, and copies the index and the serial number of the port
+// into the board map.
 static void copyListedPort(BoardMapEntry& board, const std::vector<ListedPort>& ports)
 {
     const auto port = std::ranges::find_if(
@@ -264,8 +265,8 @@ static void copyListedPort(BoardMapEntry& board, const std::vector<ListedPort>& 
 
 RM_STATUS loadHbaLibrary()
 {
-    // The library exists once in the process. HBA_LoadLibrary() fails if other code has already loaded the library, and
-    // also if an earlier call could not load the library of a vendor. HBA_FreeLibrary() clears the second case.
+    // HBA_LoadLibrary() fails if it has already been called in this process. If the HBA API lists no adapters, that
+    // earlier call may have failed. HBA_FreeLibrary() makes a new attempt possible.
     if (GetNumberOfHbaAdapters() > 0)
         return RM_STATUS_OK;
     HBA_FreeLibrary();
@@ -304,8 +305,8 @@ RM_STATUS RizInitBoardMap(int count)
         copyListedPort(board, ports);
     }
     recordBoardOwners(events);
-    // Set the count last. Before that, the map is empty for other threads. They must not build the inventory from an
-    // incomplete map.
+    // Set the count last, because other threads treat the map as empty while its count is 0. Otherwise they could build
+    // the inventory from an incomplete map.
     constexpr uint8_t KEEP_MODEL = 0;
     _gBoardMapCount = uint32_t(boards.size());
     boardMapInitialized = 1;

@@ -51,8 +51,8 @@ BoardPciInfo getBoardPciInfo(int board);
 RM_STATUS loadHbaLibrary();
 // Fills the table `adapters`, and sets gHostEndian. Returns the number of boards, or a negative number after a failure.
 int enumerateAdapters();
-// Builds the map for this number of boards, and then the inventory. Returns RM_STATUS_OK if the map already exists,
-// otherwise the status of RizInitCNAMgmt().
+// Builds the map and then the inventory. The parameter is the result of enumerateAdapters(). Returns RM_STATUS_OK if
+// the map already exists, otherwise the status of RizInitCNAMgmt().
 RM_STATUS RizInitBoardMap(int count);
 // Creates the semaphores of all ports in the map (common/locks/Semaphores.h). Returns RM_STATUS_ERROR if a semaphore
 // could not be opened.

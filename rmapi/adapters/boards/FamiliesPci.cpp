@@ -122,7 +122,7 @@ bool getOrReadPciIds(int board, PciIds& ids)
 // ---- Configuration space
 
 namespace {
-// Says where a PcieConfigRecord contains a PCI capability.
+// The place of a PCI capability in a PcieConfigRecord.
 struct Place {
     uint8_t capability;
     uint16_t offset;

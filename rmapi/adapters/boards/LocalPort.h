@@ -61,7 +61,8 @@ public:
     }
 
 private:
-    // Returns the board number, so that the constructor can write the trace before it acquires the semaphore.
+    // Writes a trace, and returns the unchanged board number. The constructor calls this function in its initializer
+    // list, so that the trace is written before the semaphore is acquired.
     static int traceAcquisition(int board, const char* function)
     {
         trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber", function);

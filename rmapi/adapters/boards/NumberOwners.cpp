@@ -105,7 +105,7 @@ std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = *samePort;
         return false;
     }
-    if (currentName == owner.originalName) {  // an adapter that was removed and inserted again has a new PCI function
+    if (currentName == owner.originalName) {  // same port; its PCI function is new after a hot plug
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return false;
     }
@@ -138,7 +138,7 @@ bool verifyBoardOwner(int board)
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
     // The last result is still valid if no device has changed since then. If the last check could not find the port,
-    // its result is valid for a pause, because the driver can need a long time to reply.
+    // its result remains valid until pauseEnd, because the driver can need a long time to reply to a new check.
     const bool isUpToDate = events && events == owner.eventsWhenVerified;
     const bool isInPause = events == owner.eventsAtPause && begin < owner.pauseEnd;
     if (isUpToDate || isInPause)

@@ -1,8 +1,8 @@
 // Reads the vital product data (VPD) of an adapter, and converts them into entries. The family of the adapter
 // determines where the data are stored.
 //
-// The raw data have the format of the PCI standard. They consist of resources. Each resource has a tag of 1 byte,
-// a length of 2 bytes, and its content. The content of two resources is a list of keywords with their data.
+// The raw data have the format of the PCI standard. They consist of resources. Each resource has a tag of 1 byte, a
+// length of 2 bytes, and its content. Two of the resources contain a list of keywords with their data.
 //
 // The converted data are a single list of entries. Each entry has a keyword of 2 bytes, a length of 1 byte, and the
 // text. A zero byte ends the list.
@@ -114,7 +114,7 @@ private:
 
 }  // namespace
 
-// Some adapters return the data as 32-bit numbers, so that each group of four bytes is in the wrong order. Corrects the
+// Some adapters return the data as 32-bit numbers, so that the bytes of each group of four are reversed. Restores the
 // order if the first tag is at the end of the first group.
 static void restoreByteOrder(uint8_t* data, uint32_t length)
 {

@@ -45,7 +45,7 @@ public:
         m_bytes[REQUEST_FORM] = request.isOutsideMailbox ? ONE_SCATTER_ENTRY : EMBEDDED;
         storeLe(m_bytes + AREA_SIZE, request.areaSize);
         if (request.isOutsideMailbox)
-            storeLe(m_bytes + SCATTER_ENTRY_LENGTH, request.areaSize);  // the driver library writes the address
+            storeLe(m_bytes + SCATTER_ENTRY_LENGTH, request.areaSize);  // the driver library adds the area's address
         header()[OPCODE] = request.opcode;
         header()[SUBSYSTEM] = request.subsystem;
         storeLe(header() + LENGTH, request.length);

@@ -180,7 +180,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // The mailbox or the driver is busy. If this was the last attempt, the function returns this value.
+        // The mailbox or the driver is busy. If this was the last attempt, the function returns lastFailure.
         lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
         riz_usleep(PAUSE_US);
     }
@@ -418,7 +418,7 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
     constexpr uint32_t MAX_WORDS = 58;
-    constexpr uint32_t WORDS_BEFORE = 6;  // the reply contains these words in addition to the data
+    constexpr uint32_t WORDS_BEFORE = 6;  // number of words in the reply before the data
     constexpr uint8_t UNKNOWN_FLAG = 0x02;
     constexpr uint8_t MEMORY = 1;
     if (words > MAX_WORDS)

@@ -80,7 +80,7 @@ enum MailboxStatus : uint16_t {
     MAILBOX_STATUS_DRIVER_BUSY = 0xFF,
 };
 
-// Failures that functions return if they do not report a MailboxStatus.
+// Return values for failures that have no MailboxStatus.
 constexpr int MBX_READ_FAILED = int(0xFFFF0000);
 constexpr int MBX_REGISTER_READ_FAILED = int(0xFFFE0000);
 constexpr int MBX_REGISTER_WRITE_FAILED = int(0xFFFD0000);

@@ -1,5 +1,5 @@
-// Configuration commands of SLI-4 adapters. Each consists of a subsystem and an opcode inside the mailbox command
-// MBX_SLI_CONFIG. These functions do not acquire the semaphore of the port.
+// Configuration commands of SLI-4 adapters. Each command has a subsystem and an opcode, and is sent inside the mailbox
+// command MBX_SLI_CONFIG. These functions do not acquire the semaphore of the port.
 #pragma once
 
 #include "RmDiag.h"

@@ -88,9 +88,9 @@ struct RegionExchange {
 
 }  // namespace
 
-// Finds the port number for a dump. With a wrong number, the adapter would return the transceiver of another port. So
-// for a transceiver, the function fails if the number cannot be read. For a region, the number does not matter, and the
-// function always succeeds: regions are also read before the inventory contains the number.
+// Finds the port number for a dump. With a wrong number, the adapter would return the transceiver data of another port.
+// So for a transceiver, the function fails if the number cannot be read. For a region, the number does not matter, and
+// the function always succeeds: regions are also read before the inventory contains the number.
 static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
@@ -307,8 +307,8 @@ static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
     return BFS_IssueUpdateCfgMBox(board, KDL_REGION_CREATE, region, nullptr, length, &result);
 }
 
-// Finds the flash address of region 0. The adapter does not report it, but it follows from the address of the first
-// program in flash.
+// Finds the flash address of region 0. The adapter does not report this address, so the function derives it from the
+// address of the first program in flash.
 static RM_STATUS findFirstRegion(int board, uint32_t& base)
 {
     constexpr uint32_t NODE_WORDS = 6;       // size of a node in the list of programs

@@ -109,7 +109,8 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
     RM_STATUS status = readNvParams(board, *image, isFromFlash);
     if (status == RM_STATUS_OK && !isFromFlash)
         status = checkNamesAreFactoryNames(board, *image);
-    // The caller can write the image even if the region was never written. So the image needs the AL_PA in both cases.
+    // The caller can write the image even if the region was never written. So the image needs the AL_PA after
+    // RM_STATUS_ERROR_REGION_NOT_INITIALIZED too.
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         image->alPa = alPa;
     return status;
@@ -151,7 +152,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
         status = checkNamesAreFactoryNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
-            return alPa ? failed : RM_STATUS_OK;  // a port without this region already has no hard AL_PA
+            return alPa ? failed : RM_STATUS_OK;  // without this region, there is no hard AL_PA to remove
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
         return status;
@@ -164,7 +165,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 
 RM_STATUS BFS_ReadWakeupParams(int board, void* image)
 {
-    constexpr size_t BOOT_PROGRAM = 14;  // offset in the image; not 0 if the host can boot from the adapter
+    constexpr size_t BOOT_PROGRAM = 14;  // offset of a byte that is 0 if the host cannot boot from the adapter
     constexpr uint8_t BOOTS = 255;
     if (IsDrusselUsingBoardNum(board))  // converged adapters store this setting elsewhere
         return RM_STATUS_OK;

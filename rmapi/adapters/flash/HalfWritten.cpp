@@ -43,8 +43,8 @@ namespace {
 // The values that identify an adapter. Each operation reads them only once, because the driver may report another name
 // a moment later.
 struct AdapterIdentity {
-    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. A note contains the name in
-    // the same form, with the half-written parts in the lower 8 bits.
+    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. A note about half-written
+    // firmware contains the name in the same form, with the half-written parts in the lower 8 bits.
     uint32_t name;
     uint32_t function;  // the PCI function, as findPciFunction() returns it
     // True if the driver reports the name, and sysfs contains it.
@@ -65,9 +65,10 @@ static AdapterIdentity identifyAdapter(int board)
     return {name, function ? function : getLastPciFunction(board), function != 0};
 }
 
-// All processes share a table of notes, with one entry for each board number. An adapter normally uses the entry of its
-// own board number. But this entry may contain the note of another adapter, because the driver can change the numbers.
-// Then the adapter uses one of the last entries, because hardly any host has so many ports.
+// All processes share a table of notes about half-written firmware (HalfWritten.h), with one entry for each board
+// number. An adapter normally uses the entry of its own board number. But this entry may contain the note of another
+// adapter, because the driver can change the numbers. Then the adapter uses one of the last entries, because hardly any
+// host has so many ports.
 //
 // So a search begins with the entry of the adapter's own number, and continues with all entries from the last to the
 // first. The parameter step counts the entries that were searched before.

@@ -111,7 +111,7 @@ enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
 // Returns an ImageShape, or IMAGE_FILE_ERROR. Does not change the position in the file.
 RM_API uint32_t GetImageType(FILE* file);
 // Returns the adapter family for which an absolute image was built. If the family is unknown, returns the word of the
-// file that identifies it. Sets "variant" only for images that exist in two variants.
+// file that should identify the family. Sets "variant" only for images that exist in two variants.
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
 // Returns 1 if images with this file name contain checksums, and 2 if they do not.
 RM_API int GetFileChecksumType(const char* name);

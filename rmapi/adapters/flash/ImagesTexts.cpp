@@ -79,8 +79,8 @@ void ShowEncodedRev(const uint32_t* id, char* out, int)
 
 void show_encoded_rev1(const uint8_t* id, char* out)
 {
-    // The index is in bits 3 to 7 of the family byte. Each row contains the letter of the family, and the letters for
-    // the kinds 1 to 7. A blank means that this kind does not exist.
+    // Bits 3 to 7 of the family byte are the index of a row. Each row contains the letter of the family, and the
+    // letters for the kinds 1 to 7. A blank means that this kind does not exist.
     constexpr struct {
         char family;
         const char* kinds;

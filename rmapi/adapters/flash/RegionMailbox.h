@@ -21,8 +21,8 @@ inline bool canDriverAccessRegions(int board)
     return IsDrusselUsingBoardNum(board) || hasNameAndBootCommands(board);
 }
 
-// A mailbox for regions. The file rm.conf defines how many words are sent and received, and the mailbox is large enough
-// for the largest numbers.
+// A mailbox for regions. The file rm.conf defines how many words are sent and received. The mailbox has enough space
+// for the largest values that rm.conf can contain.
 struct RegionMailbox : SliMailbox {
     uint8_t extraBytes[256];
 

@@ -38,8 +38,7 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
 uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
                                uint32_t* returned)
 {
-    // This region does not fit into a mailbox, so it is read in three pieces.
-    // All other regions have only a first piece.
+    // This region does not fit into a mailbox, so it is read in three pieces. All other regions are read in one piece.
     constexpr uint16_t REGION_IN_PIECES = 21;
     constexpr uint32_t PIECES = 3, PIECE_WORDS = 27;
     constexpr uint8_t FIRST_PIECE = 0x10, LATER_PIECE = 0;  // flags of the command
