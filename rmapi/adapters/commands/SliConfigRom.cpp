@@ -13,7 +13,7 @@ constexpr size_t FUNCTION_NUMBER = 6, ROM_SETTING = 23;  // offsets
 constexpr uint32_t FUNCTION_NUMBER_MASK = 0x3FF;
 constexpr uint8_t ROM_STATE = 0xC0, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
 
-// The profile of a port: a list of descriptors, one for each PCI function.
+// The profile of a port: a list of descriptors, some of which describe PCI functions.
 class Profile {
 public:
     // The first call reads two descriptors, because most ports have no more. If it returns RM_STATUS_ERROR_MORE_DATA, a

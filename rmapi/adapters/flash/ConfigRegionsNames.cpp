@@ -165,7 +165,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 
 RM_STATUS BFS_ReadWakeupParams(int board, void* image)
 {
-    constexpr size_t BOOT_PROGRAM = 14;  // offset of a byte that is 0 if the host cannot boot from the adapter
+    constexpr size_t BOOT_PROGRAM = 14;  // offset of a byte that is not 0 if the host can boot from the adapter
     constexpr uint8_t BOOTS = 255;
     if (IsDrusselUsingBoardNum(board))  // converged adapters store this setting elsewhere
         return RM_STATUS_OK;

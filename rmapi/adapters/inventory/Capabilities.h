@@ -81,7 +81,7 @@ RM_API int RizIsFCoEMapped(int board);
 RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
 // Finds the port with PCI function 0 on the same adapter. Returns RM_STATUS_ERROR if there is none.
 RM_API RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
-// Returns the number of a port's ASIC on its card, beginning with 1. Returns 0 if it has no number.
+// Returns the number of a port's ASIC on its card, beginning with 1. Returns 0 if the ASIC has no number.
 RM_API uint32_t RizGetAsicNumber(HBA_NAME port);
 // Returns 1 for a function of the first generation of converged adapters.
 RM_API int RizIsBC2(HBA_NAME function);

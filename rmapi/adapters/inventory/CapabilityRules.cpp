@@ -74,11 +74,11 @@ static bool isExcluded(PortFacts& facts, uint32_t tag)
         case FEATURE_CEEDOWNLOAD:
         case FEATURE_CEECONFIG:
             return !hasFcoeChip(facts);
-        case FEATURE_INTLOOP:  // two Caskel models for blade servers
+        case FEATURE_INTLOOP:  // missing on two Caskel models for blade servers
             return isOneOf(facts.family(), {0xFE0D, 0xFE00}) && isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
-        case FEATURE_PORTDISABLE:  // the models KZ8100-A and KZ8100-C
+        case FEATURE_PORTDISABLE:  // missing on the models KZ8100-A and KZ8100-C
             return isOneOf(facts.family(), {0xE10A, 0xE10C});
-        case FEATURE_ENABLEBFS:  // the model KZ8131
+        case FEATURE_ENABLEBFS:  // missing on the model KZ8131
             return facts.family() == 0xE131;
         case FEATURE_POSTTEST:
         case FEATURE_FLASHLOADLIST:

@@ -94,8 +94,8 @@ struct HbaPort {
     mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
-    // The value of each capability (index: its tag).
-    // FEATURE_VALUE_UNNAMED if the value is not known yet, or can change.
+    // The value of each capability (index: its tag). An element contains FEATURE_VALUE_UNNAMED if the value is not
+    // known yet, or can change.
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;
 
@@ -230,8 +230,8 @@ public:
     //
     // Any other status is the reason why the value cannot be read at the moment.
     RM_STATUS GetHbaFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
-    // Reads the values of the capabilities from 0 to count - 1, one byte each. A value that cannot be read at the
-    // moment becomes 0. Returns the same codes as GetHbaFeature().
+    // Reads the values of the capabilities with the tags 0 to count - 1, one byte each. A value that cannot be read at
+    // the moment becomes 0. Returns the same codes as GetHbaFeature().
     RM_STATUS GetHbaFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
     // Returns the name of a capability for the log, or "notfound".
     static const char* ConvertTagToString(uint32_t tag);

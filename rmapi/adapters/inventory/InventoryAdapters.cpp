@@ -39,7 +39,7 @@ static void createAdapters(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // PortNameCodes() and OemFlag() store the values that they read. So later calls do not send a command to the
+    // Read these values now. PortNameCodes() and OemFlag() store them, so that later calls do not send a command to the
     // adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
         adapter.PortNameCodes();

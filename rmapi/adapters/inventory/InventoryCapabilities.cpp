@@ -78,7 +78,8 @@ static RM_STATUS getOrEvaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bo
     return facts.failure();
 }
 
-// Like getOrEvaluate(), but locks m_CommandLock if the rule must be evaluated.
+// Reads the value of a capability. Locks m_CommandLock and calls getOrEvaluate() only if no value is stored, or if the
+// stored value may have changed.
 static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriver(tag);

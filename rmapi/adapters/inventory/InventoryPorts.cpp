@@ -129,8 +129,8 @@ static bool isLetter(int character)
 ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
-    // SLI-3 and Bandcore adapters do not report the number. InventoryAdapters.cpp or the model of converged adapters
-    // stores it.
+    // SLI-3 and Bandcore adapters do not report the number of the physical port. For them, InventoryAdapters.cpp or the
+    // model of converged adapters stores a number.
     if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
         const int32_t* number = m_PhysicalPortNumber.getIfCached();
         return {number ? number : &NONE};

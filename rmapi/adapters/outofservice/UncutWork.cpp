@@ -24,7 +24,7 @@ struct Work {
 ProcessWide<Work, AfterFork::Keep> gWork;
 
 // The number of UncutWork objects of this thread. A signal handler can call exit() while the thread has such an object.
-// exit() must not wait for it, because the thread cannot continue its work before the signal handler returns.
+// exit() must not wait for this object, because the thread cannot finish its work before the signal handler returns.
 thread_local int gCountOfThisThread;
 
 Work& getWork()

@@ -91,7 +91,7 @@ TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
     EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT),
               (ReadNames{RM_STATUS_OK, ADDRESS, replaceFirstByte(ADDRESS, NODE_NAME)}));
 
-    // Neither of the two regions exists.
+    // Now the adapter has neither region 16 nor region 32.
     port.removeBlob("region/32");
     EXPECT_NE(readNames(port, RIZ_READ_WWN_DEFAULT).status, RM_STATUS_OK);
 }
@@ -112,7 +112,8 @@ TEST_F(AdapterNames, ReportsErrorIfNamesAreIncomplete)
 
 TEST_F(AdapterNames, ChangesNamesInFlash)
 {
-    // The function writes the new names to the flash. The driver keeps using the old names until it is loaded again.
+    // ChangeAdapterWWN() writes the new names to the flash. The driver keeps using the old names until it is loaded
+    // again.
     constexpr int UPPER_BITS = 0x10000;  // bits of the mode that must be ignored
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -131,7 +132,6 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
     for (const uint16_t deviceId : ADAPTERS)
         EXPECT_EQ(toName(port(deviceId)->wwpn), NEW_WWPN) << port(deviceId)->model;
 
-    // The mode is unknown.
     constexpr int UNKNOWN_WRITE_MODE = 2, UNKNOWN_READ_MODE = 3;
     EXPECT_EQ(ChangeAdapterWWN(port(PELLIX)->board, NEW_WWPN, NEW_WWNN, UNKNOWN_WRITE_MODE),
               RM_STATUS_ERROR_INVALID_ARG);

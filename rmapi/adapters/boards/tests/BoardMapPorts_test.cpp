@@ -8,7 +8,7 @@ class BoardMapPortsTest : public AdapterTest {};
 
 TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 {
-    // The function returns the kind of bus that the adapters of a family have. Silvar adapters have the bus of Draxil.
+    // All adapters of a family have the same kind of bus. Silvar adapters have the bus of Draxil.
     constexpr std::pair<uint16_t, int> BUSES[] = {
         {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
         {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
@@ -17,7 +17,8 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
     for (const auto& [deviceId, bus] : BUSES)
         EXPECT_EQ(IsPCIExpressUsingBoardNum(port(deviceId)->board), bus) << port(deviceId)->model;
 
-    // This host has no adapters of these three families. So the test passes their codes.
+    // The simulated host has no adapters of these three families. So the test passes the family codes, and not board
+    // numbers.
     constexpr uint32_t OSKELT_CODE = 0xF980, KETTIR_CODE = 0xFA00, OMBREL_CODE = 0xFD0D;
     EXPECT_EQ(IsPCIExpressUsingDeviceID(OSKELT_CODE), BUS_OSKELT);
     EXPECT_EQ(IsPCIExpressUsingDeviceID(KETTIR_CODE), BUS_KETTIR);
@@ -57,8 +58,8 @@ TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
 
 TEST_F(BoardMapPortsTest, FindsChannelOnlyIfPortNumberInVpdIsOne)
 {
-    // The product data (VPD) of an adapter contain the number of a port. The function returns 1 if this is exactly the
-    // text "1".
+    // The product data (VPD) of an adapter contain the number of a port. GetHbaChannelNumber() returns 1 if this number
+    // is exactly the text "1".
     sim::Port& board = port(PELLIX);
     for (const char* portNumber : {"1", "0", "", "10"}) {
         board.changeSetting("vpd.V4", portNumber);

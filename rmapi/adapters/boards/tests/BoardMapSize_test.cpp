@@ -9,7 +9,7 @@ class BoardMapSizeTest : public AdapterTest {};
 
 TEST_F(BoardMapSizeTest, IsBuiltQuicklyFor256Ports)
 {
-    // The simulated host has 256 ports.
+    // The simulated host has as many ports as the board map can contain.
     static constexpr int PORTS = 256, ANY_BOARD = -1;
     ASSERT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [] {
         sim::resetCallCounts();

@@ -125,7 +125,7 @@ TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
             }
         }
 
-        // Now no user is left.
+        // No user is left, so the adapter must be closed.
         EXPECT_FALSE(isOpen(outerHandle));
         EXPECT_FALSE(isOpen(innerHandle));
     }
@@ -334,8 +334,8 @@ TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
 
 TEST_F(BoardMapTest, FindsAdapterByNodeName)
 {
-    // The function finds an adapter by its node name, and opens it in the HBA API. To read the node names, it acquires
-    // one port after the other.
+    // findHbaByWwn() finds an adapter by its node name, and opens the adapter in the HBA API. To read the node names,
+    // the function acquires one port after the other.
     constexpr int FIND_BY_NODE_NAME = 0;
     startLocalAdapters();
     const sim::Port& wanted = port(DIREZOV_G6);

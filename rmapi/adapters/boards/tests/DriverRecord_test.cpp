@@ -53,8 +53,8 @@ TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
 
 TEST_F(DriverRecordTest, ReadsNamesFromOldDriver)
 {
-    // The function requests the record with version 4. A driver that supports only version 2 rejects this request. A
-    // driver that supports version 3 returns a record with version 3.
+    // readDriverRecord() requests version 4 of the record. A driver that supports only version 2 rejects this request.
+    // A driver that supports version 3 returns this version.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (const int newestVersion : {2, 3}) {
         SCOPED_TRACE("version " + std::to_string(newestVersion));

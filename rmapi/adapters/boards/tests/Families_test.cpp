@@ -198,7 +198,8 @@ TEST(Families, RecognizesSpecialModelsBySubsystemIds)
         subsystems.insert(row.subsystems.begin(), row.subsystems.end());
     }
 
-    // Call each function with all combinations of these ids. It must accept only those that the table lists for it.
+    // Call each function with all combinations of these ids. A function must accept only the combinations that the
+    // table lists for this function.
     for (const uint16_t device : devices)
         for (const uint16_t vendor : vendors)
             for (const uint16_t subsystem : subsystems)

@@ -37,8 +37,8 @@ protected:
 
 TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
 {
-    // Each command fails with the mailbox status of its row. If the mailbox or the driver is busy, the function sends
-    // the command 16 times, and pauses after each attempt.
+    // Each command fails with the mailbox status of its row. If the mailbox or the driver is busy, IssueMboxWithRetry()
+    // sends the command 16 times, and pauses after each attempt.
     constexpr int DRIVER_RESULT = 5;  // what the driver library returns for each command
     constexpr uint32_t ONE_ATTEMPT = 1, ALL_ATTEMPTS = 16;
     constexpr milliseconds PAUSE{500};

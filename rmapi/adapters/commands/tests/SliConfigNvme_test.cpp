@@ -7,8 +7,9 @@ class NvmeBootTest : public AdapterTest {};
 
 TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
 {
-    // The function sends an empty record to the adapter. An adapter that can store parameters for booting from NVMe
-    // accepts the record, or requests more data. All other replies mean that the adapter cannot store parameters.
+    // CRM_QueryNVMeBootParamSupport() sends an empty record to the adapter. An adapter that can store parameters for
+    // booting from NVMe accepts the record, or requests more data. All other replies mean that the adapter cannot store
+    // parameters.
     constexpr int SET_FEATURES = 0x1BF;  // the high byte is the subsystem, the low byte the opcode
     constexpr int32_t MAILBOX_FAILED = 2;
     startLocalAdapters();

@@ -261,7 +261,6 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
     ASSERT_EQ(SC_GetVPD_V1(board, 1, data, MAX_SIZE, &length), RM_STATUS_OK);
     EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
 
-    // The adapter refuses the command.
     refuseNext(board, GET_VPD);
     EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(length, 0u);
@@ -276,7 +275,7 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
 
 TEST_F(SliConfig, ReadsEepromInPieces)
 {
-    // The function reads the whole EEPROM. Each command reads a piece of 128 bytes.
+    // SC_GetFRUVPD() reads the whole EEPROM. Each command reads a piece of 128 bytes.
     constexpr uint32_t EEPROM_SIZE = 1536;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const int board = port->board;

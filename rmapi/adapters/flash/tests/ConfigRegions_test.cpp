@@ -485,7 +485,7 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
-        // Converged adapters do not have region 0. For them, the function does nothing.
+        // Converged adapters do not have region 0. For them, BFS_UpdateConfigRegion0() does nothing.
         const sim::NvParameters& after = sim::flashNames(port);
         EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : HARD_ADDRESS);
         EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
@@ -691,7 +691,7 @@ TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
 
 TEST_F(NamesInFlash, CannotBeEmptyOnNewerAdapters)
 {
-    // Newer Fibre Channel adapters need names. So the function refuses to write empty names.
+    // Newer Fibre Channel adapters need names. So BFS_WriteNvParms() refuses to write empty names.
     const NvParams empty{};
     for (const uint16_t deviceId : {DIREZOV_G5, DIREZOV_G6, ZEVUDE}) {
         const sim::Port& adapter = port(deviceId);

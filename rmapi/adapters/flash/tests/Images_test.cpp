@@ -66,7 +66,7 @@ TEST(Images, HaveShapeAccordingToFirstWord)
 TEST(Images, ContainFamilyIfAbsolute)
 {
     // The id of the kernel says for which family an absolute image is. Some families have two variants of their images.
-    // Only for these families, the function sets the variant.
+    // GetAbsImageType() sets the variant only for these families.
     constexpr uint8_t UNCHANGED = 7;
     const struct {
         uint32_t kernelId, family;

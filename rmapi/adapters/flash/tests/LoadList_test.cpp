@@ -40,7 +40,7 @@ protected:
             writeMemory(nodeAddress(i), {next, UNUSED, ADDRESS, SIZE, ids[i], i});
         }
     }
-    // Changes the first word of a node.
+    // Changes the first word of a node, which is the address of the next node.
     void setNextNode(size_t index, uint32_t next) { writeMemory(nodeAddress(index), {next}); }
 
     // Reads a list into the member "list", and returns the first word of each program id.
@@ -141,8 +141,8 @@ TEST_F(LoadLists, EndAtMaximumLength)
 
 TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 {
-    // Two programs can be read, and then a command fails. The function sends one command for the head of the list. For
-    // each program, it sends five commands: one for the node, and four for the description.
+    // Two programs can be read, and then a command fails. ReadFlashLoadList() sends one command for the head of the
+    // list, and five commands for each program: one for the node, and four for the description.
     constexpr uint32_t COMMANDS_FOR_HEAD = 1, COMMANDS_FOR_PROGRAM = 5;
     constexpr uint32_t SUCCEEDING_COMMANDS = COMMANDS_FOR_HEAD + 2 * COMMANDS_FOR_PROGRAM;
     sim::injectFault(
@@ -168,7 +168,7 @@ TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
         const int result = GetProgramDescription(adapter->board, FROM_FLASH, &entry);
         return result == 0 ? std::string(entry.description) : "failure " + std::to_string(result);
     };
-    // The adapter stores text as big-endian words. The function always reads 24 characters.
+    // The adapter stores text as big-endian words. GetProgramDescription() always reads 24 characters.
     const auto writeText = [&](uint32_t address, const char(&characters)[25]) {
         constexpr size_t TEXT_SIZE = 24, WORD_SIZE = 4;
         Words words;

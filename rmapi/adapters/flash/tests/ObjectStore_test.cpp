@@ -281,7 +281,7 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
         std::function<RM_STATUS()> operation;
     } rows[] = {
         {LIST, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, list},
-        {LIST, MAILBOX_FAILED, 2, NO_SUCH_OBJECT, RM_STATUS_ERROR, list},  // the reason counts only for FAILED
+        {LIST, MAILBOX_FAILED, 2, NO_SUCH_OBJECT, RM_STATUS_ERROR, list},  // the status is not FAILED
         {LIST, BUSY, 0, 0, RM_STATUS_ERROR, list},
         {READ, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, readSize},
         {READ, MAILBOX_FAILED, FAILED, INVALID_SIGNATURE, RM_STATUS_ERROR, readSize},  // counts only for writes
@@ -301,7 +301,7 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
         {WRITE, MAILBOX_FAILED, FAILED, WRONG_MODEL, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, writeTwoParts},
         {WRITE, MAILBOX_FAILED, FAILED, PORTS_DIFFER, RM_STATUS_ERROR_PORT_SYNC, writeTwoParts},
         {WRITE, MAILBOX_FAILED, FAILED, UNKNOWN_REASON, RM_STATUS_ERROR, writeTwoParts},
-        {WRITE, MAILBOX_FAILED, 3, NO_SIGNATURE, RM_STATUS_ERROR, writeTwoParts},  // the reason counts only for FAILED
+        {WRITE, MAILBOX_FAILED, 3, NO_SIGNATURE, RM_STATUS_ERROR, writeTwoParts},  // the status is not FAILED
         {WRITE, OVERHEATED, 0, 0, RM_STATUS_ERROR, writeTwoParts},
     };
     for (const auto& row : rows) {

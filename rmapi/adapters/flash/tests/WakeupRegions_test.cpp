@@ -16,7 +16,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 constexpr uint32_t SUCCESS = 0;        // what the functions return
-constexpr uint16_t PLAIN_REGION = 12;  // has no meaning for the functions under test
+constexpr uint16_t PLAIN_REGION = 12;  // the functions under test have no special rules for this region
 constexpr uint32_t WORD_SIZE = 4;
 
 class WakeupRegions : public StartedAdapterTest {

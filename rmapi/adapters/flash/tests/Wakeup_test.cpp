@@ -231,7 +231,7 @@ TEST_F(Wakeup, ReadsBootBiosFromExpansionRom)
     EXPECT_EQ(images.disabledCount, 1u);
     EXPECT_EQ(images.images[0].id, bios);
 
-    // The record cannot be read.
+    // The wake-up record cannot be read.
     sim::injectFault({.board = board, .call = "IssueMbox", .result = 1, .status = 1});
     EXPECT_EQ(IsBootBiosEnabled2Mb(board, &images), NO_BOOT_BIOS);
 }
@@ -309,8 +309,8 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.isUsed ? 1u : 0u);
         EXPECT_EQ(header.imagebase, row.flashAddress);
 
-        // The image has no SLI-3 program. So this entry comes from the record of the adapter. If the image contains no
-        // program, the function does not write a record.
+        // The image has no SLI-3 program. So this entry comes from the record of the adapter. If the library does not
+        // find any program in the image, BuildWakeupParms() does not fill the record.
         EXPECT_EQ(record.initialProgram.words[0], row.isUsed ? FIRMWARE : 0);
         EXPECT_EQ(record.sli2.words[0], row.isUsed ? SLI2 : 0);
         EXPECT_EQ(record.sli3, row.isUsed ? before.sli3 : NO_PROGRAM);

@@ -241,7 +241,7 @@ TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)
 
 TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 {
-    // The inventory has read the ids before. So they must not be read from the adapter again.
+    // The inventory has already read the PCI ids. So the library must not read them from the adapter again.
     startLocalAdapters();
     sim::resetCallCounts();
     PciIds ids;

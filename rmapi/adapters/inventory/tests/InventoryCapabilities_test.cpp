@@ -169,8 +169,8 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 
 TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPorts)
 {
-    // The model does not check whether it contains the port. For each unknown port, it returns the values in CONVERGED,
-    // and two more capabilities.
+    // The model of converged adapters does not check whether it contains a port. For each unknown port, the model
+    // returns the values in CONVERGED, and two more capabilities.
     constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     startInventory();
     Values values(FEATURE_COUNT, UNREAD);

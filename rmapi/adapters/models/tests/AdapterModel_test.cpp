@@ -55,9 +55,9 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
-    // The subsystem ids identify the exact model of an adapter. If they are unknown, the function returns texts that
-    // describe only the PCI function (such as NIC) or the family. The arguments of makeRecord() are the device, the
-    // vendor, the subsystem and the vendor of the subsystem.
+    // The subsystem ids identify the exact model of an adapter. If these ids are unknown, GetAdapterModelAndDesc()
+    // returns texts that describe only the PCI function (such as NIC) or the family. The arguments of makeRecord() are
+    // the device, the vendor, the subsystem and the vendor of the subsystem.
     struct Case {
         AdapterModelDesc ids;
         const char* model;

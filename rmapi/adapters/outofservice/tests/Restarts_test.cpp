@@ -194,7 +194,8 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
     // The library recognizes a half-written adapter by its PCI function, and also by its name. If the name changes, the
     // library still recognizes the adapter by its PCI function, and stores the new name. So the PCI function can change
-    // later. The same is true in the opposite order.
+    // later. If the PCI function changes first, the library recognizes the adapter by its name, and stores the new PCI
+    // function.
     const auto rename = [&] {
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -270,7 +271,7 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     finishDownload(other);
 
     // The driver exchanges the board numbers again. canRestart() also stores the current name of the adapter if it is
-    // half-written. Here it must not take the other adapter for the half-written one.
+    // half-written. In this case, canRestart() must not mistake the other adapter for the half-written adapter.
     exchangeNumbers();
     hideName(other, TWO_READS);
     canRestart(other);

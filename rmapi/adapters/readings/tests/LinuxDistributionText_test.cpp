@@ -10,7 +10,7 @@ class SystemText : public StartedAdapterTest {};
 TEST_F(SystemText, DescribesOperatingSystem)
 {
     // The text begins with the name of the operating system, and also contains the type of the machine.
-    constexpr uint32_t OS_TYPE_LINUX = 0x40000;  // the function always returns this value
+    constexpr uint32_t OS_TYPE_LINUX = 0x40000;  // the result of CRM_GetOsVersionStr() on all hosts
     utsname kernel;
     ASSERT_EQ(uname(&kernel), 0);
     char text[64];

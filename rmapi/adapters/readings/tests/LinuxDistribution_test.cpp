@@ -29,9 +29,9 @@ static std::string readDistribution(const char* path, const char* content, uint3
 
 TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
-    // readDistribution() writes a release file with this content, and returns the text that the function makes from it.
-    // The text contains the name and the version, in the order in which the file contains them. The file can have
-    // quotation marks, which are removed.
+    // readDistribution() writes a release file with this content, and returns the text that GetLinuxDistribution()
+    // makes from this file. The text contains the name and the version, in the order in which the file contains them.
+    // The file can have quotation marks, which are removed.
     EXPECT_EQ(readDistribution(OS_RELEASE,
                                "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
                                "VERSION_ID=\"8.4\"\nID=rhel\n"),
