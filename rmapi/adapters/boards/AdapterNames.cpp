@@ -33,7 +33,8 @@ struct Names {
 
 constexpr uint32_t REGION_CAPACITY = 1000;
 
-// Returns the status of a read operation, or an error if the operation read too few bytes for the names in the region.
+// Returns the status of a read operation. If the operation succeeded, but read too few bytes for the names in the
+// region, returns an error; see checkRegionLength().
 RM_STATUS checkLength(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
     return checkRegionLength(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
@@ -100,7 +101,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
 
 RM_STATUS readFlashNames(int board, bool sli4, Names& names)
 {
-    constexpr uint32_t WORDS = 4;  // the size of both names
+    constexpr uint32_t WORDS = 4;  // the size of the port name and the node name together
     trace(TRACE_ADAPTER,
           "[ReadAdapterWWN] Case: RIZ_READ_WWN_NON_VOLATILE. Board:%d. Calling DumpConfigurationData(0)...\n", board);
     uint8_t parameters[REGION_CAPACITY] = {};

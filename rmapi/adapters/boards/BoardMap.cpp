@@ -35,8 +35,8 @@ static CachedValue<uint32_t> families[MAX_BOARDS];  // the family code of each b
 static std::mutex issueMgmtCmdMutex;    // held while an adapter of the HBA API is opened or closed
 static std::mutex getNumAdaptersMutex;  // held while the adapters of the HBA API are counted
 
-// A thread can hold these mutexes for a long time if an adapter does not reply. So fork() does not wait for them, and
-// the child process gets new ones.
+// A thread can hold these mutexes for a long time if an adapter does not reply. So fork() does not wait for the
+// mutexes, and the child process creates new mutexes.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     new (&issueMgmtCmdMutex) std::mutex;
     new (&getNumAdaptersMutex) std::mutex;
@@ -169,7 +169,7 @@ HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
 
 // ---- Building the map
 
-// Calls read() up to three times. read() returns true when it has read everything.
+// Calls read() until it returns true, but at most three times. read() must return true when it has read all data.
 template <typename Read>
 static void readWithRetries(Read read)
 {

@@ -60,8 +60,8 @@ int createHbaSemaphore(int unused = 0);
 
 // Clears the map and the inventory, so that RizInitBoardMap() can build them again.
 void RizResetBoardMap();
-// Like RizResetBoardMap(), for a forked child. It works even if threads of the parent process were just using the map
-// or the inventory.
+// Like RizResetBoardMap(), for a forked child. This function works even if threads of the parent process were using the
+// map or the inventory during fork().
 void abandonBoardMap();
 
 // ---- Lookups

@@ -33,7 +33,7 @@ struct Sli4Mailbox : SliMailbox {
 };
 static_assert(sizeof(Sli4Mailbox) == 384);
 
-// The mailbox size that the driver library expects for SLI-4 adapters, in words.
+// The number of words that the driver library sends to an SLI-4 adapter, and copies back.
 constexpr int SLI4_MAILBOX_WORDS = 64;
 // The number of words that the driver library sends to an older adapter, and copies back, for most commands.
 constexpr uint32_t SHORT_MAILBOX_WORDS = 32;

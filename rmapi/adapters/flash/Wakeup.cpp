@@ -200,7 +200,7 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
-    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)  // nothing to copy; in this case, noUpdate has no effect
+    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)  // nothing to copy; noUpdate has no effect here
         return UpdateAbsWakeupParms(board, record);
     if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
         trace(TRACE_ADAPTER, "progress != EROM_RSP_ERASE_STARTED\n");
@@ -255,7 +255,7 @@ static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& ima
         const ProgramId& id = programs.entries[i].id;
         if (id.type() != PROGRAM_BOOT_BIOS)
             continue;
-        const uint32_t isLoaded = IsWakeupImage(board, &id);  // 1, 0 or an error
+        const uint32_t isLoaded = IsWakeupImage(board, &id);  // 1 if loaded, 0 if not, or an error
         const bool enabled = isLoaded == 1;
         failed = isLoaded > 1 ? isLoaded : failed;
         images.images[images.enabledCount + images.disabledCount] = {id, enabled, {}};

@@ -223,7 +223,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
             });
         }
 
-        // If the function reports success, it must return the right names.
+        // If ReadAdapterWWN() reports success, it must return the right names.
         store().reset();
         for (int mode : {RIZ_READ_WWN_VOLATILE, RIZ_READ_WWN_NON_VOLATILE, RIZ_READ_WWN_DEFAULT}) {
             const ReadNames expected = readNames(port, mode);

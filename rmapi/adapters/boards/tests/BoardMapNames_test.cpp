@@ -33,7 +33,7 @@ TEST_F(PortNames, ListsNamesOfAllPorts)
     for (int board = 0; board < int(boards); ++board)
         expected.push_back(wwpnOf(*store().findPortByBoard(board)));
 
-    // The list is too small by one entry. The function stores the right size in the list.
+    // The list is too small by one entry. GetAllNodeAddr() stores the right size in the list.
     constexpr HBA_NAME LOCAL_HOST{};
     std::vector<uint64_t> buffer(1 + expected.size());  // the count, and 8 bytes for each name
     auto* list = reinterpret_cast<RM_NodeAddrList*>(buffer.data());

@@ -39,7 +39,7 @@ TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
     EXPECT_EQ(ids.singleFunction, 1);
 
     // Numbers from 256 belong to functions of converged adapters. The library does not read their configuration space.
-    // So the number of reads is still 2, one for each of the two adapters above.
+    // So the number of reads is still 2: one for the Caskel adapter, and one for the Pellix adapter.
     constexpr int ANY_BOARD = -1, CONVERGED_FUNCTION = 300;
     EXPECT_FALSE(getOrReadPciIds(CONVERGED_FUNCTION, ids));
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 2u);
@@ -274,7 +274,7 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     EXPECT_THAT(copyPart(record, EXPRESS_PLACE + 8, EXPRESS_SIZE - 8), Each(0));
 
     // The first capability points to an offset at which the space has only two more bytes. Then it points to itself.
-    // The function must succeed in both cases.
+    // CopyToPcieConfig() must succeed in both cases.
     constexpr uint8_t FIRST = 0x50;
     space = makeSpace(SPACE_SIZE, {{FIRST, POWER_MANAGEMENT}});
     uint8_t& nextCapability = space[FIRST + 1];

@@ -17,8 +17,8 @@ TEST_F(HbaApiPorts, AcceptsStaleStateOnlyWithPortName)
     EXPECT_EQ(readPortState(board, state), RM_STATUS_ERROR);
     EXPECT_EQ(state, UNCHANGED);
 
-    // The HBA API reports that its data are stale, but returns them. They contain the name of the port, so the function
-    // uses them.
+    // The HBA API reports that its data are stale, but returns them. The data contain the name of the port, so
+    // readPortState() uses them.
     sim::removeAllFaults();
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
                       .times = sim::ALL_CALLS,

@@ -97,7 +97,8 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
 
 TEST(VpdFormat, CorrectsByteOrder)
 {
-    // Some adapters return the bytes of each 32-bit word in reverse order. The function must correct this.
+    // Some adapters return the bytes of each 32-bit word in reverse order. CRM_ConvertVPD() must restore the right
+    // order.
     std::string raw = makeResource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);
@@ -147,7 +148,7 @@ TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
     failNextReads(2);
     EXPECT_EQ(readVpd(fcoe, data), RM_STATUS_OK);
 
-    // All three attempts fail. Then the function also stores the length 0.
+    // All three attempts fail. Then GetVPD() also stores the length 0.
     failNextReads(3);
     EXPECT_EQ(readVpd(fcoe, data), RM_STATUS_ERROR);
     failNextReads(3);

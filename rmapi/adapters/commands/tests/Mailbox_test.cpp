@@ -338,13 +338,13 @@ TEST_F(MailboxCalls, WritesRegionsUpToMailboxSize)
 TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
 {
     constexpr int NO_MAILBOX = 1, NO_FIRMWARE = 3;
-    constexpr uint32_t ALL_ATTEMPTS = 500;  // how often the function reads the register before it gives up
+    constexpr uint32_t ALL_ATTEMPTS = 500;  // how often GetAdapterState() reads the register
     constexpr char READ_REGISTER[] = "ReadCtlReg";
     const int board = sli3->board;
     EXPECT_EQ(GetAdapterState(board), ADAPTER_READY);
 
-    // The function reads the status register until the mailbox is ready, and then until the firmware is ready. With
-    // the faults below, the register can be read, but reports that nothing is ready.
+    // GetAdapterState() reads the status register until the mailbox is ready, and then until the firmware is ready.
+    // With the faults below, the register can be read, but reports that nothing is ready.
 
     // Only the first read has no fault. So the mailbox is ready, but the firmware is not.
     sim::injectFault({.board = board, .call = READ_REGISTER, .skip = 1, .times = ALL_ATTEMPTS, .result = 0});

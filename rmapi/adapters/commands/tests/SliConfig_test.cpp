@@ -124,7 +124,7 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
     uint32_t number = UNCHANGED, count = 2;
     ProfileDescriptor descriptors[2];
 
-    // Each function sends a command, which the adapter refuses. Then the function must not change the variables above.
+    // Each function sends a command, which the adapter refuses. Then the function must not change its output variables.
     // Functions that send two commands have two rows. commandId() makes the code of a command from its subsystem and
     // its opcode.
     const struct {
@@ -196,8 +196,8 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
         EXPECT_STREQ(version, port->optionRomVersion);
     EXPECT_STREQ(boot.iplFileName, "LONGNAMEOFFILE.");
 
-    // The simulated adapters have flash chips with the id 3. The setting "oem" above sets the OEM indicator only for
-    // this port, which is the second port of its adapter.
+    // The simulated adapters have flash chips with the id 3. The test has set the OEM indicator only for this port,
+    // which is the second port of its adapter.
     constexpr uint32_t SIMULATED_FLASH_PART = 3;
     uint32_t flashPart = 0;
     EXPECT_EQ(SLI_CFG_GetFlashPart(board, &flashPart), RM_STATUS_OK);
@@ -362,10 +362,10 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 
 TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
-    // The setting says whether the host can see the expansion ROM. It is a byte with three bits. Exactly one of the
-    // bits ON and OFF should be set. Without the bit CHANGEABLE, the setting is fixed.
+    // A setting says whether the host can see the expansion ROM. This setting is a byte with three bits. Exactly one of
+    // the bits ON and OFF should be set. Without the bit CHANGEABLE, the setting is fixed.
     constexpr int ON = 0x80, OFF = 0x40, CHANGEABLE = 0x20;
-    constexpr uint8_t UNDEFINED = 9;  // an invalid value, which the function must replace
+    constexpr uint8_t UNDEFINED = 9;  // an invalid value, which SC_GetXROMPresentation() must replace
     constexpr struct {
         const char* title;
         int setting;

@@ -460,7 +460,7 @@ using TransceiverPage = Regions;
 
 TEST_F(TransceiverPage, MustBeReadAsAWhole)
 {
-    // A page of the transceiver has 256 bytes. With a smaller buffer, the function fails.
+    // A page of the transceiver has 256 bytes. With a smaller buffer, BFS_GenericDumpV2() fails.
     constexpr int PAGE = 0xA0;
     constexpr uint32_t PAGE_SIZE = 256;
     const int board = port(DIREZOV_G6)->board;

@@ -396,7 +396,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 TEST_F(Objects, ReportFailedQueries)
 {
     // Two commands fail in different ways: one reads whether the adapter needs a reset, and the other reads the
-    // firmware versions. If the firmware is too old, only the function for the reset returns a special status.
+    // firmware versions. If the firmware is too old, only the function that reads whether a reset is needed returns a
+    // special status.
     constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the reason of an adapter whose firmware is too old
     constexpr int32_t BUSY = 253;
     const struct {

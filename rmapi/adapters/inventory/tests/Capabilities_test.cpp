@@ -64,7 +64,7 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(second), serial, sizeof serial), RM_STATUS_OK);
     EXPECT_STREQ(serial, second->serialNumber);
 
-    // These data have their own functions. The second port of an adapter has the number 1.
+    // The port number and the SLI mode have their own functions. The second port of an adapter has the number 1.
     EXPECT_EQ(RizGetPortNumber(second->board), 1);
     EXPECT_EQ(RizIsSli4(second->board), 1);
     EXPECT_EQ(RizIsSli4(port(PELLIX)->board), 0);
@@ -256,8 +256,9 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 
 TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
 {
-    // This host has no converged adapters, so the functions below must fail. startLocalAdapters() creates the model of
-    // converged adapters, and RizResetBoardMap() deletes it. Some functions return another status without the model.
+    // The simulated host has no converged adapters, so the functions below must fail. startLocalAdapters() creates the
+    // model of converged adapters, and RizResetBoardMap() deletes it. Some functions return another status without the
+    // model.
     uint32_t value = UNCHANGED;
     HBA_NAME name;
     for (const bool hasModel : {false, true}) {

@@ -434,7 +434,7 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
     EXPECT_EQ(readOne(blade, FEATURE_RESET), 1) << "this capability does not depend on the PCI ids";
     EXPECT_EQ(readAll(blade)[FEATURE_BLADE], 0);
 
-    // Now the ids can be read.
+    // Now the subsystem id can be read.
     sim::removeFault(fault);
     EXPECT_EQ(readOne(blade, FEATURE_BLADE), 1);
 }

@@ -270,7 +270,7 @@ TEST_F(InventoryTest, IsBuiltWhenCapabilityIsRead)
     EXPECT_EQ(inventory.GetHbaPortList(), nullptr);
     EXPECT_FALSE(inventory.IsInit());
 
-    // GetHbaFeature() builds the inventory. After that, the functions above return data.
+    // GetHbaFeature() builds the inventory. After that, functions such as IsSLI4() return data.
     uint32_t value = 0;
     EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_RESET, &value), RM_STATUS_OK);
     EXPECT_TRUE(inventory.IsSLI4(port(DIREZOV_G6)->board));
@@ -306,8 +306,8 @@ TEST_F(InventoryTest, IsBuiltAgainWhenLaterStartFindsPorts)
 
 TEST_F(InventoryTest, RecreatesModelOfConvergedAdaptersOnRequest)
 {
-    // The model of converged adapters sets m_FcoeMapped for the FCoE ports that it contains. This host has no converged
-    // adapters. So the test sets the member itself, to see whether a new model is created.
+    // The model of converged adapters sets m_FcoeMapped for the FCoE ports that it contains. The simulated host has no
+    // converged adapters. So the test sets the member itself, to see whether a new model is created.
     constexpr uint8_t KEEP = 0, RECREATE = 1;
     startInventory();
     const CRizCNAMgmt* model = inventory.GetCNAMgmt();

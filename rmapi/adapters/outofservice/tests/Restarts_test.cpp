@@ -88,7 +88,7 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     Restart(board);
     setOnline(board);
 
-    // The functions above have only read the name of the port.
+    // The functions that were refused have only read the name of the port.
     EXPECT_THAT(sim::callsMade(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
     EXPECT_EQ(readPortMarks(board), 0) << "the port must not be marked as out of service";
 
