@@ -40,8 +40,8 @@ private:
     static inline uint32_t m_NextJobId = 1;
 };
 
-// Returns the list of this process. The list is never destroyed, because jobs may still be running when the process
-// ends. A forked child gets an empty list, because it does not have the threads of the jobs.
+// Returns the list of all batch jobs of this process. The list is never destroyed, because jobs may still be running
+// when the process ends. A forked child gets an empty list, because it does not have the threads of the jobs.
 CBOEJobList& gJobList()
 {
     static constinit ProcessWide<CBOEJobList, AfterFork::Recreate> list;

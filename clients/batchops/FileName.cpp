@@ -15,7 +15,7 @@
 struct CBoeFileName::TableEntry {
     std::string path;      // the last file for which a job has reserved this name, for example "/a/firmware.grp"
     uint64_t changes = 0;  // counts how often path has changed
-    std::set<const CBoeFileName*> reservations;  // the objects on which Reserve() was called, and not yet Release()
+    std::set<const CBoeFileName*> reservations;  // the objects that have reserved this name
 };
 
 namespace {

@@ -5,8 +5,8 @@
 #include "RmFirmware.h"
 #include "common/CallResults.h"
 
-// Imports the file into the repository of this host. This is not possible while another job is using a different file
-// of the same name. In this case, the first phase of this job imports the file.
+// Imports the file into the repository of this host when the job is created. If another job is using a different file
+// of the same name, the import is not possible yet. ImportFileIfChanged() then imports the file later.
 void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 {
     m_FileName = fileName;

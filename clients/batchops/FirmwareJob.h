@@ -21,7 +21,7 @@ protected:
 private:
     void PrepareFile(const char* fileName) override;
     // If the root file system of this host is read-only, this host has no repository. Then a job without remote hosts
-    // does not need to reserve the name.
+    // does not need to reserve the name of its file.
     bool ReserveFileName() override { return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_Name->Reserve(); }
     void ReleaseFileName() override { m_Name->Release(); }
     bool HasCopyPhase() const override { return true; }

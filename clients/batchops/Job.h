@@ -37,7 +37,8 @@ protected:
     // Reserves the name of the job's file before a phase starts. Returns false if another job is using a different file
     // of the same name. The phase cannot start then.
     virtual bool ReserveFileName() { return true; }
-    // Releases the name when the requested operation has ended, and also when the job is cancelled.
+    // Releases the name of the job's file. Called when the requested operation has ended, and when the job is
+    // cancelled.
     virtual void ReleaseFileName() {}
     // Returns whether the job copies its file to the remote hosts before the main phase.
     virtual bool HasCopyPhase() const { return false; }

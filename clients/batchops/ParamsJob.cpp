@@ -12,8 +12,9 @@ void CBOE_DpDl_Job::PrepareFile(const char* fileName)
     m_Params = ReadParamList(fileName);
 }
 
-// Returns the entries of the file. Each entry is a text "name=value". Entries beyond the number in the file's header
-// are ignored. Returns nullopt if the file cannot be read, or is shorter than its header.
+// Returns the entries of the file. Each entry is a text "name=value". The header of the file contains the number of
+// entries, and any further text is ignored. Returns nullopt if the file cannot be read, or is too short to contain the
+// header.
 std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fileName)
 {
     std::string content;
