@@ -25,7 +25,7 @@ CHbaDiscover& gHbaDiscover()
 
 static std::mutex gRunLock;  // guards gReadableRun and CHbaDiscover::m_run
 // The discovery run whose list of ports callers can read. A forked child uses the run of its parent until the child
-// itself starts or ends discovery. It reads only the list, because it does not have the threads of the run.
+// itself starts or ends discovery. The child can only read the list, because it does not have the threads of the run.
 //
 // This pointer is never destroyed, because threads can outlive main().
 static std::shared_ptr<DiscoveryRun>& gReadableRun = *new std::shared_ptr<DiscoveryRun>;

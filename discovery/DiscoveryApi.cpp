@@ -159,7 +159,8 @@ public:
         return port && port->GetKey() == name ? std::optional<int>(use(*port)) : std::nullopt;
     }
 
-    // Clears the copy. If another thread is iterating, its next call returns the end of the list.
+    // Clears the copy of the discovered ports. If another thread is iterating, its next call returns the end of the
+    // list.
     void Clear()
     {
         std::lock_guard lock(m_lock);

@@ -60,7 +60,7 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
         // The end of a stopped cycle is not reported. So the next cycle reports the changes of the stopped cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        const bool wasLite = results == m_mainList;  // false for a full cycle, even if it began as a lite one
+        const bool wasLite = results == m_mainList;  // false for a full cycle, even if it began as a lite cycle
         m_hasUnreportedChanges |= wasLite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
             WaitForOutOfBandCycle();

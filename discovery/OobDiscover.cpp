@@ -319,8 +319,8 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    // If a host is left, no worker could be started. Then stop the cycle. If it continued, it would remove the ports of
-    // all remote hosts from the main list.
+    // If the list still contains a host, no worker could be started. Then stop the cycle. If it continued, it would
+    // remove the ports of all remote hosts from the main list.
     if (cycle.TakeNextHost()) {
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;

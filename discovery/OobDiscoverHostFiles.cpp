@@ -155,7 +155,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 {
     if (!host || !GetDiscoveryState())
         return OOB_HOST_INVALID;
-    // With this text, a program announces that it will add many hosts.
+    // A program passes OOB_HOST_BATCH instead of a host to announce that it will add many hosts.
     if (strcmp(host, OOB_HOST_BATCH) == 0) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost - turning off cache");
         int32_t closeConnections = 0;

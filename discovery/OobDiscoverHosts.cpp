@@ -90,7 +90,8 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 
 static bool canRetry(RM_STATUS status)
 {
-    // GetRemotePortAttr() returns such a number if the host has not reported a necessary attribute.
+    // GetRemotePortAttr() returns a number above PORT_ATTRIBUTES_INCOMPLETE if the host has not reported a necessary
+    // attribute.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_OOB_TIMEOUT ||
            status == RM_STATUS_ERROR || isAttributeMissing;

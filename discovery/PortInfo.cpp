@@ -40,7 +40,7 @@ public:
     void BeginCycle(bool lite)
     {
         std::lock_guard lock(m_lock);
-        if (lite)  // a full cycle still needs these targets (see AddFullCycleTargets())
+        if (lite)  // a full cycle keeps the unready targets, because AddFullCycleTargets() needs them
             m_unready.clear();
         for (auto& [port, storage] : m_storage) {
             storage.ResetCycleDiscoveredPorts();
@@ -57,10 +57,9 @@ public:
         std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
     }
 
-    // Adds the targets that a full cycle has found for a port, and also the targets that were not ready in the last
-    // lite cycle. A full cycle may leave out targets that are not ready, but a lite cycle does not. If the function did
-    // not add the targets that are not ready, each lite cycle would see a difference, and would cause another full
-    // cycle.
+    // Adds the targets that a full cycle has found for a port. Also adds the targets that were not ready in the last
+    // lite cycle: a full cycle may leave out such targets, but the next lite cycle finds them again. If they were
+    // missing here, that lite cycle would see a difference, and would cause another full cycle.
     void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
@@ -219,8 +218,8 @@ static std::vector<uint32_t> readBoards()
 {
     constexpr uint32_t UNUSED_ENTRY = ~0u, MAX_BOARDS = 10000;
     uint32_t count = 256;
-    // The call can return fewer board numbers than its count says. The remaining entries keep the value UNUSED_ENTRY,
-    // and are erased at the end.
+    // The call can return fewer board numbers than `count` says. The remaining entries keep the value UNUSED_ENTRY, and
+    // are erased at the end.
     std::vector<uint32_t> boards(count, UNUSED_ENTRY);
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
     if (status == RM_STATUS_ERROR_MORE_DATA) {
@@ -273,7 +272,8 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             CopyKnownPort(port.info.wwpn);
             continue;
         }
-        // In a full cycle, workers read the targets, and RecordStoragePorts() stores them.
+        // Only a lite cycle records the storage ports here. In a full cycle, RecordStoragePorts() records them after
+        // the workers have read the targets.
         if (m_isLiteCycle && canFindStorage(port.info))
             updateReportedStorage(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;

@@ -10,7 +10,8 @@
 
 static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
-    // GetRemotePortAttr() returns such a number if the host has not reported a necessary attribute.
+    // GetRemotePortAttr() returns a number above PORT_ATTRIBUTES_INCOMPLETE if the host has not reported a necessary
+    // attribute.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE || isAttributeMissing;
 }

@@ -59,8 +59,8 @@ constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 // attributes in this case, too.
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker);
 
-// Values for the parameter `refresh`: an iSCSI function first searches for new targets, or only lists those that it
-// already has. For Fibre Channel, there is no difference.
+// Values for the parameter `refresh`. With REFRESH_TARGETS, an iSCSI function first searches for new targets. With
+// KNOWN_TARGETS, it only lists the targets that it already has. For Fibre Channel, there is no difference.
 constexpr bool REFRESH_TARGETS = true, KNOWN_TARGETS = false;
 // Reads the targets of a port into its entry. Returns the number of targets in the entry.
 uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool inBand);

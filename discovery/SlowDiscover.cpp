@@ -166,7 +166,7 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
     m_inCycle = false;
     const Clock::time_point now = Clock::now();
     // After a stopped cycle, a whole interval must pass. Otherwise the interval begins at the start of the cycle. If
-    // the cycle has taken longer than that, there is still a short pause.
+    // the cycle has taken longer than the interval, the next cycle begins after MIN_PAUSE.
     m_nextCycleTime = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + MIN_PAUSE);
 }
 

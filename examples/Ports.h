@@ -15,7 +15,7 @@ inline RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
     // An RM_NodeAddrList consists of a header of 8 bytes and the WWPNs, which have 8 bytes each.
     const auto memory = std::make_unique<uint64_t[]>(1 + CAPACITY);
     auto* list = reinterpret_cast<RM_NodeAddrList*>(memory.get());
-    list->count = CAPACITY;  // the call replaces it with the number of ports
+    list->count = CAPACITY;  // RM_GetAllNodeAddr() replaces the capacity by the number of ports
     const RM_STATUS status = RM_GetAllNodeAddr(host, list);
     if (status == RM_STATUS_OK)
         ports.assign(list->ports, list->ports + list->count);

@@ -53,7 +53,7 @@ int main()
     const bool isRunning = startLibrary("listchanges");
     if (isRunning) {
         HBAList_EnumHbasV5(showEvent, nullptr);
-        HBAList_DoDiscoveryNow();  // does not wait for the next scheduled cycle
+        HBAList_DoDiscoveryNow();  // starts a cycle now, without waiting for the next scheduled cycle
         int signal;
         sigwait(&endSignals, &signal);
         HBAList_TerminateEnum();

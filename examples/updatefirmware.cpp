@@ -129,7 +129,7 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
         progress.done.release();
 }
 
-// Runs the job. Returns false if an adapter was not updated although the file may fit it.
+// Runs the job. Returns false if an adapter could not be checked or updated, or if the file fits none of the adapters.
 static bool update(const char* file, char** hosts)
 {
     uint32_t job;

@@ -32,7 +32,8 @@ static bool addLine(const std::string& address, const std::string& name)
     std::ifstream list(path);
     bool endsWithLineBreak = true;
     for (std::string line; std::getline(list, line);) {
-        // After the address, the line ends (strchr() also finds the NUL there), or one of these characters follows.
+        // The line contains the address if it begins with the address, and then ends or continues with one of these
+        // characters. strchr() also finds the NUL at the end of the line.
         if (line.starts_with(address) && strchr(" \t:#", line[address.size()]))
             return true;
         endsWithLineBreak = !list.eof();

@@ -50,8 +50,8 @@ public:
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    // Returns the stored value, or the default if the stored value is less than MIN_INTERVAL. So the function returns
-    // the default also for the allowed value 0.
+    // Returns the stored value, or the default if the stored value is less than MIN_INTERVAL. This includes 0, although
+    // 0 is an allowed value.
     uint32_t effectiveSeconds() const;
     // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
     // allowed.
@@ -140,8 +140,8 @@ private:
     std::atomic<bool> m_isRemovalCycleDue = false;
 };
 
-// Returns the list of this process. The list is created at the first call, and never destroyed, because its threads may
-// still be running when the process ends. A forked child gets a new list.
+// Returns the cached list of this process. It is created at the first call, and never destroyed, because its threads
+// may still be running when the process ends. A forked child gets a new list.
 CHbaList& g_HbaList();
 
 }  // namespace cachedlist

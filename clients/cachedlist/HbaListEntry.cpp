@@ -43,8 +43,8 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
     return true;
 }
 
-// Updates the list of the ports that have found this port, and its count. If the count has not changed, the function
-// keeps the old list.
+// Updates the list of the ports that have found this port, and the number of these ports. If their number has not
+// changed, the function keeps the old list.
 static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
     if (!updateValue(cached.foundOnCount, record.foundOnCount))

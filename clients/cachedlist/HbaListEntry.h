@@ -24,8 +24,8 @@ public:
 
     // Each of these functions updates a part of the entry, and returns whether this part has changed. record is the new
     // record of the port. The functions read targets, virtual ports and other lists from discovery. Call them during
-    // the iteration over the discovered ports, while this port is the current one. Then discovery finds it without a
-    // search.
+    // the iteration over the discovered ports, while this port is the current one. Then discovery finds the port
+    // without a search.
     bool HbaInfoUpdate(const hba_discovery_info_V3& record, bool includesProxyIp);
     bool TargetUpdate(const hba_discovery_info_V3& record);
     enum class VPortChange { None, Ports, Targets };

@@ -136,9 +136,9 @@ int HBAList_StartAddMultipleOOBHosts()
     return HBADisc_AddOOBHostA(marker);
 }
 
-// Removes hosts from the host list, and their ports from the cached list. remove() is the function of discovery that
-// removes a single host. It returns 1 if it has removed the host. The exported functions of this library return 0
-// instead if any host was removed, and 1 if no host was removed.
+// Removes hosts from the host list, and their ports from the cached list. Returns 0 if any host was removed, and 1 if
+// no host was removed. remove() is the function of discovery that removes a single host. Unlike this function, it
+// returns 1 after success.
 template <typename Host>
 static int removeHosts(Host** hosts, uint32_t count, int (*remove)(Host*))
 {

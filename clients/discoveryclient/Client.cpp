@@ -71,7 +71,7 @@ DiscoveryClient::DiscoveryClient()
 bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
-    // Terminate() changes m_generation. So isCurrent(generation) later shows whether the client has been ended in the
+    // Terminate() changes m_generation. So isCurrent(generation) later shows whether Terminate() has been called in the
     // meantime.
     const uint32_t generation = m_generation;
     setStateBits(STATE_CALLBACKS | STATE_PENDING);

@@ -56,9 +56,10 @@ static bool startDaemonByAgent()
     return true;
 }
 
-// Starts the daemon with its start script, and returns whether the script has succeeded. Even then, the daemon may have
-// failed to start. This function does not check it with GetDiscServerPid(), which finds only children of process 1: on
-// some systems, the daemon has another parent. The caller notices the failure when it tries to connect.
+// Starts the daemon with its start script, and returns whether the script has succeeded. The daemon can fail to start
+// even if the script succeeds. The caller notices this failure when it tries to connect. This function cannot use
+// GetDiscServerPid() to check whether the daemon is running: GetDiscServerPid() finds only children of process 1, and
+// on some systems, the daemon has another parent.
 static bool startDaemonByScript()
 {
     if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
@@ -77,8 +78,8 @@ static bool startDaemon()
 
 // ---- Connecting
 
-// Returns true if the process at the other end belongs to root or to the user of this process. While no daemon is
-// running, any user can create a socket at DAEMON_SOCKET, and requests may contain passwords.
+// Returns true if the process at the other end of the connection belongs to root or to the user of this process. While
+// no daemon is running, any user can create a socket at DAEMON_SOCKET, and requests may contain passwords.
 static bool isPeerTrusted(const Descriptor& socket)
 {
     uid_t user;

@@ -127,7 +127,8 @@ public:
     {
         auto monitor = std::make_shared<Monitor>();
         monitor->m_socket = std::move(socket);
-        // The socket is already open. So it receives each change that happens after the state of a link was read here.
+        // The socket was opened before the states of the links are read here. So the monitor does not miss a change in
+        // the meantime.
         DiscoverDevices(monitor->m_devices);
         monitor->m_thread = std::thread([monitor] { monitor->run(); });
         return monitor;
@@ -141,7 +142,7 @@ public:
     }
 
     // Call this after requestEnd(). If "wait" is true, the function waits until the thread has ended. Otherwise the
-    // thread ends alone, as soon as its current callback has returned.
+    // thread ends by itself when its current callback has returned.
     void joinOrDetachThread(bool wait)
     {
         if (wait)

@@ -150,7 +150,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 {
     const auto [board, id] = registration.driver;
-    if (!id) {  // a registration for link events, which the driver library does not know
+    if (!id) {  // a registration for link events, which do not come from the driver library
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the eventType in the map\n");
         return RM_STATUS_OK;
     }
@@ -166,7 +166,8 @@ static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
     Registry& all = getRegistry();
-    // The driver library may wait until a running callback returns, and this callback may need the lock.
+    // Unlock the mutex, because the driver library may wait until a running callback returns, and this callback may
+    // need the mutex.
     lock.unlock();
     const RM_STATUS failed = UnRegisterForFCEvents(ended);
     lock.lock();
@@ -254,7 +255,7 @@ void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data,
     if (!registration)
         return;
     const PortEventCallback callback = registration->callback;
-    // While this entry exists, UnRegisterForAdapterPortEvents() waits for the end of the callback.
+    // While `calls` contains this call, UnRegisterForAdapterPortEvents() waits for the end of the callback.
     const auto call = all.calls.insert(all.calls.end(), {registration->number, std::this_thread::get_id(), false});
     lock.unlock();
     callback(port, type, data, length);

@@ -39,9 +39,9 @@ RM_STATUS LRM_ExitLib()
     if (gLglobalUseCount > 0)
         return RM_STATUS_OK;
     const LibraryChange duringStop(gLglobalUseCount);
-    // Before RizResetBoardMap() deletes the inventory, the threads for port events must end, because they use it. These
-    // threads can also write dumps. So first cancel all dumps that have not started yet. Otherwise, the threads would
-    // wait until the ports are free.
+    // Before RizResetBoardMap() deletes the inventory, the threads for port events must end, because they use the
+    // inventory. These threads can also write dumps. So first cancel all dumps that have not started yet. Otherwise,
+    // the threads would wait until the ports are free.
     UncutWork::forbidNewWork();
     stopPortEvents();
     endWorkAndCloseSemaphores();

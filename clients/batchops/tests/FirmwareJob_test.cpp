@@ -124,8 +124,8 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), oldVersion);
 
     // The file cannot be copied to the remote host. The callback does not receive this failure: with WAIT,
-    // BOE_PreExecuteBatchJob() never calls it, and with NO_WAIT, the test switches it off. So the job must report the
-    // failure later, for each port.
+    // BOE_PreExecuteBatchJob() never calls the callback, and with NO_WAIT, the test switches the callback off. So the
+    // job must report the failure later, for each port.
     std::optional<Batch> job;
     for (const int wait : {WAIT, NO_WAIT}) {
         SCOPED_TRACE(wait == WAIT ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");

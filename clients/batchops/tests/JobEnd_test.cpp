@@ -13,7 +13,7 @@ protected:
     FirstDownloadIsFinished() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
     // Starts a job for all three adapters, and calls endProcess() while the first adapter restarts with its new
-    // firmware. The restart is the last step of a download, and takes five seconds here.
+    // firmware. The restart is the last step of a download, and takes five seconds on this host.
     void endDuringAJob(const std::function<void()>& endProcess) const
     {
         atexit([] { _exit(0); });  // prevents the destruction of static objects, which the running job still uses

@@ -17,7 +17,8 @@ static double readHeapMegabytes()
     return double(memory.uordblks + memory.hblkhd) / (1 << 20);
 }
 
-// Adds this number of hosts to the job. Each host has this number of ports, and the address of the same agent.
+// Adds hosts to the job. Each host has the given number of ports. All hosts have the same address, so one agent serves
+// them.
 static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME address)
 {
     for (int64_t host = 0; host < hosts; ++host)

@@ -183,8 +183,8 @@ TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 
 TEST_F(Jobs, ProcessAllPortsWithoutWorkerThreads)
 {
-    // The job already has its job thread. No further thread can be started now, so this thread must process all ports
-    // itself.
+    // The job already has its job thread. No further thread can be started now, so the job thread must process all
+    // ports itself.
     constexpr int HOSTS = 3, PORTS_PER_HOST = 2;
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     addHosts(batch, HOSTS, PORTS_PER_HOST);

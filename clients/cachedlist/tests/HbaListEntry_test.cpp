@@ -61,7 +61,8 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         void (*change)(Record&);
         bool isReported;
     } rows[] = {
-        // This field can also be a text. It begins with a byte 0, so it would be empty if it were compared as a text.
+        // The field portId contains either numbers or a text. These numbers begin with a zero byte, so the field would
+        // look empty if it were compared as a text.
         {"numbers in portId", [](Record& port) { port.portId.numbers.pciBus = 7; }, REPORTED},
         {"IPv4 address", [](Record& port) { port.proxyIp.address[3] = 1; }, REPORTED},
         {"unused bytes after an IPv4 address", [](Record& port) { port.proxyIp.address[9] = 1; }, NOT_REPORTED},

@@ -28,7 +28,7 @@ static std::vector<std::string> createPorts(int64_t count, char linkStatus)
     std::vector<std::string> ports;
     for (int64_t i = 0; i < count; ++i) {
         std::string port = portBytes(uint8_t(i), {.targets = 16});
-        constexpr size_t SECOND_LAST_BYTE = 6;  // of the WWPN; portBytes() sets only the last byte to the number
+        constexpr size_t SECOND_LAST_BYTE = 6;  // in the WWPN; portBytes() sets only the last byte
         port[offsetof(hba_discovery_info, info.wwpn) + SECOND_LAST_BYTE] = char(i >> 8);
         port[offsetof(hba_discovery_info, linkStatus)] = i == count - 1 ? linkStatus : 0;
         for (int target = 0; target < 16; ++target)

@@ -142,7 +142,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     // host runs again, they must be rediscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_NEVER);
     EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
-    // This is longer than the shortest possible expiration time, which is 10 seconds.
+    // Sleep longer than the shortest possible expiration time, which is 10 seconds.
     std::this_thread::sleep_for(11s);
     EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
     EXPECT_EQ(restartHostAndTakeEvents(), rediscovered);
@@ -187,8 +187,8 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     EXPECT_EQ(mainListener.takeEvents(), removed);
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), NO_HOST_REMOVED);
 
-    // The host is added again. HBAList_AddOOBHostA() must also start a cycle, which finds the ports of this host.
-    // After this cycle, no other cycle is running. So the next call can start one.
+    // The host is added again. HBAList_AddOOBHostA() must also start a cycle, which finds the ports of this host. This
+    // is only possible while no other cycle is running, so first wait for the end of a cycle.
     runCycle(mainListener);
     EXPECT_EQ(HBAList_AddOOBHostA(addedHost, START_CYCLE), OOB_HOST_ADDED);
     EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS))
@@ -213,20 +213,20 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     EXPECT_THAT(runCyclesAndTakeEvents(IPV6_PORTS), SizeIs(IPV6_PORTS));
     const auto allPorts = mainListener.ports();
 
-    // Version 1 receives neither converged ports nor ports of hosts with an IPv6 address.
+    // A callback of version 1 receives neither converged ports nor ports of hosts with an IPv6 address.
     Listener callbackV1, callbackV3, callbackV5;
     HBAList_EnumHbas(Listener::callback, &callbackV1);
     runCycle(callbackV1);
     EXPECT_THAT(callbackV1.ports(), SizeIs(LOCAL_PORTS + FIBRE_CHANNEL_PORTS));
     EXPECT_EQ(callbackV1.ports().at(FC_PORT).targets, allPorts.at(FC_PORT).targets);
 
-    // Version 3 also receives converged ports.
+    // A callback of version 3 also receives converged ports.
     HBAList_EnumHbasV3(Listener::callback, &callbackV3);
     runCycle(callbackV3);
     EXPECT_THAT(callbackV3.ports(), SizeIs(LOCAL_PORTS + REMOTE_PORTS));
     EXPECT_EQ(callbackV3.ports().at(ISCSI_FUNCTION).alias, "Host five");
 
-    // Version 5 receives all ports, even without a discovery cycle.
+    // A callback of version 5 receives all ports, even without a discovery cycle.
     HBAList_EnumHbasV5(Listener::callback, &callbackV5);
     EXPECT_TRUE(callbackV5.waitFor(HBALIST_ADDED, allPorts.size())) << "some ports are missing";
     HBAList_TerminateEnum();

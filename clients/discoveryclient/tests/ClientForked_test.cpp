@@ -154,7 +154,7 @@ TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingItAndAfterParentHas
     EXPECT_TRUE(daemon.sendHeldList());
     startInParent.join();
 
-    // The parent has ended the client.
+    // The parent has ended the client. A child must still be able to start the client.
     HBADisc_Terminate();
     EXPECT_TRUE(runInChild(startClientAndRequestCycles)) << "the child cannot start after the end in its parent";
     EXPECT_EQ(takeRequestNames(daemon, expectedRequests.size()), expectedRequests);

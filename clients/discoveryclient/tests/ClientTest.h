@@ -70,10 +70,11 @@ public:
         }
     };
 
-    // The function to register. Its user argument is the Callbacks object.
+    // Register this function as the callback, with the Callbacks object as its user argument.
     static void callback(uint32_t reason, void* callbacks) { static_cast<Callbacks*>(callbacks)->record(reason); }
 
-    // Waits until there are this many new calls, and returns all new calls. Returns fewer calls after PATIENCE.
+    // Waits until there are this many new calls, and returns all new calls. Returns fewer calls if they do not arrive
+    // within the time limit PATIENCE.
     std::vector<Call> takeCalls(size_t count)
     {
         std::unique_lock lock(m_lock);

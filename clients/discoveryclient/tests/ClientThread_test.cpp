@@ -161,7 +161,7 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
     daemon.waitUntilRead();
 
     // The client requests a cycle. At its end, the client must store the list, although it is reported as unchanged.
-    // This must be the only callback since the pause.
+    // This must be the only callback since HBADisc_PauseDiscovery().
     HBADisc_StartDiscoveryCycle();
     daemon.setPorts({portBytes(3)});
     daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);

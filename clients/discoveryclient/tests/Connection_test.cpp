@@ -85,7 +85,7 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
     // has the number 2.
     killDaemon();
     usleep(3'000'000);
-    m_callbacks.takeCalls(0);  // removes the further calls for port 1
+    m_callbacks.takeCalls(0);  // discards the calls that were recorded for port 1
     EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
     ASSERT_EQ(system(daemonCommand(2).c_str()), 0);
     EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {2}}));
@@ -309,7 +309,7 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     Descriptor testSocket(socket(AF_UNIX, SOCK_STREAM, 0));
     while (connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
         usleep(1000);
-    testSocket.reset();  // the daemon serves one connection after the other
+    testSocket.reset();  // closed, because the daemon serves only one connection at a time
 
     // The start script fails, so the client cannot start a daemon of its own. All its requests must fail.
     writeStartScript("exit 1\n");

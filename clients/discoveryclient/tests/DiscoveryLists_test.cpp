@@ -78,7 +78,8 @@ void checkTargets()
 
 void checkVirtualPorts()
 {
-    // The port has three virtual ports. HBADisc_GetVPorts() returns the number of those that did not fit.
+    // The port has three virtual ports. HBADisc_GetVPorts() returns the number of virtual ports that did not fit into
+    // the buffer.
     discovery_vport_info vports[2];
     uint32_t count = 2;
     EXPECT_EQ(HBADisc_GetVPorts(wwn(FC_PORT), vports, &count), 1);
@@ -271,8 +272,8 @@ TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
 
 TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
 {
-    // The functions of an adapter can have the same WWPN. In this test, the first two ports do, and have different
-    // targets.
+    // The functions of an adapter can have the same WWPN. In this test, the first two ports have the same WWPN, but
+    // different targets.
     ScriptedDaemon daemon({portBytes(1, {.targets = 1}) + targetBytes("sda"),
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
