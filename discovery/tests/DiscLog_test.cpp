@@ -30,7 +30,8 @@ static void openLogWithSettings(const char* mode, const char* path)
 
 TEST(DiscLog, ContainsTheLinesThatTheSettingsChoose)
 {
-    // A process opens the log only once. So a single test first checks the settings without a log, and then the log.
+    // A process opens the log only once. So this test begins with settings that must not open the log, and opens the
+    // log afterwards.
     const std::string onlySlowDiscovery = std::to_string(DISC_LOG_SLOW);  // the only kind of lines that is chosen
 
     // Without a mode or a path, nothing is logged.

@@ -88,7 +88,8 @@ BENCHMARK(localCalls)
 
 // ---- Cycles over ports that have virtual ports
 
-// Calls measure() while each port has virtual ports. The argument of the benchmark is their number for each port.
+// Calls measure() while each port has virtual ports. The argument of the benchmark is the number of virtual ports for
+// each port.
 static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark::State&))
 {
     RM_InitLib();

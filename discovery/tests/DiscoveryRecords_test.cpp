@@ -6,7 +6,7 @@ TEST(DiscoveryRecords, ContainTheIdOfThePort)
 {
     // The id consists of numbers if the port is a function of a converged adapter, or if the adapter has an id. The
     // port number of a converged function is the number of its physical port. For other ports, it is the number in the
-    // vital product data, or 0 if that is a text.
+    // vital product data, or 0 if the vital product data contain a text instead.
     constexpr uint16_t PHYSICAL_PORT = 9, PCI_FUNCTION = 3, PCI_BUS = 0x81;
     constexpr uint16_t NO_ADAPTER_ID = 0xFFFF;
     const struct {

@@ -274,7 +274,8 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
     OpenDiscoLog();
     const std::string REMOVED = " -- removed from discovery list\n";
 
-    // One port of each kind. Two of them have an unusual host name, for the log.
+    // One port of each kind. Ports 3 and 7 have no host name, and port 4 has a long one. The expected log lines show
+    // how such names are logged.
     const std::vector<CHbaEntry> allKinds = {
         localPort(1),          localPort(2, LINK_STATUS_OVERHEATED),
         inBandPort(3),         inBandPort(4, "a host with a name of 31 letters"),

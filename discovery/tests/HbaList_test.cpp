@@ -79,7 +79,7 @@ TEST(HbaList, IterationContinuesWhenEntriesAreAddedAndRemoved)
     EXPECT_EQ(visitedPorts, (std::vector{1, 2, 3, 5, 6}));
     EXPECT_EQ(numbersOf(ports), (std::vector{1, 3, 5}));
 
-    // After the end, only GetFirstEntry() begins again.
+    // After the end of the iteration, only GetFirstEntry() begins again.
     EXPECT_EQ(ports.GetNextEntry(), nullptr);
     EXPECT_EQ(ports.GetFirstEntry()->GetKey(), wwn(1));
 }
@@ -274,7 +274,8 @@ TEST(HbaList, CopiesEitherAllVirtualFunctionsOrNone)
     EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), COPIED);
     EXPECT_EQ(addresses->count, 0u);
 
-    // The caller has space for two of three functions. It must receive none, but learn the number of functions.
+    // The port has three virtual functions, but the caller has space for only two. The caller must receive no address,
+    // but the number of functions.
     for (uint8_t number : {3, 1, 2})
         port.AddVF(wwn(number));
     addresses->count = 2;

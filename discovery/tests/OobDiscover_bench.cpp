@@ -17,13 +17,14 @@
 
 static constexpr int HOSTS = 20, PORTS = 10;  // each host has this number of ports
 
-// Returns the address of a remote host. Each host also has its own port names.
+// Returns the IP address of the remote host with this number.
 static std::string addressOf(int host)
 {
     return "10.54.0." + std::to_string(2 + host);
 }
 
-// Starts the hosts with their agents, and waits until all agents are ready.
+// Starts the hosts with their agents, and waits until all agents are ready. The ports of each host have different
+// names.
 static void startHosts(std::deque<sim::AdditionalHost>& hosts)
 {
     constexpr char READY[] = "ready\n";  // each agent writes this text to the pipe when it is ready

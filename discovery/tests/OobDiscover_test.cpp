@@ -83,8 +83,8 @@ protected:
 TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 {
     // `first` and `second` are the agents of two remote hosts. Discovery adds their ports to the list of `owner`. The
-    // first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first one has
-    // not been reported yet.
+    // first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first cycle
+    // has not been reported yet.
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     runCycle(*discoverer);
@@ -132,8 +132,8 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
     // The first cycle finds the ports of both hosts.
     runCycle(*discoverer);
     {
-        // The other program holds the lock of the host list, and has cleared the file. Without the lock, the cycle
-        // would read the empty file, and remove all ports.
+        // Another program holds the lock of the host list, and has cleared the file. Without the lock, the cycle would
+        // read the empty file, and remove all ports.
         const FileLock lock(HOST_LIST_LOCK);
         const std::string hosts = contentOf(hostListPath());
         std::ofstream hostList(hostListPath());
@@ -182,7 +182,8 @@ TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
     EXPECT_EQ(portsInFirstCallback.get_future().get(), PORTS_OF_BOTH_HOSTS)
         << "ports must not be removed before the end of the cycle";
 
-    // The second host ends, and then starts again.
+    // When the second host ends, its port must be removed from the list. After the host has started again, the port
+    // must be added again.
     second.stop();
     waitForPorts(PORTS_OF_FIRST_HOST);
     waitForCycle(*discoverer);

@@ -48,7 +48,7 @@ protected:
         agent.sendOrder(std::string("refuse ") + opcodes::TARGETS + " ff 40 40 112 40");
     }
 
-    // Both functions read the port into the entry `port`.
+    // The next two functions read data of the remote port into the entry `port`.
     uint32_t readTargets() { return AddTargetInfo(&port, &worker, KNOWN_TARGETS, OUT_OF_BAND); }
     RM_STATUS readVPorts() { return AddVPortInfo(&port, &worker, OUT_OF_BAND); }
 
@@ -62,8 +62,8 @@ protected:
 
 TEST_F(RemotePort, IsReadThroughItsAgent)
 {
-    // All calls read the remote port through its agent, and store the data in the entry `port`. The agent reports that
-    // the adapter is busy. This is the result of the call.
+    // All calls read the remote port through its agent, and store the data in the entry `port`. At first, the agent
+    // reports that the adapter is busy. The call must return this status.
     refuseAttributesAsBusy();
     EXPECT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_ERROR_HBA_BUSY);
 

@@ -171,7 +171,7 @@ protected:
         sim::DaemonOnRequest::waitForLastCycle();
     }
     // Runs one cycle, and then more cycles until the condition is true, but at most ten. One cycle is not always
-    // enough, because the push with its results can arrive later.
+    // enough, because the push with the results of a cycle can arrive late.
     template <typename Condition>
     static void runCyclesUntil(Listener& listener, Condition isDone)
     {

@@ -90,7 +90,7 @@ public:
         DIRECTED_DISCOVERY = 13,
     };
 
-    // The limit of all functions that wait. It is only reached if a test fails.
+    // The time limit of all functions that wait. It is only reached if a test fails.
     static constexpr std::chrono::minutes PATIENCE{5};
 
     // The reason (HbaDiscReason flags) is sent with each list that a client requests. 0 means that the first discovery
@@ -151,7 +151,7 @@ public:
         std::lock_guard lock(m_lock);
         m_isNextListHeld = true;
     }
-    // Waits until a client has requested the held list. Returns false after PATIENCE.
+    // Waits until a client has requested the held list. Returns false after the time limit PATIENCE.
     bool waitForHeldList()
     {
         std::unique_lock lock(m_lock);
@@ -171,13 +171,14 @@ public:
         m_registrations.clear();
     }
 
-    // Waits until clients have registered this many times since the start of this daemon. Returns false after PATIENCE.
+    // Waits until clients have registered this many times since the start of this daemon. Returns false after the time
+    // limit PATIENCE.
     bool waitForRegistrations(uint64_t count)
     {
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, PATIENCE, [&] { return m_lastId - FIRST_ID >= count; });
     }
-    // Waits until no client is registered any more. Returns false after PATIENCE.
+    // Waits until no client is registered any more. Returns false after the time limit PATIENCE.
     bool waitForEnd()
     {
         std::unique_lock lock(m_lock);
@@ -185,8 +186,8 @@ public:
     }
 
     // Waits for the next request, and returns all of its bytes: the code and the fields. Each request is returned only
-    // once. Returns an empty text after PATIENCE. Requests with the code GET_LIST are skipped, because clients can send
-    // them at any time.
+    // once. Returns an empty text after the time limit PATIENCE. Requests with the code GET_LIST are skipped, because
+    // clients can send them at any time.
     std::string nextRequest()
     {
         std::unique_lock lock(m_lock);
@@ -196,7 +197,7 @@ public:
         m_requests.erase(m_requests.begin());
         return request;
     }
-    // Like nextRequest(), but returns only the code of the request, or 0 after PATIENCE.
+    // Like nextRequest(), but returns only the code of the request, or 0 after the time limit PATIENCE.
     int32_t nextRequestCode() { return parseRequestCode(nextRequest()); }
 
 private:

@@ -106,8 +106,8 @@ TEST_F(Ports, HaveTargetsAndVirtualPorts)
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(firstWwpn, &functions), ADDRESSES_COPIED);
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs({}, &functions), UNKNOWN_PORT);
 
-    // The second port loses a target, and discovery reads this port again. Without an iteration, these functions still
-    // use the copy of the list that the first call has made.
+    // The second port loses a target, and discovery reads this port again. But HBADisc_GetTargetMappings() must still
+    // return the old data: until the next iteration, it uses the copy of the list that its first call has made.
     ASSERT_TRUE(sim::removeTarget(secondAdapterPort, firstTargetOf(secondAdapterPort).wwn));
     ASSERT_EQ(HBADisc_DirectedDiscoveryUpdate(secondWwpn, DISC_UPDATE_TARGETS), ACCEPTED);
     EXPECT_EQ(waitForReason(), PORT_UPDATE_WITH_CHANGE);

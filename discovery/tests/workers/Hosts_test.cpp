@@ -164,8 +164,7 @@ TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
     runNextCycle();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 3);
 
-    // Only the first port does not reply.
-    // These are the results of the successive calls. The last result is repeated.
+    // Only the first port does not reply: both calls for this port fail, and all later calls succeed.
     api.callStatuses["GetDiscoveryAttributes"] = {FAILED, FAILED, OK};
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 3u) << "only the first port does not reply, so the others must be listed";
@@ -210,7 +209,7 @@ TEST_F(Hosts, TargetsOfVirtualPortsAreSkippedAfterThreeTimeouts)
 
 TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
 {
-    // The adapter has overheated.
+    // A port of an overheated adapter must be listed, although the host reports the overheating as a failure.
     api.ports = {PORT};
     api.callStatuses["GetDiscoveryAttributes"] = {OVERHEATED};
     runNextCycle();

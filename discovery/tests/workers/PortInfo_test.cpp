@@ -41,7 +41,7 @@ protected:
     }
     static Api::LocalPort& simulatedPort() { return api.localPorts[0]; }
 
-    // Returns a target. It is ready as soon as it has a SCSI address.
+    // Returns a target. If isReady is false, the target does not have a SCSI address yet.
     static RM_NodeInfoEntry createTarget(const HBA_NAME& wwpn, bool isReady = false)
     {
         RM_NodeInfoEntry target = fcTarget(wwpn);
@@ -464,7 +464,7 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
         EXPECT_TRUE(isPortComplete()) << "the lite cycle has not read the missing data";
         runLiteCyclesUntilNothingIsRead();
 
-        // The call fails each time: after three more lite cycles, nobody tries again.
+        // The call fails each time: three lite cycles try to read the data again, and later cycles do not.
         api.callStatuses[row.failingCall] = {FAILED};
         row.read();
         const uint32_t expectedReadPorts[] = {1, 1, 1, 0, 0};

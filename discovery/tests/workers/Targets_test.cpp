@@ -27,7 +27,7 @@ protected:
 
     Targets() { port.AddTarget(createTarget(OLD_TARGET)); }
 
-    // Reads the targets into the entry. Returns the number of targets that the entry has then.
+    // Reads the targets into the entry. Returns the number of targets in the entry after the call.
     uint32_t readTargets() { return AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND); }
     // Returns the numbers of the targets in the entry.
     std::vector<int> listTargets() const

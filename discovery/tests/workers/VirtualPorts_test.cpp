@@ -49,7 +49,7 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 2, 64, 64}))
         << "the list of virtual ports is read twice, and each list of targets once";
 
-    // Check the third target of the second virtual port.
+    // The third target of the second virtual port must contain the data that were set above.
     RM_NodeInfoEntry targets[3];
     uint32_t count = 3;
     port.GetVPortTargets(SECOND, targets, &count);

@@ -88,7 +88,8 @@ TEST_F(Worker, UpdatesPortsThatAreInTheResults)
     EXPECT_FALSE(results->IsModified());
     EXPECT_EQ(known->GetTargetMapRetries(), 3u);
 
-    // The number of targets is different from the old one. This is a change, and ends the retries.
+    // The number of targets is different from the number that was stored before. This is a change, and ends the
+    // retries.
     known->SetOldTargetCount(0);
     runWorker();
     EXPECT_TRUE(results->IsModified()) << "the number of targets has changed";

@@ -27,7 +27,7 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
         ASSERT_EQ(m_registrations.add(wwpnOf(port), type), RM_STATUS_OK);
 
-    // The driver has created a dump.
+    // The driver has created a dump. The callback must receive an event with the path of the dump.
     constexpr size_t RECORD_SIZE = 144;
     sim::notifyChange(port, sim::Change::Dump);
     ReceivedEvent event = waitForEvent().value();
@@ -88,7 +88,7 @@ TEST(RscnPayload, ContainsOneEventForEachWord)
     // Cut the payload after each of its bytes. Only complete events must be returned.
     for (uint32_t size = 0; size <= sizeof payload; ++size) {
         SCOPED_TRACE(testing::Message() << "the payload is cut after " << size << " bytes");
-        const std::vector<uint8_t> cut(payload, payload + size);  // so the address sanitizer finds reads after its end
+        const std::vector<uint8_t> cut(payload, payload + size);  // a copy, so that the address sanitizer finds reads after the cut
         const std::vector<_RSCN_EVENT> events = Convert_RSCN_Payload(cut.data(), size);
         const uint32_t words = size / WORD_SIZE;
         ASSERT_EQ(events.size(), words == 0 ? 0 : words - 1);
@@ -109,7 +109,8 @@ TEST_F(PortEventsTest, RefusesInvalidRegistrations)
     EXPECT_EQ(m_registrations.add(fc, UNKNOWN_EVENT), PORT_EVENT_INVALID);
     EXPECT_EQ(m_registrations.add(UNKNOWN_PORT, PORT_EVENT_RSCN), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // FCoE ports of an older converged adapter only have RSCN events. Those of a newer one have all events.
+    // FCoE ports of an older converged adapter only have RSCN events. FCoE ports of a newer converged adapter have all
+    // events.
     const HBA_NAME olderConverged = wwpnOf(port(BRONDEL_FCOE));
     EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_DUMP), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_TEMPERATURE), RM_STATUS_ERROR_NOT_SUPPORTED);

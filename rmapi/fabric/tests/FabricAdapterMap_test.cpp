@@ -47,12 +47,13 @@ TEST_F(AdapterMapTest, SearchesUntilLocalPortIsFoundAndRemembersIt)
 
 TEST_F(AdapterMapTest, ChoosesAnotherLocalPortIfThereIsOne)
 {
-    // Only the first local port can reach the remote port. So the second call returns it again.
+    // Only the first local port can reach the remote port. So the second call returns the same local port again.
     connectTo(m_first);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
 
-    // Both local ports can reach the remote port. So each call returns the other one.
+    // Both local ports can reach the remote port. So each call returns the local port that the last call has not
+    // returned.
     connectTo(m_second);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_second->board);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
@@ -71,7 +72,8 @@ TEST_F(AdapterMapTest, ReadsStaleDataAgain)
 
 TEST_F(AdapterMapTest, CanBeCalledByManyThreads)
 {
-    // Both local ports can reach the remote port. Some threads search for a local port, and others for a different one.
+    // Both local ports can reach the remote port. Some threads ask for any local port, and others for a different port
+    // than before.
     connectTo(m_first);
     connectTo(m_second);
     std::vector<std::thread> threads;

@@ -92,8 +92,8 @@ TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
     LRM_ExitLib();
     const size_t remaining = countLivingThreads();
 
-    // After the next start and exit, there must not be more threads than that. The exit also cancels the loopback test,
-    // so the port has a link again.
+    // After the next start and exit, there must not be more threads than `remaining`. The exit also cancels the
+    // loopback test, so the port has a link again.
     ASSERT_EQ(LRM_InitLib(), RM_STATUS_OK);
     startThreads();
     EXPECT_GT(countLivingThreads(), remaining);
@@ -131,8 +131,8 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
     const std::string path = folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
 
-    // Start a download in another thread, and stop it after the firmware has been written: when the library reads the
-    // new version from the restarted adapter.
+    // Start a download in another thread. Hold the download after the firmware has been written, while the library
+    // reads the new version from the restarted adapter.
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto download =
         std::async(std::launch::async, [&] { return LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS); });

@@ -36,8 +36,8 @@ private:
 
 class LinkMonitorTest : public ModelTest {
 protected:
-    // Adds an adapter with a dead controller before the others. The monitor must ignore it and continue with
-    // the next adapter.
+    // Adds an adapter with a dead controller before the other adapters. The monitor must ignore the dead adapter, and
+    // continue with the next one.
     LinkMonitorTest()
     {
         service::Node& dead = service.root().findOrCreate("Bandcore0");
@@ -59,7 +59,7 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
 
-    // The first link goes down.
+    // When the first link goes down, the callback must receive an event with all data.
     const auto start = std::chrono::steady_clock::now();
     m_links[0].set("down");
     const ReceivedEvent down = waitForEvent().value();
@@ -126,8 +126,8 @@ TEST_F(LinkMonitorTest, IgnoresRegistrationsForOtherEvents)
     m_links[0].set("down");
     EXPECT_TRUE(waitForEvent());
 
-    // The monitor stops with the last registration for links, although the other registration remains. So it cannot be
-    // stopped again.
+    // The monitor stops with the last registration for links, although the other registration remains. So
+    // unSubscribeForEvent() finds no running monitor.
     EXPECT_EQ(UnRegisterForAdapterPortEvents(linkRegistration), RM_STATUS_OK);
     EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
 }

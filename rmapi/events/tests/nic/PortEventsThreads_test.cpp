@@ -12,10 +12,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// What the callback below does. `nic` is the number of the NIC function that has reported the event.
+// The callback onLink() calls this function. `nic` is the number of the NIC function that has reported the event.
 std::function<void(int nic)> gOnLink;
 
-// A callback for link events
+// A callback for link events. It calls the function that the test has stored in gOnLink.
 void onLink(HBA_NAME port, CNA_PortEventType_s, void*, uint32_t)
 {
     gOnLink(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
@@ -51,7 +51,7 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
 
-    // The driver has created a dump.
+    // The driver has created a dump. The library must write its own dump before it calls the callback.
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
