@@ -21,8 +21,8 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
     return true;
 }
 
-// Removes the next update from m_pendingUpdates, and returns it. If there is none, the function marks the thread as
-// idle, and returns nothing.
+// Removes the next update from m_pendingUpdates, and returns it. If there is no update, the function marks the thread
+// as idle, and returns nothing.
 //
 // The ports take turns: the function takes the port whose name follows `lastPort`. So a port that is requested again
 // and again cannot delay all other ports.

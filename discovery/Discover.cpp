@@ -69,7 +69,7 @@ static const int gForkHandlers = pthread_atfork(lockListsForFork, unlockListsAft
 static bool startLibrary()
 {
     const auto isRunning = [] {
-        uint32_t count;  // not used; the call succeeds only if the library is running
+        uint32_t count;  // not used; RM_GetCimCount() succeeds only if the library is running
         return RM_GetCimCount(&count) == RM_STATUS_OK;
     };
     const bool wasRunning = isRunning();

@@ -51,8 +51,8 @@ public:
     CSystemList GetCurrentSystemList();
     // Returns false if no iSCSI function has this name.
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
-    // Reads a known port again, on another thread. `items` are HbaDiscUpdate flags; 0 reads all items. Returns false if
-    // the port is not known.
+    // Reads a port of the main list again, on another thread. `items` are HbaDiscUpdate flags; 0 reads all items.
+    // Returns false if the main list does not contain the port.
     bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
     // COOBHbaDiscover explains the results of these functions. If out-of-band discovery is off, hosts can be removed,

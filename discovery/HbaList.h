@@ -251,8 +251,8 @@ public:
     void SetDiscoveryMark(uint32_t mark) { m_discoveryMark = mark; }
     uint32_t GetOldTargetCount() const { return m_oldTargetCount; }  // the number of targets before they were last read
     void SetOldTargetCount(uint32_t count) { m_oldTargetCount = count; }
-    // Some targets appear late. So the next lite cycles read the targets again, although nothing seems to have changed.
-    // Returns the number of lite cycles that must still do this, and reduces this number by one.
+    // Returns the number of lite cycles that must still read the targets again, and reduces this number by one. These
+    // cycles are necessary because some targets appear late, although nothing else has changed.
     uint32_t GetTargetMapRetries() { return m_targetMapRetries ? m_targetMapRetries-- : 0; }
     void ResetTargetMapRetries()
     {

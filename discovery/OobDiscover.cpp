@@ -189,8 +189,8 @@ void COOBHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
     std::lock_guard lock(m_lock);
     m_state = 0;
-    // If a cycle was requested shortly before this thread ends, the cycle never runs. Count it nevertheless, because
-    // KillDiscoveryCycle() may be waiting for its end.
+    // If a cycle was requested shortly before this thread ends, the cycle never runs. Count this cycle as done
+    // nevertheless, because KillDiscoveryCycle() may be waiting for its end.
     ++m_cyclesDone;
     m_change.notify_all();
 }

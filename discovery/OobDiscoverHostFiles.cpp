@@ -9,7 +9,7 @@
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorkerCalls.h"
 
-// 0 stands for the default TCP port. The calls below use it where only the IP address matters.
+// 0 stands for the default TCP port. It is passed where only the IP address matters.
 static constexpr uint16_t DEFAULT_PORT = 0;
 
 namespace {

@@ -218,8 +218,8 @@ static std::vector<uint32_t> readBoards()
 {
     constexpr uint32_t UNUSED_ENTRY = ~0u, MAX_BOARDS = 10000;
     uint32_t count = 256;
-    // The call can return fewer board numbers than `count` says. The remaining entries keep the value UNUSED_ENTRY, and
-    // are erased at the end.
+    // RM_GetAllLocalHBAInstances() can return fewer board numbers than `count` says. The remaining entries keep the
+    // value UNUSED_ENTRY, and are erased at the end.
     std::vector<uint32_t> boards(count, UNUSED_ENTRY);
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
     if (status == RM_STATUS_ERROR_MORE_DATA) {
@@ -309,7 +309,7 @@ void CPortInfo::AddPort(const LocalPort& port)
     entry.GetISCSINames() = port.names;
     if (const std::optional<CHbaEntry> known = m_mainList->CopyEntry(port.info.wwpn)) {
         entry.CopyReadingsFrom(*known);  // keep the old targets and virtual ports until workers have read new ones
-        entry.ClearVFs();                // workers only add virtual functions, so remove the old ones here
+        entry.ClearVFs();                // workers only add virtual functions, so first remove the old functions
         entry.SetOldTargetCount(known->GetTargetCount());
     }
     CHbaList& list = m_isLiteCycle ? *m_mainList : *m_newList;

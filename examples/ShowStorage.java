@@ -125,7 +125,7 @@ public class ShowStorage {
         System.out.printf("%nHost %s has %d multipath routes (%s) and %d free paths%n", hostName, count, names, free);
     }
 
-    /** Prints the first link that changes. Discovery first reports all ports that it knows, and then each change. */
+    /** Prints the first link that changes. Discovery first reports all ports, and then each change. */
     private static void waitForLinkChange() throws InterruptedException
     {
         final int CYCLE_DONE = 99; // the event at the end of a discovery cycle that a program has started

@@ -42,8 +42,8 @@ int main()
 {
     setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
 
-    // sigwait() below receives these signals. They must be blocked in all threads. The threads of the libraries inherit
-    // this, because they start later.
+    // sigwait() below receives these signals. So they must be blocked in all threads. The threads of the libraries
+    // start later, and inherit the blocked signals.
     sigset_t endSignals;
     sigemptyset(&endSignals);
     sigaddset(&endSignals, SIGINT);

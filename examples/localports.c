@@ -40,7 +40,7 @@ static RM_STATUS showPorts(void)
     RM_NodeAddrList* list = malloc(sizeof *list + CAPACITY * sizeof(HBA_NAME));
     if (!list)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    list->count = CAPACITY; /* the call replaces it with the number of ports */
+    list->count = CAPACITY; /* LRM_GetAllNodeAddr() replaces the capacity by the number of ports */
     RM_STATUS status = LRM_GetAllNodeAddr(thisHost, list);
     const uint32_t count = status == RM_STATUS_OK ? list->count : 0;
     for (uint32_t i = 0; i < count; ++i) {

@@ -63,8 +63,8 @@ CBoeFileName::CBoeFileName(const std::string& path)
 bool CBoeFileName::Reserve()
 {
     const std::lock_guard lock(gTable.mutex);
-    // Only a job with a local file copies a file into the repository, and can replace a different file of the same name
-    // there. All other jobs can share the name.
+    // Only a job with a local file copies a file into the repository, where this copy can replace a different file of
+    // the same name. All other jobs can share the name.
     if (m_HasLocalFile && m_TableEntry.path != m_Path) {
         if (!m_TableEntry.reservations.empty())
             return false;

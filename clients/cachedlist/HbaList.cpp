@@ -138,7 +138,7 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 void CHbaList::handlePush(uint32_t reason)
 {
     // Read m_isExpirySkipped before anything else. If RemoveHosts() sets this flag while this function is running, the
-    // removal cycle (see HbaList.h) has not ended yet. The flag must then not be cleared below.
+    // removal cycle (see HbaList.h) has not ended yet. Then do not clear the flag.
     const bool isRemovalCycle = m_isExpirySkipped;
     std::unique_lock lock(m_listLock);
     if (!m_registered)

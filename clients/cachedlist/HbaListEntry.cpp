@@ -33,7 +33,7 @@ static bool updateValue(Value& field, const Value& newer)
     return true;
 }
 
-// Like updateValue() above, for texts. The bytes after the NUL are not compared.
+// Sets a text to the newer text, and returns whether it has changed. The bytes after the NUL are not compared.
 template <size_t SIZE>
 static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
 {

@@ -12,8 +12,8 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these functions also read
-// the file of CIM hosts again.
+// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these later versions also
+// read the file of CIM hosts again.
 static void buildListWithCimHosts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t CIM_UPDATE_DELAY_US = 2'000'000;

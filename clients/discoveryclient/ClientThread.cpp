@@ -82,8 +82,8 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
 
 // Called after the thread has connected to another daemon. If this process is still waiting for the end of a requested
 // cycle or directed update, the push that reports this end may have been lost with the former connection. The function
-// then starts a discovery cycle, because another push follows at its end. Without this cycle, there might be no other
-// push, because scheduled cycles can be switched off.
+// then starts a discovery cycle, because another push follows at the end of this cycle. Without this cycle, there might
+// be no other push, because scheduled cycles can be switched off.
 void DiscoveryClient::requestCycleForLostReply()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))

@@ -224,8 +224,8 @@ TEST(HbaList, CopiesEntriesThatFitAndReturnsNumberOfOthers)
     port.AddVPort(vport);
     port.AddVPort(CVPortEntry(secondVPort));
 
-    // Both functions return the number of targets that did not fit. `count` is the capacity before the call, and the
-    // number of copied targets after it.
+    // GetTargets() and GetVPortTargets() return the number of targets that did not fit. `count` is the capacity before
+    // the call, and the number of copied targets after it.
     const struct {
         uint32_t capacity, copied, left;
     } rows[] = {{.capacity = 0, .copied = 0, .left = 5},

@@ -99,8 +99,8 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
 TEST_F(RemotePort, ListsThatAreTooSmallAreReadAgain)
 {
     // The lists of virtual ports, of their targets and of virtual functions are too small at the first attempt. Then
-    // some agents return only the entries that fit, and report success. Others return all entries. All entries must be
-    // read.
+    // some agents return only the entries that fit, and report success. Other agents return all entries. All entries
+    // must be read.
 
     // The remote port gets a second virtual port. It also gets two more targets, the first of which has 140 LUNs. The
     // list of a virtual port's targets is long then, because it has an entry for each LUN.

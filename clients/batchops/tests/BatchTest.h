@@ -29,7 +29,7 @@ inline const std::string FWDL_START = "FWDL_START", FWDL_SUCCESS = "FWDL_SUCCESS
 inline const std::string DPDL_START = "DPDL_START", DPDL_PARAM_FAILED = "DPDL_PARAM_FAILED",
                          DPDL_SUCCESS = "DPDL_SUCCESS", DPDL_FAILED = "DPDL_FAILED";
 
-// Returns the name of the event without "BOE_CB_", or the number if the event has no name here.
+// Returns the name of the event without "BOE_CB_", or the number if the event is not in the table.
 inline std::string formatReason(BOE_CALLBACK_REASON reason)
 {
     static const std::map<BOE_CALLBACK_REASON, std::string> names = {

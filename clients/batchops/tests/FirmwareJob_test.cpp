@@ -185,8 +185,8 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     EXPECT_EQ(batch.events().back().reason, BOE_CB_FWDL_START) << "the result must not be reported after the cancel";
     EXPECT_NE(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 
-    // A second job is paused, and another thread waits for it in BOE_PreExecuteBatchJob(). When this job is closed, the
-    // call must return.
+    // A second job is paused, while another thread is waiting in BOE_PreExecuteBatchJob() for this job. When the job is
+    // closed, BOE_PreExecuteBatchJob() must return.
     Batch pausedJob(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
     pausedJob.addPort("other", REMOTE_PORT, agent.host());
     BOE_PauseBatchJob(pausedJob.id);

@@ -46,8 +46,9 @@ protected:
 
 TEST_F(FirstDownloadIsFinished, IfTheLibraryEndsDuringAJob)
 {
-    // The job writes firmware to three adapters, and the library ends while the first one is being written. Only this
-    // download must be finished. EXPECT_EXIT() runs the job in a child process, and waits for the end of this process.
+    // The job writes firmware to three adapters, and the library ends while the first adapter is being written. Only
+    // this download must be finished. EXPECT_EXIT() runs the job in a child process, and waits for the end of this
+    // process.
     const auto endLibraryAndProcess = [] {
         RM_ExitLib();
         _exit(0);
@@ -58,8 +59,8 @@ TEST_F(FirstDownloadIsFinished, IfTheLibraryEndsDuringAJob)
 
 TEST_F(FirstDownloadIsFinished, IfTheProcessEndsDuringAJob)
 {
-    // The job writes firmware to three adapters, and the process ends while the first one is being written. Only this
-    // download must be finished.
+    // The job writes firmware to three adapters, and the process ends while the first adapter is being written. Only
+    // this download must be finished.
     EXPECT_EXIT(endDuringAJob([] { exit(0); }), testing::ExitedWithCode(0), "");
     checkThatOnlyOneAdapterWasWritten();
 }

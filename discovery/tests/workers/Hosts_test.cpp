@@ -361,7 +361,7 @@ TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
     constexpr int32_t CLOSE_CONNECTIONS = 0;
     const auto readCacheControl = [] {
         constexpr int32_t CHANGE_NOTHING = -1;
-        int32_t control = CHANGE_NOTHING;  // the call replaces this value by the current setting
+        int32_t control = CHANGE_NOTHING;  // RM_OOBHandleCacheControl() replaces this value by the setting
         RM_OOBHandleCacheControl(&control);
         return control;
     };

@@ -477,7 +477,7 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
     }
 
     // The virtual ports cannot be read. After two of the three retries, the targets cannot be read either. This new
-    // failure starts the retries again, so there are enough of them to read all data later.
+    // failure starts the retries again, so enough retries are left to read all data later.
     api.callStatuses["VPList"] = {FAILED};
     runFullCycle();
     runLiteCycleAndCountReadPorts();

@@ -67,8 +67,8 @@ TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 
 TEST_F(Targets, SurviveBusyPortAndFailedCalls)
 {
-    // The call is made up to five times while the port is busy or its host does not reply. The old target stays only
-    // while the port is busy.
+    // GetAllNodeInfo is called up to five times while the port is busy or its host does not reply. The old target stays
+    // in the entry only while the port is busy.
     const struct {
         RM_STATUS status;
         int expectedCalls;

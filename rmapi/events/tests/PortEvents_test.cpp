@@ -88,7 +88,7 @@ TEST(RscnPayload, ContainsOneEventForEachWord)
     // Cut the payload after each of its bytes. Only complete events must be returned.
     for (uint32_t size = 0; size <= sizeof payload; ++size) {
         SCOPED_TRACE(testing::Message() << "the payload is cut after " << size << " bytes");
-        const std::vector<uint8_t> cut(payload, payload + size);  // a copy, so that the address sanitizer finds reads after the cut
+        const std::vector<uint8_t> cut(payload, payload + size);  // sanitizers find reads after the end of this copy
         const std::vector<_RSCN_EVENT> events = Convert_RSCN_Payload(cut.data(), size);
         const uint32_t words = size / WORD_SIZE;
         ASSERT_EQ(events.size(), words == 0 ? 0 : words - 1);

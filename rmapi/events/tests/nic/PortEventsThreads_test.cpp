@@ -66,8 +66,8 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
 
 TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 {
-    // The callback takes 50 ms. The call that ends its registration must not return before the callback has finished.
-    // The callback onLink() calls gOnLink.
+    // The callback takes 50 ms. UnRegisterForAdapterPortEvents() must not return before the callback has finished. The
+    // callback onLink() calls gOnLink.
     std::latch hasBegun(1);
     std::atomic<bool> hasFinished = false;
     gOnLink = [&](int) {
@@ -87,9 +87,9 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 
 TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
 {
-    // One callback needs some time. The other one ends the registration of the slow callback in the meantime. It must
-    // wait until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnLink
-    // with the number of the function.
+    // One callback is slow. In the meantime, another callback ends the registration of the slow callback, and must wait
+    // until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnLink with the
+    // number of the function.
     std::latch slowCallbackHasBegun(1);
     std::atomic<bool> slowCallbackHasFinished = false;
     const auto slowCallback = [&] {
