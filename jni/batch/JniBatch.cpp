@@ -140,7 +140,8 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
         });
         if (hasPorts)
             return jint(startJob(job, isFirmware));
-        // A job without ports cannot be started. But the front end waits for the end of the job, so report this end.
+        // A job without ports cannot be started, and so the batch library reports no event. But the front end waits for
+        // the event that the job is done, so add this event here.
         queueBatchEvent({job, BOE_CB_JOB_DONE});
         return BOE_RSLT_SUCCESS;
     });

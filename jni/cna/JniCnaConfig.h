@@ -7,7 +7,8 @@
 #include "jni/support/JniSupportFetch.h"
 
 // Reads and writes the settings of one port and of its adapter. The functions return the status codes of the management
-// library. JniCnaConfig.cpp shows which of its functions they call.
+// library. The class LibraryRecords in JniCnaConfig.cpp shows which library function belongs to each of these
+// functions.
 class CnaRecords {
 public:
     virtual ~CnaRecords() = default;

@@ -21,7 +21,7 @@ RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
 
 constexpr uint32_t LINK_UP = 1;  // a value of `logicalLinkStatus`
 
-// Creates a Java object for each channel. Its Java class has a different setter for each channel mode.
+// Creates a Java object for each channel. The Java class of a channel has a different setter for each channel mode.
 struct EntryFactory {
     const JavaClass type;
     const Constructor<> make = lookUp(type);

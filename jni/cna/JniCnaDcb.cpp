@@ -8,7 +8,7 @@ PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != KIND_WITHOUT_WWN)
         return java.readAddress(host, port);
-    // A port of this kind is identified by the MAC address that its Java object contains.
+    // A port without a WWN is identified by its MAC address, which the Java Wwn object contains instead.
     const HBA_NAME hostAddress = java.readWwn(host);
     const jobject mac = getMac(port);
     if (!mac)

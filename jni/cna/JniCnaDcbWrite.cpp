@@ -70,7 +70,7 @@ struct InfoType {
                                      getActiveGroups = lookUp(type, "getPriorityGroupActive");
 };
 
-// ---- Application TLVs. Each entry of this list assigns priorities to a protocol.
+// ---- Application TLVs. A port has a list of these TLVs. Each entry of the list assigns priorities to a protocol.
 
 constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two entries
 
@@ -111,7 +111,8 @@ public:
         writePfcIfModified(m_info.getPfc(info));
         const jobject firstTlv = m_info.getTlv(info, 0);
         writeTlvsIfModified(firstTlv, m_info.getTlv(info, 1));
-        // If this read fails, the Java object for QCN receives the status of the failure.
+        // If readQcnSupport() fails, the Java object for congestion notification (QCN) receives the status of this
+        // failure.
         const QcnSupport support = readQcnSupport(m_address);
         if (support.isSupported || support.status != RM_STATUS_OK)
             writeQcnIfModified(m_info.getQcn(info), support.status);

@@ -1,4 +1,4 @@
-// The invented adapters of demo mode.
+// Creates the records of the invented adapters that the front end shows in demo mode.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -32,10 +32,10 @@ struct AdapterDescription {
     uint32_t profileCount;               // the adapter offers this number of profiles, the first ones of CATALOGUE
     bool hasFurtherProfiles = false;     // the adapter also offers FURTHER_PROFILES, and the first of these is active
     uint32_t profile = DEFAULT_PROFILE;  // the number of the active and of the configured profile
-    Ports configured = {};               // empty for ports whose configured functions are the active functions
+    Ports configured = {};               // empty for a port whose functions do not change at the next restart
     uint32_t version = 2;
-    uint32_t storageFunctions = 4;  // the largest number of FCoE functions, and also of iSCSI functions
-    uint32_t maxFunctions = 0;      // the number of functions, and its largest value; 0 if it cannot be changed
+    uint32_t storageFunctions = 4;  // limit for the FCoE functions, and also for the iSCSI functions
+    uint32_t maxFunctions = 0;      // current and largest number of functions; 0 if the user cannot change the number
     std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // largest number of functions for NIC, iSCSI, FCoE and RoCE
     bool hasSriov = false;
 };

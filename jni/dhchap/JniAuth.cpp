@@ -118,8 +118,8 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
-// Reads whether the two entities of an entry have authenticated each other. If `zeroLocal` is set, the native does not
-// use the local entity of the entry.
+// Reads whether the two entities of an entry have authenticated each other. If `zeroLocal` is set, the request contains
+// zeros instead of the name of the local entity.
 jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jboolean zeroLocal,
                                    jobject entries, jint index)
 {

@@ -261,7 +261,7 @@ static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_
         throw JavaFailure{delayRefusal(refusalCode)};
 }
 
-// Reads one DH-CHAP entry, and inserts it at the start of the list.
+// Reads the DH-CHAP entry for a remote entity, and inserts it at the start of the Java list.
 jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                            jbyteArray remote, jboolean zeroLocal, jobject entriesArg)
 {

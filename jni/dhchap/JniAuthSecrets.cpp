@@ -68,7 +68,8 @@ struct JavaSecret {
     char text[MAX_SECRET_LENGTH * DIGITS_PER_BYTE];
 };
 
-// `javaSecret` must contain zeros. It does not change if the slot contains no secret.
+// Converts the secret in `slot` to the form for Java. `javaSecret` must contain zeros at first. It remains unchanged if
+// `slot` contains no secret.
 void convertSecretForJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
 {
     if (slot.kind == DHCHAP_SECRET_TEXT) {
@@ -112,7 +113,7 @@ private:
 
 }  // namespace
 
-// ---- The second version of the natives
+// ---- The second version of the natives, which receives the two entities in an entry of a Java list
 
 // Reads the secrets of both entities of an entry.
 jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
@@ -183,7 +184,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
     });
 }
 
-// ---- The first version of the natives
+// ---- The first version of the natives, which receives only the name of the remote entity
 
 // Reads the secrets of both entities, and stores them in the first entry of the list.
 jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,

@@ -106,7 +106,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
 // element of the list is invalid, nothing is downloaded.
 static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint count)
 {
-    // Calling toString() ends the native if an element of the list is not a String.
+    // An element that is not a String is an error: toString() then fails, and the native returns BRIDGE_NO_OBJECT.
     const auto toString = java.method<String()>("java/lang/String", "toString");
     const JavaList list = java.list(listArg);
     std::vector<std::string> names;
@@ -144,7 +144,8 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-            // The native does not use all of these classes and methods. It only checks that the front end has them.
+            // Some of these classes and methods are not used. But the native must fail if the Java VM does not have
+            // them.
             const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")

@@ -83,7 +83,8 @@ void addRemoteTest(const StartedTest& test)
     remoteTests().tests.push_back(test);
     const bool isUnloading = remoteTests().isUnloading;
     lock.unlock();
-    // The unload cancels only the tests that were in the list when it began. So cancel this test here.
+    // cancelRemoteTests() cancels only the tests that were in the list when it was called. So cancel this new test
+    // here.
     if (isUnloading)
         cancelTestAndWait(test);
 }
@@ -129,8 +130,8 @@ void allowRemoteTests()
 static void cancelTestsOfHost(std::vector<StartedTest> tests, Clock::time_point end)
 {
     // The list contains endless loopbacks and link tests. Cancel the link tests last, because each of them needs two
-    // requests: one cancels the test, and one reads its results, which releases the port. If the host is slow, the time
-    // could end after these requests, and the endless loopbacks would continue.
+    // requests: one cancels the test, and one reads its results, which releases the port. If the host is slow, these
+    // requests could use up the time until `end`, and the endless loopbacks would not be cancelled.
     std::ranges::stable_sort(tests, {}, &StartedTest::isLinkTest);
     std::vector<StartedTest> runningLinkTests;
     for (const StartedTest& test : tests) {

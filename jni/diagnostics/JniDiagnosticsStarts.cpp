@@ -190,7 +190,7 @@ constexpr struct TestKind {
     {RM_DIAG_TEST_FTR, "RM_DIAG_FTR", &TestStarter::runTraceRoute},
 };
 
-// Starts the test. If its kind is not in the table, starts nothing and returns RM_STATUS_OK.
+// Starts the test. If the table KINDS does not contain the kind of the test, starts nothing and returns RM_STATUS_OK.
 RM_STATUS startTest(const TestStarter& start)
 {
     const TestKind* kind = std::ranges::find(KINDS, start.test.kind, &TestKind::number);

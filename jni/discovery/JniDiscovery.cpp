@@ -84,7 +84,7 @@ void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniDiscBoardInitFailed(JNIEnv*, jobject)
 {
-    return false;  // if an adapter cannot be used, JniLoadRmApi() has already returned a failure
+    return false;  // always false: if an adapter cannot be used, JniLoadRmApi() has already returned a failure
 }
 
 // ---- Discovery cycles
@@ -97,7 +97,8 @@ jint Java_RmApiJni_JniDoDiscoveryNow(JNIEnv* env, jobject)
     });
 }
 
-// Lets the front end receive no event at the end of the requested cycle. Despite its name, does not stop the cycle.
+// Suppresses the event that the front end would receive at the end of the requested discovery cycle. Despite its name,
+// the native does not stop the cycle.
 jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 {
     return runNative(env, [](Java&) {
@@ -106,7 +107,7 @@ jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
     });
 }
 
-// Lets discovery read one port again. `items` says which of its data are read.
+// Lets discovery read one port again. `items` selects the data of the port that discovery reads.
 jint Java_RmApiJni_JniDirectedDiscoveryUpdate(JNIEnv* env, jobject, jobject port, jint items)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -72,7 +72,7 @@ public:
         if (!m_event.hasPort())
             return;
         // Find the address that the management library uses for the host now. Store it in m_host, and not in the event,
-        // because other slots share the event.
+        // because other clients of discovery can receive the same event object.
         m_host = m_port.proxyHost;
         if (m_port.hasProxyIp && RM_AddOOBAddressToLookupTable(&m_host, m_port.proxyIp) != RM_STATUS_OK)
             return;

@@ -62,7 +62,7 @@ int reserveDiscEventSlot()
     Slot* const freeSlot = std::ranges::find(queues().slots, false, &Slot::queueInUse);
     if (freeSlot != std::end(queues().slots))
         freeSlot->queueInUse = true;
-    // If all slots are in use, this is the number of slots.
+    // Return the index of the reserved slot. If all slots are in use, this is DISC_EVENT_SLOTS.
     return int(freeSlot - queues().slots);
 }
 

@@ -32,7 +32,8 @@ jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 
 // ---- Any host
 
-// Finds the address with which other natives reach a host. The host can be missing in the list of hosts.
+// Finds the address with which other natives reach a host. The host does not have to be in the list in which discovery
+// searches.
 jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint tcpPort, jobject info)
 {
     return runNative(env, [&](Java& java) {
@@ -189,7 +190,8 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
     return runNative(env, [&](Java& java) {
-        // Calling toString() ends the native if an element of the list is not a String.
+        // An element that is not a String is an error: toString() then fails, and the native ends before it removes a
+        // host.
         const auto toString = java.method<String()>("java/lang/String", "toString");
         std::vector<JavaText> texts;
         std::vector<char*> pointers;

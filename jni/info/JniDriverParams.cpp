@@ -202,7 +202,8 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
     });
 }
 
-// Returns two texts from a file with driver parameters, or an empty text if the file is not valid.
+// Checks a file that JniSaveDriverParameters() has written. Returns the first two texts of the user, separated by
+// ":::", or an empty text if the file is not valid.
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {

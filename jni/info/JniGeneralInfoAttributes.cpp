@@ -43,7 +43,7 @@ jint getTemperatureState(const AttributeValues& values)
     return state;
 }
 
-// ---- Values that Java expects in another form than the attributes
+// ---- Attributes that must be converted, because Java expects a different form
 
 jint getAdapterNumber(const AttributeValues& values)
 {
@@ -71,7 +71,8 @@ jint getFunctionType(const AttributeValues& values)
     return bytes && bytes->size() == sizeof(uint32_t) ? jint(values.number(CNAType)) : 0;
 }
 
-// ---- The arguments of the Java setters. Each row says which attribute Java receives as this argument.
+// ---- The arguments of the Java setters. Each row describes one argument, and names the attribute that the argument
+// contains.
 
 constexpr AttributeRow HOST[] = {
     text(ServerHostName),       text(ServerRepositoryDir), text(ServerRepositoryDirCopy),

@@ -64,7 +64,8 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         jobject addresses[std::size(ADDRESSES)];
         for (size_t i = 0; i < std::size(ADDRESSES); ++i) {
             const RM_IP_INFO& address = config.*ADDRESSES[i].field;
-            // Java receives all 16 bytes of the IPv6 rows, even if the host has not marked the address as IPv6.
+            // For the IPv6 rows of ADDRESSES, Java receives all 16 bytes, even if the host has not marked the address
+            // as IPv6.
             const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getIpVersion(address);
             addresses[i] = getters[i](holder);
             setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),

@@ -28,7 +28,7 @@ static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
     return std::optional<LunMaskLists>(std::in_place, path, HIGHEST_TOLERATED_STATUS);
 }
 
-// Returns the highest LUN that can be in the list. A Linux driver ignores all LUNs above its parameter "max-luns". The
+// Returns the highest LUN that the native may list. A Linux driver ignores all LUNs above its parameter "max-luns". The
 // list of a virtual port has no limit.
 static jint readHighestLun(const TargetPath& path)
 {
@@ -125,7 +125,8 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
-// Unlike the list of a port, the list of a virtual port reports tape changers as disks.
+// Lists the LUNs that a target offers to a virtual port. Tape changers are listed as disks. (The list for a physical
+// port shows them as tape changers.)
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);
@@ -171,8 +172,8 @@ static LunDescription readDescriptionFromLun(const TargetPath& path, const FcpLu
     return {*inquiry, inquiry->type() == DEVICE_DISK ? path.readCapacity(lun) : std::nullopt};
 }
 
-// Reads the description of a LUN from the host of the port. If the host does not return one, the function reads the
-// description from the LUN itself.
+// Reads the description of a LUN from the host of the port. If the host does not return a description, the function
+// reads the description from the LUN itself.
 static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
     const auto block =
@@ -195,7 +196,8 @@ static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const
     return description;
 }
 
-// Passes the description of a LUN to Java. `readDescription` is one of the two functions above.
+// Passes the description of a LUN to Java. `readDescription` is readDescriptionFromLun() or
+// readDescriptionFromHostOrLun().
 static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readDescriptionFromLun) readDescription,
                              jobject info)
 {

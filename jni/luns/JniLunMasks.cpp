@@ -16,7 +16,8 @@ static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATU
     auto masks =
         fetchList(&RM_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
                   [&](RM_LUN_LIST* list) { return RM_GetLunList(path.host, path.port, path.target, selector, list); });
-    // After a failure with this status or a lower one, the native continues with an empty list.
+    // If the list could not be read, and the status is not higher than `highestToleratedStatus`, the native continues
+    // with an empty list.
     if (masks.status > highestToleratedStatus)
         throw JavaFailure{jint(masks.status)};
     return masks;
@@ -116,8 +117,8 @@ static uint32_t findMaskOperation(jint level, bool masked)
     return level == MASK_LEVEL_HBA ? RM_MASKFLAG_MASK_HBA : RM_MASKFLAG_MASK_TARGET;
 }
 
-// Masks or unmasks a LUN, or masks all LUNs of a target or a port. `level` says which of these. `scope` says whether
-// the mask takes effect now or is stored.
+// Masks or unmasks a LUN, or masks all LUNs of a target or a port. `level` selects the LUN, the target or the port.
+// `scope` says whether the mask takes effect now or is stored.
 jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jint scope,
                                     jint level, jint lun, jboolean masked)
 {

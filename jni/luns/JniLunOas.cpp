@@ -32,7 +32,8 @@ void OasSettings::storeSettings(const FetchedList& list)
 {
     if (list.status != RM_STATUS_OK)
         return;
-    // If m_settings has no value, the settings of all LUNs are unknown.
+    // Create the map even if the list is empty. As long as m_settings has no value, the settings of all LUNs are
+    // unknown.
     m_settings.emplace();
     for (const auto& entry : list.entries)
         m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), getEntrySetting(entry));
@@ -70,8 +71,8 @@ OasSettings::Setting OasSettings::getSetting(const FcpLun& lun) const
     return found == m_settings->end() ? NO_PRIORITY : found->second;
 }
 
-// ---- Changing. A change takes effect at once (in the list OAS_CURRENT), and is also stored for the next start of the
-// driver (in the list OAS_CONFIGURED).
+// ---- Changing the OAS settings of a LUN. A change takes effect at once (in the list OAS_CURRENT), and is also stored
+// for the next start of the driver (in the list OAS_CONFIGURED).
 
 static std::string formatUpperCaseWwn(const HBA_NAME& name)
 {

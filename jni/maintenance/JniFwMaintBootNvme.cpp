@@ -9,7 +9,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         const JavaClass type = java.lookUpClass("BootParams");
-        type.requireMethod<SetAll>("setBootParamsEfiV2");  // not called: the filler stores each setting separately
+        // The native does not call this method, because BootParamsFiller stores each setting separately.
+        type.requireMethod<SetAll>("setBootParamsEfiV2");
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
         const auto setNvmeDevice =

@@ -50,7 +50,7 @@ private:
 
     Java& m_java;
     const jobject m_params;
-    std::vector<GetHolder> m_getHolders;  // in the order of SETTINGS
+    std::vector<GetHolder> m_getHolders;  // in the order of the table SETTINGS in JniFwMaintBootParams.cpp
     Method<void(jboolean)> m_setConfigured;
     Method<ArrayList()> m_getDevices;
     Method<void(jboolean, jboolean)> m_setBoolean;
@@ -82,7 +82,7 @@ private:
 
     Java& m_java;
     const jobject m_params;
-    std::vector<GetValue> m_getValues;  // in the order of SETTINGS
+    std::vector<GetValue> m_getValues;  // in the order of the table SETTINGS in JniFwMaintBootParams.cpp
     Method<ArrayList()> m_getDevices;
     Method<Wwn(jboolean)> m_getWwpn;
     Method<jint(jboolean)> m_getDid, m_getLun, m_getTargetId;

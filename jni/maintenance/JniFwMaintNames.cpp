@@ -41,8 +41,8 @@ static Names readNames(const PortAddress& address, jint which)
     return names;
 }
 
-// Reads the WWPN and the WWNN of a port. `which` selects the current names, the names after the next restart, or
-// others.
+// Reads the WWPN and the WWNN of a port. `which` selects the kind of names, such as the current names or the names
+// after the next restart.
 jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint which,
                               jboolean threadFlag)
 {

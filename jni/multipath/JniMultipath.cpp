@@ -44,7 +44,8 @@ SharedSelection& sharedSelection()
 RendlowDriver::RendlowDriver(const HBA_NAME& port) : m_port(port)
 {
     const std::lock_guard lock(sharedSelection().lock);
-    // This native works with a copy. So it keeps its host and device, even if another thread selects others.
+    // This native works with a copy of the selection. So it keeps its host and device, even if another thread changes
+    // the selection.
     m_selection = sharedSelection();
 }
 

@@ -159,8 +159,8 @@ public:
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
-    // The functions from here on read lists from the driver. The lists can also contain entries that the driver has
-    // marked as invalid. Only readUsablePaths() removes these entries.
+    // The following functions read lists from the driver. The lists can also contain entries that the driver has marked
+    // as invalid. Only readUsablePaths() removes these entries.
 
     // Reads all routes. Returns nothing if the driver has no routes.
     std::optional<Routes> readRoutes(const FailureAction& onCountFailure = {},
@@ -205,12 +205,13 @@ private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// Cleans up after a failed move: exports those of `paths` that are free now. If the move was part of creating a route,
-// `chosen` is the path that the route must contain. If `chosen` is not free, the function exports nothing, because the
-// driver has either created the route in spite of the failure, or moved no path at all.
+// Cleans up after a native has failed to move `paths`. Some of these paths can now be free, which means that they are
+// neither exported nor part of a route. The function exports these free paths, so that the remote host can use them.
 //
 // The function reads from the driver which paths are free. The failed request does not show this: the driver may have
-// carried out the request although its reply was lost.
+// carried out the request although its reply was lost. If the native wanted to create a route, `chosen` is the primary
+// path of this route. If `chosen` is not free, the function exports nothing, because the driver has either created the
+// route in spite of the failure, or moved no path at all.
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* chosen = nullptr);
 

@@ -10,7 +10,7 @@
 // port can be created.
 
 // Signatures of Java methods that receive the eight flags of the checklist. `More` are the types of further parameters
-// after the flags. One Java method has two names before the flags.
+// after the flags. SetNamesAndChecklist belongs to a Java method that also receives two names before the flags.
 template <typename... More>
 using SetChecklist = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, More...);
 using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean,

@@ -6,7 +6,7 @@
 #include "jni/support/JniSupport.h"
 
 // ---- Files of the front end. Each line contains a key and a value. The values of the keys "password" and "PassWord"
-// are masked in the file (see EncryptPwd()). These functions receive and return them as plain text.
+// are masked in the file (see EncryptPwd()). The functions below receive and return these two values as plain text.
 
 // Reads the value of a key. `value` receives at most `maxLength` characters and a NUL. After a failure it is empty.
 // Returns RM_STATUS_OK, RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read, RM_STATUS_ERROR_NULL_BUFFER if the
@@ -19,8 +19,8 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
 
 // ---- Services
 
-// Restarts the management services and the discovery daemon. Returns the exit status of the last script, or -1 if this
-// script could not run.
+// Restarts the management services and the discovery daemon. Returns the exit status of the script that starts the
+// discovery daemon, or -1 if this script could not run.
 int restartServices();
 // Restarts only the management services.
 void restartManagementServices();

@@ -89,9 +89,6 @@ TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
               BOE_RSLT_BAD_JOB_TYPE);
 }
 
-// The batch library only refuses a port if the job no longer exists. So another thread closes the job while the native
-// adds ports to the job. The thread often closes the job too early or too late, so the test repeats this until a port
-// is refused.
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
     // The batch library refuses a port if its job is closed while the ports are being added. So another thread closes

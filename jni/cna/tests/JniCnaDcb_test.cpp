@@ -12,7 +12,7 @@ namespace {
 enum Part { DCBX, LLDP, PFC, TLVS, CONGESTION, GROUPS, PART_COUNT };
 constexpr const char* PART_NAMES[] = {"DCBX", "LLDP", "PFC", "TLVs", "congestion notification", "priority groups"};
 
-// The parts by the opcode of the request that writes them
+// For the opcode of each request that writes settings: the part that the request writes
 const std::map<std::string, Part> WRITES = {{"404", DCBX}, {"402", LLDP},       {"406", PFC},
                                             {"414", TLVS}, {"435", CONGESTION}, {"412", GROUPS}};
 
@@ -391,7 +391,7 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
         EXPECT_EQ(writeSettings(info), RM_STATUS_OK);
         EXPECT_EQ(readStoredTlvs(), row.expected);
 
-        // Whichever TLV was edited, only the object of the first one receives the status.
+        // Only the Java object of the first TLV receives the status, even if the second TLV was edited.
         EXPECT_EQ(tlvs[0].lastArguments("setCommitStatus"), JavaList{RM_STATUS_OK});
         EXPECT_EQ(tlvs[1].lastArguments("setCommitStatus"), nullptr);
     }

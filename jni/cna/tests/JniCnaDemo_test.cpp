@@ -266,7 +266,7 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 
     // After the restart of adapter 7, the new configuration is active: the first port has lost its last function, and
     // its second function has changed from iSCSI to FCoE. The second port cannot be removed, so the adapter still has
-    // two ports. Only one of them has SR-IOV now.
+    // two ports. Only one of these ports has SR-IOV now.
     callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);
@@ -280,7 +280,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 
 TEST_F(Demo, DividesFunctionsAmongPorts)
 {
-    // JniSetAriFuncs() sets the number of functions of the adapter. This adapter has two ports, which share them.
+    // JniSetAriFuncs() sets the number of functions of the adapter. This adapter has two ports, which share the
+    // functions.
     const struct {
         int count;  // the argument of JniSetAriFuncs()
         RM_STATUS expectedStatus;

@@ -252,7 +252,8 @@ protected:
 
 TEST_F(Dhchap, ReportsStatusOfEachEntry)
 {
-    // Set three entries with one call. The second entry has an invalid mode, so only the others are stored.
+    // Set three entries with one call. The second entry has an invalid mode, so only the first and the third entry are
+    // stored.
     constexpr int INVALID_MODE = 9;
     const JavaList entries = {createEntry(1).set("bidirectional", true).set("hashPriority", true),
                               createEntry(2).set("mode", INVALID_MODE),
@@ -290,7 +291,7 @@ TEST_F(Dhchap, ReportsStatusOfEachEntry)
     EXPECT_EQ(callNative("JniDeleteAuthenticationCfgV2", {LOCAL_HOST, name, entries, ALL}), RM_STATUS_ERROR);
     EXPECT_EQ(readStoredEntries().size(), 2u);
 
-    // Delete the entries of the list. The second one does not exist, because its change was refused.
+    // Delete the entries of the list. The second entry does not exist, because the driver has refused to store it.
     EXPECT_EQ(deleteEntries(entries), DHCHAP_STATUS_PARTLY_DONE);
     EXPECT_THAT(readStatuses(entries), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
     EXPECT_THAT(readStoredEntries(), ElementsAre());
@@ -450,7 +451,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
     testing::internal::CaptureStdout();
 
-    // Authenticate with a wrong secret, and with the correct one.
+    // Authenticate first with a wrong secret, and then with the correct secret.
     const Java refused = authenticateWith(WRONG_SECRET);
     EXPECT_EQ(readState(refused), RM_STATUS_OK);
     const Java accepted = authenticateWith(CORRECT_SECRET);
@@ -484,7 +485,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
 
 TEST_F(Dhchap, ReadsStateOfRemotePort)
 {
-    constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of ports of both hosts differ
+    constexpr size_t HOST_NUMBER = 5;  // index of the byte that differs between the port names of the two hosts
     const sim::TestAgent agent("javaauth=10.72.0.2", "", "storage_2.scn");
     HBA_NAME remotePort = name;
     remotePort.wwn[HOST_NUMBER] = 0x20;
@@ -594,14 +595,13 @@ TEST_F(Dhchap, ReportsFailedAuthenticationAndFailedSave)
     }
 }
 
-// Three of these natives belong to the first version, which no adapter supports. If nothing else fails, they return
-// DHCHAP_STATUS_NOT_OFFERED.
 TEST_F(Dhchap, OtherChangesEndAfterJavaException)
 {
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)), RM_STATUS_OK);
     constexpr int LOCAL_SIDE = 0;
-    // No adapter supports the last three natives. They report this only after they have read all their arguments.
+    // The last three natives belong to the first version of the DH-CHAP natives, which no adapter supports. They return
+    // DHCHAP_STATUS_NOT_OFFERED, but only after they have read all their arguments.
     const struct {
         const char* native;
         JavaList arguments;

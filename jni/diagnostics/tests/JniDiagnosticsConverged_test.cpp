@@ -56,7 +56,7 @@ TEST_F(JniConvergedDiagnostics, ReadsChangesAndRestoresEventLogSettings)
                         0, 0, 0,      // NVRAM, which the adapter does not have
                         0, 0, 0}));   // TFTP, which the adapter does not have
 
-    // Change three values of this module. The other values and the other modules keep their settings. The adapter
+    // Change three values of the module "Link". Its other values and all other modules keep their settings. The adapter
     // stores the levels 7 and 8 as 16 and 32.
     link.set("uartFunctionMask", 0x44).set("ramPortMask", 9).set("ramTraceLevel", 8);
     EXPECT_EQ(callNative("JniSetBCEventLogModuleInfo", {host, FIRST_NIC, link}), RM_STATUS_OK);
@@ -74,7 +74,6 @@ TEST_F(JniConvergedDiagnostics, ReadsChangesAndRestoresEventLogSettings)
               "UART: ports 0x1, functions 0x44, level 16; RAM: ports 0x9, functions 0x5a, level 255");
     EXPECT_EQ(readModules()[2]["ramTraceLevel"], LEVEL);
 
-    // Restore the default settings.
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, FIRST_NIC}), RM_STATUS_OK);
     EXPECT_EQ(readStoredSettings(LINK), defaultSettings);
 }

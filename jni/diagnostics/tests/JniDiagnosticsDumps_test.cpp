@@ -77,7 +77,7 @@ TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
     EXPECT_EQ(state["value"], ENABLED);
     EXPECT_EQ(level["value"], LOG_LEVEL);
 
-    // List and delete the files.
+    // List the files of the dump and of the log, and delete them.
     constexpr size_t FILES_OF_DUMP = 2, FILES_OF_LOG = 1;
     EXPECT_EQ(listDumpDirectory().size(), FILES_OF_DUMP + FILES_OF_LOG);
     EXPECT_EQ(listDumpFiles(LOCAL_HOST, localPort), listDumpDirectory());

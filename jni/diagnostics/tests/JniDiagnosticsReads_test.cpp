@@ -79,7 +79,6 @@ protected:
 
 TEST_F(JniReads, ReadsPciRegisters)
 {
-    // Java must receive the same registers as a caller of the management API.
     expectSamePciRegisters(LOCAL_HOST, olderPort);
     expectSamePciRegisters(LOCAL_HOST, newerPort);
 
