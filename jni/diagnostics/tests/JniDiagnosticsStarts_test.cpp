@@ -171,7 +171,7 @@ TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
 
 TEST_F(JniTests, TracesTestAndFailedStart)
 {
-    // The echo test starts. The other test is not supported, and fails with status 2.
+    // Run an echo test, which starts, and a test that is not supported, which fails with status 2.
     constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0;
     setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
@@ -472,7 +472,7 @@ TEST_F(JniTests, CancelledLinkTestReleasesPort)
     EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, test}), RM_STATUS_OK);
     ASSERT_TRUE(waitForLinkTest(LOCAL_HOST, name, test)) << "the cancelled test must end";
 
-    // Now the port can run another test.
+    // The cancelled test must have released the port, so that the port can run another test.
     EXPECT_TRUE(waitUntil([&] {
         return callNative("JniRunDiagTest", {LOCAL_HOST, name, createTest(RM_DIAG_TEST_ECHO)}) == RM_STATUS_OK;
     })) << "an echo test must start";

@@ -45,7 +45,7 @@ protected:
     }
     static bool hasEvent(int slot) { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }
 
-    // Returns false if the condition is still false after ten minutes.
+    // Waits until the condition is true. Returns false if it is still false after ten minutes.
     template <typename Condition>
     static bool waitUntil(Condition condition)
     {

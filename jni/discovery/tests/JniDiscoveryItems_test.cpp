@@ -148,7 +148,7 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
 {
     record.info.modelDescription[0] = 0;
 
-    // The library has a list of the models of all known types.
+    // The management library has a list with the model of each known type of adapter.
     char model[128] = "";
     ASSERT_EQ(RM_GetAdapterType(PELLIX, model), RM_STATUS_OK);
     record.info.adapterType = PELLIX;

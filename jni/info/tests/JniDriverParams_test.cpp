@@ -294,7 +294,7 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
         EXPECT_EQ(save(path), RM_STATUS_ERROR_OPENING_RESOURCE);
     }
 
-    // Each call into Java throws an exception in turn.
+    // Each call into Java throws an exception in turn. The native must fail, and must keep the old file.
     const auto expectFailureAndOldFile = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);

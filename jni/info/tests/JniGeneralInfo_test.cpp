@@ -84,7 +84,7 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     ASSERT_EQ(modules.size(), 2);
     EXPECT_NE(modules[0]["serialNumber"], modules[1]["serialNumber"]);
 
-    // After a failure, the list has not changed.
+    // The native fails for a CIM host. It must not change the list.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
     EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, KNOWN_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -132,7 +132,7 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
         return Java(JavaList(all.begin() + FIRST, all.begin() + FIRST + COUNT));
     };
 
-    // The port is not in target mode.
+    // At first, the port is not in target mode. So Java receives 0 for each additional counter.
     EXPECT_EQ(readTargetCounters(), JavaList(15, 0));
 
     // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,

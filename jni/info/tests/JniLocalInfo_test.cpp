@@ -206,7 +206,8 @@ TEST_F(LocalInfo, LogsFailedUpdate)
     EXPECT_EQ(callNative("JniSystemLog", {CIM_HOST, UNKNOWN_PORT, RM_STATUS_ERROR_INVALID_ARG, "/tmp/%s.all"}),
               RM_STATUS_OK);
 
-    // This adapter supports secure firmware, which is disabled. The status has no text.
+    // This adapter supports secure firmware, which is disabled. The log must contain this fact, and the number of the
+    // status, which has no text.
     constexpr int UNKNOWN_STATUS = 9000;
     EXPECT_EQ(callNative("JniSystemLog", {LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), UNKNOWN_STATUS, "fw.grp"}),
               RM_STATUS_OK);

@@ -255,15 +255,16 @@ TEST_F(IscsiPort, EnablesAndDisablesBooting)
 
 TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
 {
-    // The first buffer holds 256 LUNs. So the native has to send its request twice.
+    // The target has 300 LUNs, but the first buffer of the native has space for only 256. So the native has to send its
+    // request twice.
     agent.sendOrder("iscsi-luns 300");
     changeSetting("LogicalHBA0/Target2/LUN3/LUNType=12");
     const Java luns = createObject("ArrayList");
     ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), RM_STATUS_OK);
     EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::ISCSI_LUNS, opcodes::ISCSI_LUNS));
 
-    // The second LUN has the number 5, and the type that was set above. The order "iscsi-luns" has added 298 LUNs,
-    // which have the numbers from 1004 to 1301.
+    // The second LUN has the number 5, and the type 12, which the test has set. The remote host has added 298 LUNs with
+    // the numbers 1004 to 1301.
     constexpr int LUN = 5, TYPE = 12, LAST_LUN = 1301;
     ASSERT_EQ(luns.size(), 300);
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"), (JavaList{LUN, TYPE}));
@@ -289,7 +290,7 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
 
 TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
 {
-    // Settings that are written unchanged remain the same.
+    // Read the settings, and write them back unchanged. The remote function must keep the same settings.
     const _RM_NIC_CONFIG before = readStoredNetwork();
     const Java settings = readNetwork();
     EXPECT_EQ(writeNetwork(settings), RM_STATUS_OK);
@@ -417,7 +418,7 @@ TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
         EXPECT_EQ(readWithNative("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), row.expectedInJava);
 
-        // Limits that are written unchanged remain the same.
+        // Read the limits, and write them back unchanged. The remote function must keep the same limits.
         EXPECT_EQ(callForFunction("JniSetQOSInfo", {row.kind, readWithNative("JniGetQOSInfo", "QosInfo")}),
                   RM_STATUS_OK);
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
@@ -499,7 +500,7 @@ TEST_F(IscsiPort, AddsListsAndDeletesArpEntries)
 
 TEST_F(IscsiPort, WritesAndReadsInitiator)
 {
-    // Properties that are written unchanged remain the same.
+    // Read the properties, and write them back unchanged. The remote function must keep the same properties.
     const std::string before = bytesOf(readStoredInitiator());
     const Java properties = readInitiator();
     EXPECT_EQ(writeInitiator(properties), RM_STATUS_OK);

@@ -491,7 +491,7 @@ TEST_F(IscsiTargets, PingHasThreeResults)
 
 TEST_F(IscsiTargets, SomeNativesSendNoRequest)
 {
-    // The remote host cannot store the settings of these natives.
+    // These natives read or change settings that the remote host cannot store. So they succeed without a request.
     const Java portal = createPortal("192.168.20.50", 3260);
     const Java properties = createObject("IscsiSendTargetPortalProperties");
     const Java loginSettings = addChap(createObject("IscsiTargetInfo")).set("name", ARCHIVE_TARGET);

@@ -112,8 +112,8 @@ TEST_F(LifeCycle, OnlyRootCanLoadLibrary)
     EXPECT_EQ(callNative("JniBoardInitFailed"), false);
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
 
-    // Let each user read the settings. Nevertheless only root can load the library. The exit status of the process is
-    // the result of JniLoadRmApi.
+    // Let each user read the settings. Nevertheless only root can load the library. EXPECT_EXIT() runs loadAsNobody()
+    // in a new process. The exit status of this process is the result of JniLoadRmApi.
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     const auto loadAsNobody = [] {
         constexpr uid_t NOBODY = 65534;

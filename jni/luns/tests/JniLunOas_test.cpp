@@ -49,7 +49,7 @@ TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
     EXPECT_THAT(collectNumbers(luns, "framePriority"),
                 ElementsAre(NO_PRIORITY, PRIORITY, NO_PRIORITY, NO_PRIORITY, NO_PRIORITY, NO_PRIORITY));
 
-    // The settings of both LUNs are also stored for the next start of the driver.
+    // The settings of LUN 1 and LUN 300 are also stored for the next start of the driver.
     const auto storedList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, LUN_COUNT);
     EXPECT_EQ(RM_GetOASLunListV2(host, portName, portName, target, OAS_CONFIGURED, storedList.get()), RM_STATUS_OK);
     EXPECT_EQ(storedList->count, 2u);

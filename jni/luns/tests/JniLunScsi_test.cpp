@@ -58,12 +58,13 @@ TEST_F(Luns, ChecksLengthOfLunList)
 {
     selectRemotePort();
 
-    // The length is too large for any buffer. The native must not repeat its request with a larger buffer.
+    // The agent reports a LUN list that is too long for any buffer. The native must not repeat its request with a
+    // larger buffer.
     agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("fffffff8", "")));
     EXPECT_EQ(readLunList(target, RM_STATUS_ERROR_BUFFER_TOO_SMALL).size(), 0);
     EXPECT_EQ(agent->receivedRequests().size(), 1u);
 
-    // The length is greater than the reply.
+    // The agent reports a length of the LUN list that is greater than the length of the whole reply.
     agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("00001000", "")));
     EXPECT_EQ(readLunList(target, RM_STATUS_ERROR_BAD_DATA).size(), 0);
 

@@ -64,7 +64,8 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
     EXPECT_EQ(unconfigured["value"], DEFAULT_MAX_LUNS);
     EXPECT_EQ(unconfigured["defaultValue"], DEFAULT_MAX_LUNS);
 
-    // Write the settings twice, with different values for one of the two switches.
+    // Write the settings twice. Only the switch bootFromSanEnabled changes, so the test fails if a native confuses it
+    // with the switch adapterBootEnabled.
     constexpr BootLun last = {LAST_TARGET, 0x0102E0, 0x01FF};
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
@@ -118,7 +119,7 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
     const std::vector<uint8_t> eightByteLun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     constexpr int TARGET_ID = 0x1170;
 
-    // Write the settings twice, with different values for two of the switches.
+    // Write the settings twice, with different values for the switches bootFromSanEnabled and sfsEnabled.
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_OB ob{};

@@ -70,7 +70,7 @@ TEST_F(Downloads, UpdatesLocalPort)
 
 TEST_F(Downloads, UpdatesRemotePort)
 {
-    constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of ports of both hosts differ
+    constexpr size_t HOST_NUMBER = 5;  // index of the byte that differs between the port names of the two hosts
     const sim::TestAgent agent("jni-firmware=10.95.0.2", "", "second_firmware.scn");
     // testUpdate() now updates a port of the remote host.
     host = agent.host();

@@ -310,14 +310,16 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_EQ(makePrimary(route, 2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
 
-    // A removed path is exported, and can be added again. The request for an exported path names its device.
+    // A removed path is exported, and can be added again. The request that adds an exported path contains the
+    // identifier of the disk.
     EXPECT_EQ(removePath(4), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 5 6 7 9, exported 4");
     EXPECT_EQ(addPath(4), RM_STATUS_OK);
     EXPECT_EQ(getOwnerInLastRequest(), bytesOf(createIdentifier("shared disk")));
     EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
 
-    // A free path can be added too. The request for a free path names the route.
+    // A free path can be added too. The request that adds a free path contains the identifier of the route, which is
+    // the identifier of its first path.
     EXPECT_EQ(removePath(5), RM_STATUS_OK);
     EXPECT_EQ(addPath(11), RM_STATUS_OK);
     EXPECT_EQ(getOwnerInLastRequest(), bytesOf(allPaths[FIRST_PATH].pathId));
@@ -594,7 +596,8 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0 2");
 
-    // Java can switch this check off. Then the binding of target 1 to its WWNN does not matter.
+    // If Java passes 0 as the number of slots, JniMpCreateRoute() does not check the binding. So the native accepts
+    // target 1, which is only bound to its WWNN.
     constexpr int CHECK_NO_SLOTS = 0;
     ASSERT_EQ(selectDiskOfPath(12), RM_STATUS_OK);
     EXPECT_EQ(createRouteWithNative(12, CHECK_NO_SLOTS), RM_STATUS_OK);
@@ -664,7 +667,6 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
                                       .check = check,
                                       .sources = {&requests}});
 
-        // Without a failure, the native succeeds.
         prepare();
         EXPECT_EQ(change.run(), RM_STATUS_OK);
         EXPECT_EQ(describePaths(), change.pathsAfterSuccess);

@@ -152,7 +152,7 @@ TEST_F(Bindings, RefusesInvalidNameOnlyIfBindingUsesIt)
 
 TEST_F(Bindings, ListsTargetsWithState)
 {
-    // The port has three targets. Compare the last one.
+    // The port has three targets. Compare the values of the last target.
     constexpr int LAST = 2;
     const sim::Target expected = sim::targets(port(DIREZOV_G5))[LAST];
     const Java list = readTargets();
