@@ -81,7 +81,7 @@ constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two 
 RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
     const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
-    const auto otherEntries = std::span(present.entries).subspan<EDITED_TLV_COUNT>();  // the user cannot edit these
+    const auto otherEntries = std::span(present.entries).subspan<EDITED_TLV_COUNT>();
     const auto isUsed = [](const RM_CEE_APP_ENTRY& entry) { return entry.ProtocolID != 0; };
     const auto hasEditedProtocol = [&](const RM_CEE_APP_ENTRY& entry) {
         return std::ranges::any_of(editedEntries, [&](const RM_CEE_APP_ENTRY& editedEntry) {

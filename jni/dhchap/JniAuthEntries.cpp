@@ -239,7 +239,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
         java.requireMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
         const PortAddress address = java.readAddress(hostArg, portArg);
         const ListChange change(java, entries);
-        if (all)  // this native cannot delete all entries of the port, only those of the list
+        if (all)  // this native can only delete the entries of the list, not all entries of the port
             return RM_STATUS_ERROR;
         constexpr uint8_t ONLY_LISTED_ENTRIES = 0;
         constexpr bool REPORTS_SUCCESS = false;

@@ -27,11 +27,11 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillKindSpecific(record);
 
-        // Pass the devices to Java that are reached with SCSI commands.
+        // Fill the boot devices that the port reaches with SCSI commands.
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.fillDevice(device, settings.Efi.BootDevices[index]);
         });
-        // Pass the NVMe devices to Java.
+        // Fill the NVMe boot devices.
         forEachBootDevice(java, getNvmeDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
             const EFI_NVME_BOOT_DEVICE& from = settings.Nvme.BootDevices[index];
             setNvmeDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);

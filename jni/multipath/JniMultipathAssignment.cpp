@@ -219,7 +219,7 @@ struct ExtendableRoute {
 }  // namespace
 
 // Returns the route of the selected device. Ends the native if there is no such route, or if it already has the largest
-// number of paths. The device of a route is that of its first path.
+// number of paths. A route leads to the device of its first path.
 static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {

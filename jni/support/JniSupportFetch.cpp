@@ -10,7 +10,7 @@ ApiCallBuffer::ApiCallBuffer(const FetchOptions& options, const Shape& shape,
     uint32_t capacity = 0, count = options.firstCapacity;
     const auto callWithNewBuffer = [&] {
         capacity = count;
-        m_bytes.reset();  // releases the first buffer before the second one is allocated
+        m_bytes.reset();  // releases the first buffer before the second buffer is allocated
         m_bytes.reset(calloc(1, std::max(shape.header + capacity * shape.entry, shape.minSize)));
         if (!m_bytes)
             throw std::bad_alloc();

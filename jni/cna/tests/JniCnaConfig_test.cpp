@@ -156,7 +156,7 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
 
 TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
 {
-    // Without a change, nothing is written.
+    // Write the channels back unchanged. The native must not change any value of the port.
     const Java info = readChannels(), list = info["channelList"];
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_THAT(takeChangedValues(), IsEmpty());
@@ -202,7 +202,7 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
 
 TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
 {
-    // One of the channels is missing in the list.
+    // The native refuses a list in which a channel of the port is missing.
     const Java info = readChannels();
     JavaList list = info["channelList"].elements();
     list[0].set("lpvid", 77);

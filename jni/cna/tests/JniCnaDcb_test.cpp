@@ -173,7 +173,8 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
 
 TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 {
-    // The port is willing to take over settings of the switch. So the active settings are those of the switch.
+    // The port is willing to take over settings of the switch. So the native must report the settings of the switch as
+    // the active settings.
     RM_CEE_PARAMS params = readStoredParams(FCOE_FUNCTION);
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
@@ -351,7 +352,7 @@ TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
 TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 {
     // The user can only edit the first two TLVs. But a request replaces all TLVs of the port, so it must also contain
-    // the others. The last number of each TLV is its bitmap of priorities.
+    // the other TLVs. The last number of each TLV is its bitmap of priorities.
     constexpr uint32_t ETHERTYPE = 0, UDP_PORT = 1, PORT_4791 = 4791, NO_PROTOCOL = 0;
     const Tlv first = {ETHERTYPE, 0x8906, 1}, second = {ETHERTYPE, 0x8914, 2}, third = {ETHERTYPE, 0x8915, 4},
               fourth = {UDP_PORT, PORT_4791, 8}, fifth = {UDP_PORT, 3260, 16};

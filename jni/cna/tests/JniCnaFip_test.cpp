@@ -201,7 +201,7 @@ TEST_F(Fip, NeverTruncatesDumpDirectory)
     runWithEachCallFailing([&] { return changeDumpDirectory("/tmp"); }, expectFailureWithoutRequest);
     testing::internal::GetCapturedStderr();
 
-    // The native returns the status of the remote host.
+    // If the remote host refuses the change, the native returns the status of this refusal.
     constexpr RM_STATUS REFUSAL = 6;
     agent.refuse(opcodes::SET_DUMP_FOLDER, REFUSAL);
     EXPECT_EQ(changeDumpDirectory("/tmp"), REFUSAL);

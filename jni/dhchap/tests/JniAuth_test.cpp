@@ -393,7 +393,7 @@ TEST_F(Dhchap, RefusesInvalidSecrets)
 {
     // The natives refuse a secret at once if its type is unknown, or if its length is negative or too large. But if a
     // secret is too short, or has invalid characters, the natives first wait for three seconds. So the refusal takes as
-    // long as that of a wrong password.
+    // long as the refusal of a wrong password.
     constexpr std::chrono::seconds DELAY(3);
     constexpr int ONE_MORE_BIT = 0x10000;  // is lost if the native converts a number to 16 bits
     const struct {
@@ -667,12 +667,11 @@ TEST_F(Dhchap, OldNativesReportNotOfferedIfArgumentsAreValid)
     EXPECT_EQ(changeEntry(NO_SECRET, MAX_LENGTH + 1, nullptr), RM_STATUS_ERROR);
     EXPECT_EQ(changeEntry(UNKNOWN_TYPE, MIN_LENGTH, CORRECT_SECRET), RM_STATUS_ERROR);
 
-    // Delete an entry.
     EXPECT_EQ(
         callNative("JniDeleteAuthenticationCfg", getArgumentsForDeletion(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)),
         NOT_OFFERED);
 
-    // Change the password of one side. The current password can be missing, but not the new one.
+    // Change the password of one entity. The current password can be missing, but the new password cannot.
     const auto changePassword = [&](int newType, int currentType, int side) {
         return callNative("JniSetAuthenPassWord", getArgumentsForNewPassword(newType, currentType, side));
     };

@@ -25,7 +25,8 @@ protected:
     // The tested natives return this code if a required attribute is missing.
     static constexpr int BRIDGE_NO_ATTRIBUTE = 1004;
 
-    // Returns the WWPN of a port of the remote host. It differs in one byte from that of the same port on this host.
+    // Returns the WWPN of a port of the remote host. This host has the same ports, and their WWPNs differ in only one
+    // byte.
     static HBA_NAME getRemoteWwpn(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;

@@ -113,7 +113,8 @@ TEST_F(JniDumps, FailedReadsDoNotChangeJavaObjects)
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(list.size(), 0);
 
-    // The remote host has two files, and the name of the first one is empty. Java receives only the other name.
+    // The remote host has two files, and the name of the first file is empty. Java receives only the name of the second
+    // file.
     constexpr uint32_t UNUSED = 0;
     constexpr size_t NAME_SIZE = 256;
     namesInReply = namesInAll = 2;
@@ -248,7 +249,7 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
     EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{"Link", 3, 0, 0, 0, 0x51, 0x52, 0x53, 0, 0, 0, 0, 0, 0}));
 
-    // Call the three natives that change these settings, and a native that creates a dump.
+    // Call the three natives that change the settings of the event log, and a native that creates a dump.
     constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
     for (const char* opcode :
          {opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING, opcodes::GENERATE_DUMP})

@@ -27,7 +27,7 @@ TEST_F(JniLevels, RunsLoopbacksAtEachDiagnosticLevel)
         agent.sendOrder("adapterctl set " + std::to_string(port(PELLIX)->board) + " diagnostic-level " + row.level);
         forgetReceivedRequests();
 
-        // The test starts with the right request.
+        // The native must start the test with the request that belongs to the diagnostic level.
         const Java test = createObject("DiagnosticTest")
                               .set("testType", row.testType)
                               .set("internalLoopbackFlag", 1)

@@ -408,7 +408,7 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
     EXPECT_EQ(test["result"], PASSED);
     EXPECT_EQ(test["wordAt56"], 20);
 
-    // The remote host reports a test with two phases. The first phase has a latency, and the second one has errors.
+    // The remote host reports a test with two phases. The first phase has a latency, and the second phase has errors.
     constexpr uint32_t LATENCY = 12, LOCAL_ERRORS = 1, REMOTE_ERRORS = 3, IGNORED = 9;
     const std::string phases = "0102fe00" +                                // result 1, phase 2, flags without bit 0
                                formatWords({LATENCY, IGNORED}) +           // numbers of the first phase

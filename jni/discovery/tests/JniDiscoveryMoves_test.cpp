@@ -36,7 +36,6 @@ TEST_F(MovedAgents, RequestsGoToNewTcpPortOfAgent)
     ASSERT_EQ(addHost((REMOTE_HOST + (":" + std::to_string(agent::PLAIN_PORT))).c_str()), OOB_HOST_ADDED);
     EXPECT_EQ(readAttributes(waitForHostOfRemotePort(slot)), RM_STATUS_OK);
 
-    // Remove the agent.
     ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{REMOTE_HOST})}), RM_STATUS_OK);
     waitForEvent(slot, HBALIST_REMOVED, REMOTE_PORT);
 

@@ -104,7 +104,7 @@ TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
         }
     }
 
-    // After that, a client must receive all events again.
+    // After the last load, a client must receive all events again.
     const int slot = startDiscovery(LOCAL_PORTS);
     waitForEvent(slot, HBALIST_ADDED, port1);
     expectEventsForCable(slot);

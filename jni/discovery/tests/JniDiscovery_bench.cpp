@@ -28,7 +28,7 @@ struct Session {
     }
     ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
-    // Sends a push with `count` local ports. Their targets differ from those of the last push.
+    // Sends a push with `count` local ports. Their targets differ from the targets in the last push.
     void push(int64_t count, int64_t targets)
     {
         std::vector<std::string> ports;

@@ -96,7 +96,7 @@ TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
         targetNames.push_back(target["portWwn"].name());
     EXPECT_THAT(targetNames, testing::Contains(HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}}));
 
-    // Stop the agent of the remote host.
+    // Stop the agent. Discovery must report that it no longer finds the port of the remote host.
     agent.stop();
     waitForEvent(slot, HBALIST_UNDISCOVERED, REMOTE_PORT);
 

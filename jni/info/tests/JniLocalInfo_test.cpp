@@ -24,8 +24,8 @@ protected:
 
 TEST_F(LocalInfo, ReadsHostAndSoftware)
 {
-    // Two versions cannot be read: that of a service that does not exist for Linux, and that of an unknown kind. Java
-    // must receive nothing.
+    // Two versions cannot be read: the version of a service that does not exist for Linux, and a version of an unknown
+    // kind. Java must receive nothing.
     constexpr int UNKNOWN_KIND = 99;
     const Java version = createObject("GenericStringWrapper");
     EXPECT_EQ(callNative("JniGetVersion", {VERSION_CNA_SERVICE, version}), RM_STATUS_ERROR_NOT_SUPPORTED);

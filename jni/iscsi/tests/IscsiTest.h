@@ -103,8 +103,8 @@ protected:
     static Java createIntHolder(int value) { return createObject("GenericInt").set("value", value); }
     static Java createTarget(const std::string& name) { return createObject("IscsiTargetListEntry").set("name", name); }
 
-    // Formats the address in a Java object, such as "10.0.0.1 3260". The names of the values are those of a TcpIpInfo.
-    // Pass other names for other classes.
+    // Formats the address in a Java object, such as "10.0.0.1 3260". `version` and `tcpPort` are the names of two
+    // values of this object. The defaults are the names in the class TcpIpInfo.
     static std::string formatAddress(const Java& object, const char* version = "version", const char* tcpPort = "port")
     {
         RM_IP_INFO info{.port = uint16_t(object[tcpPort].number()), .flags = uint8_t(object[version].number())};

@@ -506,7 +506,6 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     EXPECT_EQ(writeInitiator(properties), RM_STATUS_OK);
     EXPECT_TRUE(bytesOf(readStoredInitiator()) == before) << "the properties must not change";
 
-    // Change all properties.
     constexpr char NAME[] = "iqn.2001-04.com.example:new", DEFAULT_NAME[] = "iqn.2001-04.com.example:02-d0-f0-51-00-13";
     constexpr int MUTUAL_CHAP = 2, NO_DIGEST = 0, CRC32C = 1;
     const JavaList newProperties = {
@@ -597,7 +596,7 @@ TEST_F(IscsiPort, RefusesInitiatorTextsThatAreTooLong)
 
 TEST_F(IscsiPort, ReadsDefaultLoginOptions)
 {
-    // converged_kinds.tree defines these values.
+    // Java must receive the options that converged_kinds.tree defines.
     const Java options = readWithNative("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
     EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
               (JavaList{4, 3,                 // largest numbers of connections and of outstanding R2Ts

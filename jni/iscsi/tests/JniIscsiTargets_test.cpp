@@ -162,14 +162,14 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
         addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
     ASSERT_EQ(callForFunction("JniIscsiAddSendTargetPortal", {portal, properties}), RM_STATUS_OK);
 
-    // The remote function stores the portal with these settings.
+    // The remote function must have stored the portal with the settings of addChap().
     const RM_IP_INFO address = parseIp("fd20::70", 3262);
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS stored{};
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &address, &stored), RM_STATUS_OK);
     EXPECT_TRUE(bytesOf(stored) == bytesOf(getExpectedPortalSettings(address)))
         << "the settings must be stored completely";
 
-    // The list of portals has a capacity of 128. It contains an older portal and the new one.
+    // The list of portals has a capacity of 128. It contains an older portal and the new portal.
     const Java portals = readWithNative("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
     EXPECT_EQ(portals.lastArguments("SetListSizeInfo"), (JavaList{128, 2, 0}));
     EXPECT_THAT(formatAddresses(portals), ElementsAre("192.168.20.50 3260", "fd20::70 3262"));
@@ -196,7 +196,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_EQ(portalsOfTarget.lastArguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
     EXPECT_EQ(portalsOfTarget.lastArguments("SetListEntry"), (JavaList{14, IPV6, 3262, toAddressBytes("fd20::70")}));
 
-    // Read the login settings of the target. They are those of the successful login.
+    // Read the login settings of the target. The target still has the settings of the successful login.
     ASSERT_EQ(callForFunction("JniIscsiGetTargetLoginAuthProperties", {vault, settings}), RM_STATUS_OK);
     EXPECT_EQ(settings.lastArguments("SetIscsiTargetLoginInfo"),
               (JavaList{MUTUAL_CHAP,                         // method of authentication
@@ -250,7 +250,6 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_EQ(callForFunction("JniIscsiGetTargetList", {targets.set("refreshTargets", 1)}), RM_STATUS_OK);
     EXPECT_EQ(targets["entryCount"], 3);
 
-    // Remove the portal.
     EXPECT_EQ(callForFunction("JniIscsiRemoveSendTargetPortal", {portals["entries"][1]}), RM_STATUS_OK);
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &address, &stored), RM_STATUS_ERROR_NO_ENTITY);
 }
@@ -271,7 +270,7 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
-    // In each row, the user has entered all settings, and one of them has the value of this row.
+    // In each row, the user has entered all settings. The row replaces the value of one setting.
     using Flags = std::vector<std::string>;
     const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
@@ -440,7 +439,7 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
     const auto listServers = [&] { return readWithNative("JniIscsiGetSnsList", "IscsiIpEntityList"); };
     EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 
-    // Add a server, and find another one with DHCP.
+    // Add a server, and let the iSCSI function find another server with DHCP.
     EXPECT_EQ(callForFunction("JniIscsiAddSns", {createPortal("fd20::8", 3207)}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniIscsiDiscoveriSNSServersViaDHCP"), RM_STATUS_OK);
 

@@ -27,7 +27,7 @@ protected:
         return settings.set("initiatorChapNameValid", true).set("initiatorChapSecretValid", true);
     }
 
-    // Returns all natives that change something. With these arguments, each of them succeeds.
+    // Returns a call of each native that changes something. All these calls succeed.
     std::vector<NativeCall> listChangingNatives() const
     {
         constexpr int BOOT_DISABLED = 1, BOOT_ENABLED = 2, ENABLE_ISNS = 1;

@@ -99,7 +99,7 @@ TEST_F(LifeCycle, LoadsLibraryThatCannotStoreItsSecurityMode)
     ASSERT_EQ(RM_InitLib(), RM_STATUS_ERROR_OPENING_RESOURCE);
     RM_ExitLib();
 
-    // The native ignores this failure.
+    // JniLoadRmApi() ignores this failure.
     EXPECT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     callNative("JniUnloadRmApi");
     EXPECT_FALSE(isLibraryRunning());

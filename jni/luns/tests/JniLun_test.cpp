@@ -10,7 +10,7 @@ protected:
     LunsOfBothHosts() : LunTest("javaluns") {}
     static bool isLocal() { return GetParam(); }
 
-    // Lets the third INQUIRY command fail. Commands before and after this one succeed.
+    // Lets the third INQUIRY command fail. All other INQUIRY commands succeed.
     void failThirdInquiry() const
     {
         constexpr uint32_t SUCCESSES_BEFORE = 2, FAILURES = 1;
@@ -54,7 +54,7 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     EXPECT_EQ(luns[0]["maskable"], !isLocal());
     EXPECT_EQ(luns[1]["maskable"], true);
 
-    // Read the descriptions of some LUNs. The expected texts and numbers are those of luns.scn.
+    // Read the descriptions of some LUNs. The file luns.scn defines the expected texts and numbers.
     constexpr int64_t LAST_BLOCK_OF_LARGE_DISK = 8589934592 - 1;
     EXPECT_EQ(readLunInfo(largeDisk)[LAST_BLOCK], LAST_BLOCK_OF_LARGE_DISK);
     EXPECT_THAT(largeDisk["deviceName"].text(), testing::StartsWith("/dev/sd"));

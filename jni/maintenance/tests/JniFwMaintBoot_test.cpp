@@ -213,7 +213,7 @@ TEST_F(Boot, EnablesAndDisablesNetworkBoot)
     EXPECT_EQ(setNetworkBoot(ENABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Enabled iBFT");
 
-    // Disable booting without a name.
+    // Disable booting. The name of the boot method can also be null.
     EXPECT_EQ(setNetworkBoot(DISABLE, nullptr), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Disabled iBFT");
 }

@@ -65,12 +65,12 @@ TEST_F(Names, FailedChangeKeepsNames)
     EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, UNKNOWN_PORT, info, ALL_NAMES, !THREAD_FLAG}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"), nullptr);
 
-    // The new WWPN is invalid.
+    // The native refuses an invalid new WWPN.
     constexpr HBA_NAME INVALID_WWPN = {{0x70, 1}};
     EXPECT_EQ(changeNames(adapter, {INVALID_WWPN, WWNN}, WWN_CHANGE_NON_VOLATILE),
               (JavaList{RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE}));
 
-    // The Java object for the status is null.
+    // The native also fails if the Java object that receives the status is null.
     const HBA_NAME wwpn = {{0x10, 0, 9, 9, 9, 9, 9, 9}};
     const auto change = [&](const Java& statusObject) {
         return callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, statusObject,

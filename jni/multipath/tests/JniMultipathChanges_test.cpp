@@ -83,8 +83,8 @@ protected:
         EXPECT_EQ(RM_mplGetPathStatus(host, PORT, &path.pathId, &path.validationId, &status), RM_STATUS_OK);
         return status;
     }
-    // The last request contained a list of paths. Returns the identifier of the route or device at the start of this
-    // list, in the byte order of this host.
+    // Call this function after a native has sent a list of paths to the agent. Returns the identifier of the route or
+    // device at the start of this list, in the byte order of this host.
     std::string getOwnerInLastRequest() const
     {
         std::string id = agent->receivedRequests().back().substr(HEADER_SIZE, sizeof(mplIdentifier));
@@ -184,7 +184,8 @@ protected:
     // Returns a call of each native that changes paths, routes or settings, with the results of its failures.
     std::vector<Change> listChanges() const
     {
-        // Natives that use a path first check the binding of its target. Two of these requests have special results.
+        // Natives that use a path first check the binding of its target. If the agent refuses one of the following two
+        // requests of this check, the native returns a special status.
         const std::pair<const std::string, Failure> READING_BINDING_SUPPORT{opcodes::BINDING_SUPPORT,
                                                                             {NO_BINDING_BY_WWPN}},
             READING_BINDINGS{opcodes::BINDINGS, {RM_STATUS_ERROR_BUFFER_ALLOC}};
@@ -338,8 +339,8 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 
 TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 {
-    // The text of path 1 ends with ":lun:1", and that of path 0 with ":lun:12". So the first text is the beginning of
-    // the second one.
+    // The text of path 1 ends with ":lun:1", and the text of path 0 ends with ":lun:12". So the text of path 1 is the
+    // beginning of the text of path 0.
 
     // Export path 1, while path 0 is free. A second attempt must fail, and must not export path 0 instead.
     prepareHost();
@@ -572,8 +573,9 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     for (const char* invalidPath : {"t5", "frf0t0d1", "frfc129t0d1", "frfc9t0d1", "frfc0t1025d1", "frfc0t4294967296d1"})
         EXPECT_EQ(tryToUsePath(invalidPath), RM_STATUS_ERROR) << invalidPath;
 
-    // There are 20 bindings, which is more than the first buffer of the native holds. The first 18 are for targets that
-    // no path uses, the next one binds target 1 to its WWNN, and only the last one binds target 0 to its WWPN.
+    // There are 20 bindings, which is more than the first buffer of the native holds. The first 18 bindings are for
+    // targets that no path uses. The next binding binds target 1 to its WWNN, and the last binding binds target 0 to
+    // its WWPN.
     constexpr uint32_t OTHER_TARGETS = 18, FIRST_OTHER_TARGET = 30;
     constexpr HBA_NAME WWNN_OF_TARGET_1{{0x50, 0, 0, 0, 0, 0, 0, 0xBB}};
     const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, OTHER_TARGETS + 2);
@@ -619,7 +621,7 @@ TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
     EXPECT_EQ(parameters[1].value, INTERVAL);
     EXPECT_EQ(parameters[3].value, FAILURES);
 
-    // Java receives both numbers.
+    // Java must receive the interval and the number of failures.
     const Java view = createObject("RendlowTemplate");
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
 

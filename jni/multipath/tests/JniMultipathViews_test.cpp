@@ -6,8 +6,8 @@
 
 namespace {
 
-// Identifiers of the two disks behind target 1. Paths 12 and 26 lead to the first disk, and paths 13 and 27
-// to the second one.
+// Identifiers of the two disks behind target 1. Paths 12 and 26 lead to the first disk, and paths 13 and 27 lead to the
+// second disk.
 constexpr char FIRST_DISK[] = "50000000000000BB00", SECOND_DISK[] = "50000000000000BB01";
 
 // Natives return this code if they do not find the disk of a path.
@@ -101,7 +101,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, "  "));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
 
-    // The host has two routes, but none to the second disk. Instead of the name of a route, one native now returns ",".
+    // The host has two routes, but none to the second disk. In place of the name of a route, the two natives that show
+    // a disk now return different texts: "  " and ",".
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
     createRoute({.name = "payroll", .paths = {0, 1, 2, 3}, .primaryPath = 2});
     markPathAsInvalid(0);
@@ -206,12 +207,12 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
     for (const std::string& opcode : requestsForOnePath) {
         SCOPED_TRACE("refused opcode: " + opcode);
 
-        // The agent refuses the request for both paths.
+        // The agent refuses requests with this opcode for both paths.
         agent->replyNormally();
         agent->refuse(opcode, RM_STATUS_ERROR);
         EXPECT_EQ(viewDiskOfPath(12)["udevName"], " ");
 
-        // The agent refuses the request for the first path, but not for the second.
+        // The agent refuses only the request for the first path.
         agent->sendOrder("times " + opcode + " 1");
         EXPECT_EQ(viewDiskOfPath(12)["udevName"], "/dev/disk/by-id/scsi-50000000000000bb00");
     }

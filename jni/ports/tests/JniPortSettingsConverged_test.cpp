@@ -139,7 +139,7 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
 
 TEST_F(ConvergedSettings, SelectsAndListsLinkConfigurations)
 {
-    // The adapter has two link configurations, which these numbers identify. The second one is active.
+    // The adapter has two link configurations, which these numbers identify. The configuration TWO_LINKS is active.
     constexpr int ONE_LINK = 5, TWO_LINKS = 7, COUNT = 2;
     constexpr bool FACTORY_DEFAULTS = false;
     ASSERT_EQ(callNative("JniSetLinkReConfigInfo", {host, ROCE_NIC, ONE_LINK, FACTORY_DEFAULTS}), RM_STATUS_OK);

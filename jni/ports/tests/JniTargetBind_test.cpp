@@ -10,7 +10,7 @@ namespace {
 // The target that the tests bind
 constexpr HBA_NAME WWPN = {{0x20, 1, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}}, WWNN = {{0x50, 2, 3, 4, 5, 6, 7, 8}};
 constexpr int FC_ID = 0x010203;   // its Fibre Channel address
-constexpr int TARGET_NUMBER = 9;  // its SCSI target number, unless a test uses another one
+constexpr int TARGET_NUMBER = 9;  // its SCSI target number, unless a test uses another number
 
 // Requests to a remote host begin with a header of 104 bytes, a mark, and an unused word.
 constexpr size_t ARGUMENT_OFFSET = 104 + 4 + 4, WORD_SIZE = 4;
@@ -104,11 +104,10 @@ TEST_F(Bindings, SetsListsAndRemovesBindings)
                         RM_STATUS_OK}));
     EXPECT_EQ(list[1]["fcId"], FC_ID);
 
-    // A new binding cannot use the SCSI target number of the first one.
+    // A new binding cannot use the SCSI target number of the first binding.
     EXPECT_NE(bind(createBinding(NODE_BY_WWNN), BIND_AT_ONCE), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 1);
 
-    // Remove the first binding.
     const Java first = list[0];
     EXPECT_EQ(unbind(first), RM_STATUS_OK);
     EXPECT_EQ(first.lastArguments("setStatus"), JavaList{RM_STATUS_OK});
@@ -190,7 +189,7 @@ TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
     EXPECT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // Another native reports in the same way which of these methods the port supports.
+    // JniGetBindingCapability() reports in the same way which methods the port supports.
     uint32_t capabilities = 0;
     ASSERT_EQ(RM_GetBindingCapability(LOCAL_HOST, name, &capabilities), RM_STATUS_OK);
     const auto canUse = [&](uint32_t method) { return int((capabilities & method) != 0); };
@@ -253,9 +252,9 @@ TEST_F(RemoteBindings, ReportsFailedImmediateBinding)
     ASSERT_EQ(bind(createBinding(NODE_BY_WWPN, 99), STORE_ONLY), RM_STATUS_OK);
     ASSERT_EQ(unbindAll(), RM_STATUS_OK);
 
-    // To put a new binding into effect at once, the native sends two requests with the same opcode. The first one
-    // stores the binding, and the second one puts the binding into effect. The agent refuses the second request. The
-    // binding must remain stored.
+    // To put a new binding into effect at once, the native sends two requests with the same opcode. The first request
+    // stores the binding, and the second request puts the binding into effect. The agent refuses the second request.
+    // The binding must remain stored.
     agent.refuse(opcodes::SET_BINDINGS, RM_STATUS_ERROR);
     agent.sendOrder(std::string("after ") + opcodes::SET_BINDINGS + " 1");
     EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 99), BIND_AT_ONCE), RM_STATUS_ERROR_BIND_IMMEDIATE);

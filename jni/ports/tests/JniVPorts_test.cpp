@@ -120,8 +120,8 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 {
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
 
-    // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another one. So
-    // the native must keep the virtual port, which can log in later. The test can then delete this port.
+    // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another virtual
+    // port. So the native must keep the virtual port, which can log in later. The test can then delete this port.
     adapter.changeSetting("virtual-port-state", FAILED);
     EXPECT_EQ(create(createSettings(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(remove(WWPN), RM_STATUS_OK);

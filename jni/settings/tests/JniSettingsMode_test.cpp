@@ -89,7 +89,7 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
 {
     const std::string before = readSettingsFiles();
 
-    // The address of the management host is invalid, is that of this host, or is null.
+    // The native refuses three addresses of a management host: an invalid address, the address of this host, and null.
     constexpr char INVALID_ADDRESS[] = "300.1.1.1.1", ADDRESS_OF_THIS_HOST[] = "10.81.0.1";
     EXPECT_EQ(setMode(createMode(MANAGED, INVALID_ADDRESS)), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(setMode(createMode(FULL, ADDRESS_OF_THIS_HOST)), RM_STATUS_ERROR_NO_ENTITY);

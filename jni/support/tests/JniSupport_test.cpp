@@ -176,7 +176,7 @@ TEST_F(JniSupport, PrintsTracesOnlyInDebugMode)
 TEST_F(JniSupport, JavaReceivesSameNumbersAndTexts)
 {
     const jint code = run([](NativeJava& java) {
-        // The first text fills its array, so no NUL separates it from the second one.
+        // The first text fills its array, so no NUL separates the two texts.
         const struct {
             char text[3], next[2];
         } record = {{'a', 'b', 'c'}, "d"};
@@ -243,7 +243,6 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         java.setIpAddress(addressObject, address);
         EXPECT_EQ(java.readIpAddress(addressObject).address[5], 6);
 
-        // A GenericInt stores a number.
         const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
         number.set(7u);
         EXPECT_EQ(number.get(), 7);
