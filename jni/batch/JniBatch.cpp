@@ -21,7 +21,7 @@ struct OpenJobs {
 
 OpenJobs& openJobs()
 {
-    // Never destroyed, because other threads can still use the list while the process ends.
+    // The list is never destroyed, because other threads can still use it while the process ends.
     static OpenJobs& jobs = *new OpenJobs;
     return jobs;
 }

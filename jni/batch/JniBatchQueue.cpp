@@ -12,7 +12,7 @@ struct Queue {
     std::multimap<uint32_t, BatchEventEntry> events;  // by the id of the job; the oldest event of a job comes first
 };
 
-// Never destroyed, because jobs can still report events while the process is ending.
+// The queue is never destroyed, because jobs can still report events while the process is ending.
 Queue& queue()
 {
     static Queue& queue = *new Queue;

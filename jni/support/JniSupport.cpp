@@ -77,7 +77,7 @@ BlockerState& blockerState()
 TerminationBlocker::TerminationBlocker()
 {
     std::unique_lock lock(blockerState().lock);
-    // If the process is already ending, this thread waits here until the end, and the native does not begin.
+    // If the process is already ending, this thread waits until the process has ended, and the native does not begin.
     blockerState().changed.wait(lock, [] { return !blockerState().isProcessEnding; });
     ++blockerState().blockerCount;
 }

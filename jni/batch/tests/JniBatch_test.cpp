@@ -24,7 +24,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     EXPECT_THAT(collectEventsUntil(download, BOE_CB_PREEXEC_DONE),
                 ElementsAre(formatEvent(BOE_CB_COPY_START, "other"), formatEvent(BOE_CB_COPY_SUCCESS, "other")));
 
-    // Pause the firmware job, and start it. It cannot be started twice.
+    // Start the firmware job while it is paused. A job cannot be started twice.
     EXPECT_EQ(callNative("JniBOEPauseBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_BUSY);
@@ -111,7 +111,7 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
                 event = first;
     }
 
-    // The event must contain the port, and the reason why it was refused.
+    // The event must contain the port, and the reason why the port was refused.
     ASSERT_NE(event, nullptr) << "no port was refused";
     constexpr bool IS_GLOBAL = true;
     constexpr char NO_PARAM[] = "";

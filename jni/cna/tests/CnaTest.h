@@ -51,8 +51,8 @@ protected:
         owner.set(list, elements);
     }
 
-    // Lets the remote host reply to each request with this opcode with the bytes of `reply`. The function replaces the
-    // first bytes by a header which says that the host has accepted the request.
+    // From now on, the remote host replies with the bytes of `reply` to each request with this opcode. The function
+    // replaces the first bytes by a header which says that the host has accepted the request.
     void setAcceptReply(const std::string& opcode, const std::vector<uint8_t>& reply) const
     {
         const std::string header = "020000000a10200080024000";

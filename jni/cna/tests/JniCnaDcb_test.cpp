@@ -12,7 +12,7 @@ namespace {
 enum Part { DCBX, LLDP, PFC, TLVS, CONGESTION, GROUPS, PART_COUNT };
 constexpr const char* PART_NAMES[] = {"DCBX", "LLDP", "PFC", "TLVs", "congestion notification", "priority groups"};
 
-// For the opcode of each request that writes settings: the part that the request writes
+// Maps the opcode of a request that writes settings to the part that the request writes
 const std::map<std::string, Part> WRITES = {{"404", DCBX}, {"402", LLDP},       {"406", PFC},
                                             {"414", TLVS}, {"435", CONGESTION}, {"412", GROUPS}};
 
@@ -215,7 +215,7 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
     storeBe<uint32_t>(&reply[ERROR_FLAG], 1);
     setAcceptReply(opcodes::DCB_SETTINGS, reply);
 
-    // Java receives these two TLVs at the same indexes. All other elements are null.
+    // Java must receive the TLVs 2 and 14 at the same indexes. All other elements are null.
     const Java tlvs = readSettings()["tlvConfig"];
     for (int index = 0; index < 15; ++index)
         EXPECT_EQ(tlvs[index] != nullptr, index == 2 || index == 14) << "TLV " << index;
@@ -416,8 +416,8 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
         for (int part = 0; part < PART_COUNT; ++part)
             EXPECT_EQ(parts[part].lastArguments("setCommitStatus")[0] != RM_STATUS_OK, part == failedPart)
                 << PART_NAMES[part];
-        // The remote host has also received the write that it has refused. So only a part whose read was refused is
-        // missing here.
+        // takeWrittenParts() also returns a part whose write was refused. A part is only missing if a read for this
+        // part was refused.
         EXPECT_EQ(takeWrittenParts().size(), size_t(isRead ? PART_COUNT - 1 : PART_COUNT));
 
         // Without a refusal, this part can be written.

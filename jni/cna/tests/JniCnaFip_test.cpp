@@ -22,7 +22,7 @@ protected:
 
     Fip() : CnaTest("jni-fip=10.87.0.2") {}
 
-    // Returns new settings. Both parts are marked as changed.
+    // Returns new FIP settings, in which the parameters and the entry of the connect list are marked as changed.
     static Java createChangedSettings()
     {
         return createObject("JxFcoeFipInfo")
@@ -85,7 +85,7 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
         EXPECT_EQ(entry.fabric_name, FABRIC);
         EXPECT_EQ(entry.switch_name, SWITCH);
 
-        // Java receives the same settings.
+        // JniGetFip() must read the same settings.
         const Java info = createObject("JxFcoeFipInfo");
         EXPECT_EQ(callNative("JniGetFip", {row.host, row.port, info}), RM_STATUS_OK);
         EXPECT_EQ(info.lastArguments("SetFcoeFipInfo"), (JavaList{1, 1,    // versions of both parts

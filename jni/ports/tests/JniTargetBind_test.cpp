@@ -221,8 +221,8 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
                             .write = [&] { return bind(createBinding(), BIND_AT_ONCE); },
                             .isDone = [&] { return !hasNoBinding() && countRunningBindings() == 1; }});
 
-    // Remove the only binding of a port, with the same failures. Use the native for one binding, and then the native
-    // for all bindings.
+    // Remove the only binding of a port. Again, a different call fails each time. Use the native for one binding, and
+    // then the native for all bindings.
     const auto storeOneBinding = [&] {
         struct {
             uint64_t count = 1;

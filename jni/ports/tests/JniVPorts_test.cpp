@@ -173,7 +173,7 @@ TEST_F(Vports, FailedChangeIsReportedAndCanBeRepeated)
                                 .isDone = [&] { return countVirtualPorts() == 1; }});
     }
 
-    // Delete a virtual port, with the same failures.
+    // Delete a virtual port. Again, a different call fails each time.
     const auto createVirtualPort = [&] {
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION, .wwpn = WWPN, .wwnn = WWNN};
         RM_VPCreate(LOCAL_HOST, name, &record, "");

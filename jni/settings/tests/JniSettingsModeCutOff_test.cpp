@@ -51,7 +51,7 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
             EXPECT_TRUE(hasNote() || readAccessLists() == accessLists[LOCAL])
                 << "the groups must not have access without a note";
 
-            // The repeated call must complete the change.
+            // A second call without an interruption must complete the change.
             ASSERT_EQ(setMode(createMode(to)), RM_STATUS_OK);
             EXPECT_EQ(readModeSettings(), getExpectedSettings(to));
             EXPECT_EQ(readAccessLists(), accessLists[to]);

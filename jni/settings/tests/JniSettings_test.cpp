@@ -165,7 +165,7 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // Store the alias "old", and replace it by one that is too long. The new alias is shortened.
+    // Store the alias "old", and replace it by an alias that is too long. The new alias is shortened.
     const std::string longestAlias(47, '=');
     testChangeWithJavaExceptions("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(longestAlias + "===")}), RM_STATUS_OK);
