@@ -38,7 +38,7 @@ class AttributeWriter {
 public:
     AttributeWriter(void* buffer, uint32_t size);
     // Creates a writer that stores the number of entries in a separate variable, and not before the entries.
-    // Nevertheless, size must include ATTRIBUTE_COUNT_SIZE bytes for this number.
+    // Nevertheless, `size` must be the size of the buffer for the entries plus ATTRIBUTE_COUNT_SIZE.
     AttributeWriter(uint32_t* count, void* entries, uint32_t size);
 
     // These functions append one entry. If it does not fit, they return false and write nothing. After that, all

@@ -11,7 +11,7 @@
 #include "common/FreeMemory.h"
 #include "common/Threads.h"
 
-// Returns false if the worker has been disabled, so that its work must stop. Pass null for work that cannot be
+// Returns false if this worker thread has been disabled, and must stop its work. Pass null for work that cannot be
 // cancelled.
 inline bool isEnabled(const CRizTpThread* worker)
 {

@@ -14,8 +14,8 @@ static constexpr int NO_LOCK = -1;
 static constexpr int FAILED = 1;
 
 // Acquires the lock of the discovery settings. Returns false if this fails. Before RM_InitLib(), the directory of the
-// lock file is not known, and the function returns true without a lock. Each call opens the lock file again, so that
-// the lock also works between the threads of a process.
+// lock file is not known, and the function returns true without a lock. Each call opens the lock file again, because
+// threads with the same descriptor would not exclude each other.
 static bool lockSettings(int* lock)
 {
     *lock = NO_LOCK;
@@ -62,7 +62,7 @@ void getDiscConfigIntValue(int32_t* value, const char* key)
 {
     char text[256];
     getDiscConfigStrValue(text, sizeof text, key);
-    // strtoll() also accepts 0xFFFFFFFF, which becomes -1.
+    // strtoll() can also parse 0xFFFFFFFF, which becomes -1 in the 32-bit result.
     if (*text)
         *value = strtoll(text, nullptr, 0);
 }

@@ -238,7 +238,8 @@ bool replaceSharedFile(const char* path, std::string_view content, unsigned mode
     const bool isWritingForbidden = errno == EACCES;
     if (!isWritingForbidden)
         return false;
-    // The caller may not write the old file. If he may write its directory, a new file of his own replaces it.
+    // The caller has no right to write the old file. If the caller can write the directory, replace the old file by a
+    // new file that belongs to the caller.
     const ResolvedPath target = resolvePath(path);
     constexpr int NO_OLD_FILE = -1;
     return target.directory && replaceByRename(target, NO_OLD_FILE, content, mode);

@@ -192,10 +192,10 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     return status;
 }
 
-// Checks the text of /proc/PID/status. The name, the parent and the user of a process are all in this file. So they
-// cannot belong to different processes, as they could if they were read one after another. A process cannot add lines
-// to this text with its name, because the kernel writes a line end in the name as "\n". The function compares the real
-// user, because he does not change when somebody starts a set-user-ID program.
+// Returns whether a process has this name, belongs to root or to the caller, and is a child of process 1 if isDaemon is
+// set. `status` is the text of /proc/PID/status. The name of the process cannot add lines to this text, because the
+// kernel writes a line end in the name as "\n". The function compares the real user ID, because a set-user-ID program
+// changes only the effective one.
 static bool isMatchingProcess(const std::string& status, std::string_view name, bool isDaemon)
 {
     const auto readNumberAfter = [&](const char* line) {

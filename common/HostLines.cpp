@@ -24,8 +24,9 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // The password is the last field, and may contain commas. So the line can have more parts than fields. The function
-    // checks only the first parts and the beginning of the next one.
+    // The password is the last field, and may contain commas. So the commas can divide the line into more parts than it
+    // has fields. The function checks that the first CHECKED_PARTS parts are not empty, and that no further comma
+    // follows directly.
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');

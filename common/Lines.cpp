@@ -9,7 +9,8 @@
 bool readLines(const char* path, Lines& lines)
 {
     // Many callers change the lines, and write them back to the same path. So this function does not follow foreign
-    // links (see FilesLinks.h). Their owner could let them lead to another file before the lines are written.
+    // links (see FilesLinks.h). The owner of such a link could change it before the lines are written, so that they are
+    // written to another file.
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
     std::string text;
     if (!file || !readWholeFile(file.get(), text))

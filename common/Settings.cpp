@@ -70,8 +70,9 @@ RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
     return editSettingsFile(
         path, ':', values, NEW_FILE_MODE_OF_SETTER,
         [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
-        // This function changes the note (see SettingsNote.h). If a key has several lines, readers use the first one.
-        // So the line that is appended to the settings file is only used if the key had no value before.
+        // This function changes the note (see SettingsNote.h). setKeyValue() appends a line to the settings file, but
+        // readers use the first line of a key. So the new value takes effect only if the key had no value before, and
+        // the note changes only in this case.
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;
@@ -269,7 +270,6 @@ static RM_STATUS writeMainSetting(const char* key, const char* value, const char
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
     const RM_STATUS status = replaceKeyValue(MAIN_SETTINGS_FILE, key, value);
-    // The message depends on whether the setting had a value before.
     if (status != RM_STATUS_OK)
         rm_printf("%s: call to %s failed\n", caller, *old ? "replaceKeyValue" : "setKeyValue");
     return status;

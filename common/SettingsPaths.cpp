@@ -55,7 +55,8 @@ static constexpr DerivedPath derivedPath(char (&path)[N], const char* base, cons
     return {path, N, base, suffix};
 }
 
-// initDirPaths() computes the paths in this order. So the base of a path must be above it.
+// initDirPaths() computes the paths in this order. So if a path begins with another path of this table, the other path
+// must stand first.
 static constexpr DerivedPath DERIVED_PATHS[] = {
     derivedPath(DIREZE_INSTALL_DIR, gInstallDir, "/"),
     derivedPath(VAR_OPT_PATH, gOptDir, ""),

@@ -85,7 +85,7 @@ public:
     void CleanUp();                                 // does the same as Terminate()
 
 protected:
-    std::mutex m_mutex;                // guards m_id, and is locked when a signal is set, so that no waiter misses it
+    std::mutex m_mutex;  // guards m_id, and is locked when a signal is set, so that no thread misses the signal
     std::condition_variable m_change;  // notified after a signal, after SetIdle(), and when the thread has ended
 
 private:
@@ -107,7 +107,7 @@ public:
     bool IsEnabled() const;
     void SetIdle();
     bool IsIdle() const;
-    bool WaitUntilIdle(std::chrono::steady_clock::time_point end);  // returns false if it is still busy at this time
+    bool WaitUntilIdle(std::chrono::steady_clock::time_point end);  // returns false if the thread is still busy then
 
 private:
     std::atomic<bool> m_enabled{false};

@@ -41,9 +41,9 @@ static constexpr int EXIT_FAILED = 255;
 static constexpr int RETRY_DELAY_MS = 100;
 static constexpr int SOCKET_CHECK_INTERVAL_MS = 5000;
 
-// How long the daemon waits at most when it ends:
-static constexpr auto RESPONSE_THREADS_LIMIT = 3s;  // for its response threads
-static constexpr auto DISCOVERY_STOP_LIMIT = 4s;    // after that, for the end of discovery
+// When the daemon ends, it waits at most so long for its response threads, and then for the end of discovery.
+static constexpr auto RESPONSE_THREADS_LIMIT = 3s;
+static constexpr auto DISCOVERY_STOP_LIMIT = 4s;
 
 // A new daemon tries to get the lock for 9 seconds, once every RETRY_DELAY_MS. An earlier daemon ends within this time.
 static constexpr int LOCK_ATTEMPTS = 90;
@@ -290,7 +290,7 @@ static void serveClients(Descriptor& listener, bool allowsAllUsers)
         handleSignals(listener);
         if (g_bTerminated)
             return;
-        if (!hasConnection)  // perhaps clients cannot find the socket any more
+        if (!hasConnection)  // perhaps no client connects because the socket file was removed
             replaceLostSocket(listener, allowsAllUsers);
         else if (!acceptClient(listener.get()))
             return;

@@ -28,7 +28,8 @@ bool isRootSharedMemory(const std::string& file)
 // cannot be exchanged. It remains, because the administrator may have created it.
 static bool replaceForeignFile(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
-    // The exchange fails if the other user has just removed his file, and create() fails if he has created it again.
+    // The exchange fails if the other user has just removed his file, and create() fails if he has created it again. So
+    // the function tries several times.
     constexpr int ATTEMPTS = 100;
     uint8_t random[8] = {};
     (void)!getrandom(random, sizeof random, 0);

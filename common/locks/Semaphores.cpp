@@ -210,7 +210,7 @@ static RM_STATUS acquirePort(const Port& port)
     // If the process has given up the rights of root, it acquires the port without the semaphore. releasePort() needs
     // to know this.
     if (hold->isHeld()) {
-        gAcquisitionsWithoutHold[port.board] = 0;  // other threads have released any earlier acquisitions
+        gAcquisitionsWithoutHold[port.board] = 0;  // if this was not 0, other threads have released the port
         gTable.exchangeHold(port.board, std::move(hold));
     } else {
         ++gAcquisitionsWithoutHold[port.board];

@@ -1,4 +1,4 @@
-// The file locks of Semaphores.h.
+// Implements the named file locks that Semaphores.h declares, such as RM_createSemaphore() and FileLock.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>

@@ -25,14 +25,15 @@ using namespace std::chrono_literals;
 using Clock = HolderLock::Clock;
 
 static constexpr char FILE_NAME[] = "/RizHbaSem_holders";
-// A process that dies does not wake the waiting threads. So they check the slot at least this often.
+// If a process dies, it does not wake the threads that wait for its slot (see SemaphoresHolders.h). So these threads
+// check the slot at least this often.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
 // No thread waits longer than this. If a thread has been in the queue for a longer time, its process has been stopped.
 // Other threads then get the slot before it.
 static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARE_DESCRIPTORS = 16;
 
-// The data of a slot in the holders' file.
+// The data of a slot in the holders' file (see SemaphoresHolders.h).
 struct HolderLock::Slot {
     std::atomic<uint8_t> isSemaphoreTaken;
     uint8_t formerMarks;  // not used, because older versions of this library clear this byte at every release
@@ -50,8 +51,8 @@ static constexpr size_t FILE_SIZE =
 // ---- The file
 
 namespace {
-// The holders' file as this process has opened it, with several descriptors, and mapped it into memory. A forked child
-// closes the descriptors. Otherwise the child would keep the locks of its parent when the parent dies.
+// The descriptors and the memory mapping that this process has for the holders' file (see SemaphoresHolders.h). A
+// forked child closes the descriptors. Otherwise the child would keep the locks of its parent when the parent dies.
 struct OpenFile {
     std::mutex mutex;  // prevents a fork between opening a descriptor and adding it to the list
     std::vector<int> descriptors;
@@ -102,8 +103,8 @@ static Descriptor openHoldersFile(struct stat& status)
     return isOwnFile ? std::move(file) : Descriptor();
 }
 
-// Maps the file into memory. If another file was mapped before, its mapping is not removed, because other threads may
-// still use it.
+// Maps the holders' file into memory. If an older holders' file was mapped before, its mapping is not removed, because
+// other threads may still use it.
 static bool mapSlots(const Descriptor& file, ino_t inode)
 {
     errno = posix_fallocate(file.get(), 0, FILE_SIZE);
@@ -144,7 +145,8 @@ static int takeSpareDescriptor()
     return -1;
 }
 
-// Opens another descriptor, and adds it to the list. Returns -1 and sets errno if this fails.
+// Opens another descriptor of the holders' file, and adds it to gFile.descriptors. Returns -1 and sets errno if this
+// fails.
 //
 // If the file is not mapped yet, the function maps it, and then opens a second descriptor for the locks. The mapped
 // descriptor is not suitable: its locks would last until the file is unmapped, also in all forked children.

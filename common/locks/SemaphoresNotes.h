@@ -1,4 +1,5 @@
-// Notes on an adapter, which are stored in the holders' file like the marks of a port (see SemaphoresMarks.h).
+// Notes about an adapter whose flash is half-written. Like the marks of a port (see SemaphoresMarks.h), all processes
+// can read them, and they remain if a process dies.
 #pragma once
 
 #include <atomic>

@@ -49,7 +49,7 @@ constexpr uint64_t SUBSTITUTION[BOXES][4] = {
     {0xD2846FB1A93E50C7, 0x1FD8A374C56B0E92, 0x7B419CE206ADF358, 0x21E74A8DFC90356B},
 };
 
-// Returns the bits that the table lists, in this order. The value has `width` bits.
+// Returns those bits of the value that the table lists, in the order of the table. The value has `width` bits.
 template <size_t N>
 constexpr uint64_t permute(uint64_t value, int width, const uint8_t (&table)[N])
 {

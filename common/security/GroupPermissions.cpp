@@ -311,7 +311,8 @@ static bool removeAccessToInstalledFiles(const Installation& installation, const
     return isRemoved;
 }
 
-// ---- The note. It exists before the first group gets access, and until all groups have lost their access.
+// ---- The note (see SettingsNote.h). It exists before the first group gets access, and until all groups have lost
+// their access.
 
 static bool canReadNote()
 {

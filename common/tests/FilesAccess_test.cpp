@@ -251,7 +251,8 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
     constexpr int OPENED = 0;
     const struct {
         std::string path;
-        // The errno code if links of other users are followed, and if they are refused. OPENED means success.
+        // The expected errno codes of openRegularFile(): the first one if it follows the links of other users, and the
+        // second one if it refuses them. OPENED means success.
         int errorWithForeignLinks, errorWithoutForeignLinks;
     } rows[] = {
         {file, OPENED, OPENED},

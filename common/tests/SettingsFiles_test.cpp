@@ -35,7 +35,8 @@ static Outcome callAndCaptureOutput(const std::function<RM_STATUS()>& call)
 
 TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
 {
-    // The library starts on a host without settings. This writes the two directories that have a default.
+    // The library starts on a host without settings. This writes the install directory and the opt directory to the
+    // settings, because they have default values.
     for (const auto& file : fs::directory_iterator(SETTINGS_DIR))
         fs::remove(file);
     ASSERT_EQ(getInstallDirPath(gInstallDir), RM_STATUS_OK);
@@ -95,7 +96,7 @@ TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
         bool isOn;
         const char* valueAfterwards;  // an empty value is replaced by the default
     } rows[] = {
-        // This flag is on unless its value is "false". This is also its default.
+        // This flag is on unless its value is "false", which is also the default.
         {"ManagementHost", getManagementHostMode, "yes", true, "yes"},
         {"ManagementHost", getManagementHostMode, "false", false, "false"},
         {"ManagementHost", getManagementHostMode, "", false, "false"},

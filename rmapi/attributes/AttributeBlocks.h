@@ -28,7 +28,7 @@
 #include "rmapi/adapters/readings/Readings.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-// In addition to the codes above, returns RM_STATUS_ERROR if the model of the adapter is unknown, and
+// In addition to the codes at the top of this file, returns RM_STATUS_ERROR if the model of the adapter is unknown, and
 // RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot. If it is too hot, the block ends with the temperature.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
@@ -70,8 +70,8 @@ RM_API RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint3
 RM_API RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                       uint16_t size, int extended);
 
-// Reads PortState and, for a converged function, PhysicalPortState. The caller sets *count to 0. size is the size of
-// the entries, without their count.
+// Appends the attribute PortState and, for a converged function, PhysicalPortState. The caller must set *count to 0.
+// `size` is the size of the buffer for the entries, without the number of entries.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
 // Sets an attribute of a port. Returns RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be set or if the value has a
 // wrong size, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the attribute.

@@ -218,8 +218,9 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     return RM_STATUS_OK;
 }
 
-// Appends all attributes that follow the identity of the adapter in the block. If the adapter is too hot, or if the
-// firmware versions of an SLI-3 adapter cannot be read, the last attributes are missing. The block is still valid.
+// Appends the second part of the block: the type of the port, the firmware versions, and the state of the adapter. If
+// the adapter is too hot, or if the firmware versions of an SLI-3 adapter cannot be read, the last attributes are
+// missing. The block is still valid.
 static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     const uint32_t type = appendFunctionType(block, port);

@@ -22,8 +22,8 @@ namespace {
 // see RM_NodeType.
 enum TargetType : uint32_t { TARGET_BY_D_ID = 0, TARGET_BY_WWNN = 1, TARGET_BY_WWPN = 2 };
 
-// An identifier by which the driver can bind a remote port, such as the WWPN. Each interface has its own code for this
-// identifier.
+// An identifier by which the driver can bind a remote port, such as the WWPN. The driver, the lists of bindings and the
+// lists of targets use different codes for the same identifier.
 struct BindKind {
     uint32_t driverKind;   // in KdlBinding
     uint32_t bindingType;  // in a list of bindings (RM_BindingList)

@@ -27,8 +27,9 @@ RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target
 // Changes the state of a LUN in the running driver, in the driver's configuration, or in both (OasOption). With
 // OAS_BOTH, if the second change fails, the first one is rolled back.
 //
-// OAS_ALL_LUNS can only be switched off. If this fails for one LUN, the others are still switched off. Returns
-// RM_STATUS_ERROR_INVALID_ARG for an attempt to switch all LUNs on, and for an unknown option.
+// If `lun` is OAS_ALL_LUNS, the function can only switch OAS off, for all LUNs. If this fails for one LUN, it is still
+// switched off for the other LUNs. Returns RM_STATUS_ERROR_INVALID_ARG for an attempt to switch all LUNs on, and for an
+// unknown option.
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option);
 // Like RIZ_SetOASLunState, but also changes the priority of the LUN.
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option,
@@ -67,8 +68,8 @@ RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char 
 // forceRefresh is not 0, they are always read again.
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int forceRefresh);
 
-// The remote ports that a SCSI host is connected to. Both maps lead to the name of a remote port in sysfs, such as
-// "rport-2:0-3".
+// The remote ports that a SCSI host is connected to. The values in both maps are the names of remote ports in sysfs,
+// such as "rport-2:0-3".
 struct SysfsTargets {
     std::map<std::string, std::string> byScsiTarget;  // the key is the sysfs name of a SCSI target, "target2:0:1"
     std::multimap<HBA_NAME, std::string> byPortName;  // empty if readSysfsTargets was called without withPortNames
@@ -108,8 +109,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
                                  uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
                                 LunCapacity* capacity, uint32_t length, void* sense, uint32_t senseLength);
-// If the list does not fit, writes only its length word and returns RM_STATUS_OK. Returns RM_STATUS_ERROR if the target
-// has more than 2047 LUNs.
+// If the list of LUNs does not fit into `response`, the function writes only the length of the list, and returns
+// RM_STATUS_OK. Returns RM_STATUS_ERROR if the target has more than 2047 LUNs.
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
                             uint32_t senseLength);
 // Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list does not fit.

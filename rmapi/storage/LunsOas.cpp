@@ -159,8 +159,8 @@ RM_STATUS readCurrentSetting(const Path& path, uint64_t lun, Setting& setting)
     return RM_STATUS_OK;
 }
 
-// The functions below pass an option (OasOption) that stands for one list to the driver library, which expects a
-// selector (OasList). So the two constants for the same list must be equal.
+// If the caller wants to change only one list, changeLun() passes the value of OasOption to the driver library, which
+// expects a value of OasList. So the constants for the same list must be equal in both types.
 static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
 
 bool isKnownOption(int option)

@@ -157,7 +157,7 @@ TEST(OwnSharedMemory, PortsAreBusyWhileAnotherProcessCreatesTheFile)
     ASSERT_TRUE(startLibrary());
     std::filesystem::remove(HOLDERS_FILE);
     {
-        // A process holds this lock while it creates the file.
+        // Each process holds this lock while it creates the holders' file.
         const RootLock creatingProcess("shm", 0s);
         ASSERT_TRUE(creatingProcess);
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
@@ -170,7 +170,7 @@ TEST(OwnSharedMemory, IsCreatedEvenIfAnotherUserKeepsCreatingTheSameFile)
     for (int round = 0; round < 10; ++round) {
         SCOPED_TRACE(round);
 
-        // When root removes the file of the other user, he creates it again at once.
+        // Another user creates the file again and again, so it exists again directly after root has removed it.
         std::filesystem::remove(SEMAPHORE_OF_PORT_0);
         ChildProcess stranger([] {
             while (setreuid(STRANGER, STRANGER) == 0)

@@ -84,7 +84,7 @@ TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
     // Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents the
     // loss of a change.
 
-    constexpr int PROCESSES = 4, KEYS = 25;  // keys that each process adds
+    constexpr int PROCESSES = 4, KEYS = 25;  // each process adds 25 keys
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
     const std::string file = folder.write("settings", "");

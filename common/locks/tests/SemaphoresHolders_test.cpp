@@ -166,8 +166,8 @@ TEST_F(SemaphoresHolders, WaitingThreadGetsItsTurnBesideBusyThreads)
 {
     // Three busy threads acquire the port again and again, and hold it for a millisecond each time.
     constexpr int BUSY_THREADS = 3, ATTEMPTS = 31;
-    int uses = 0;                        // how often the busy threads have held the port; guarded by the port
-    std::atomic<int> unguardedUses = 0;  // the same number, for reading without the port
+    int uses = 0;  // how often the busy threads have held the port; only the holder of the port changes it
+    std::atomic<int> unguardedUses = 0;  // a copy of `uses` for a thread that does not hold the port
     std::vector<std::jthread> busy(BUSY_THREADS);
     for (std::jthread& thread : busy)
         thread = std::jthread([&](std::stop_token stop) {

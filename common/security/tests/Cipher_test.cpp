@@ -41,7 +41,6 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
                 EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clearText));
             }
 
-            // Decrypt the text in place.
             ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_DECRYPT, size, cipher.data(), cipher.data()), RM_STATUS_OK);
             EXPECT_EQ(cipher, clearText);
         }
@@ -93,7 +92,6 @@ TEST(Cipher, SameCredentialsLookDifferentEachTime)
     EXPECT_NE(memcmp(users[0], users[1], sizeof users[0]), 0) << "the encrypted names must differ";
     EXPECT_NE(memcmp(passwords[0], passwords[1], sizeof passwords[0]), 0) << "the encrypted passwords must differ";
 
-    // Both encrypted logins can be decrypted.
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encryptCredentials(CIPHER_DECRYPT, users[i], passwords[i]), RM_STATUS_OK);
         EXPECT_STREQ(users[i], "root");

@@ -19,7 +19,7 @@
 
 // Numbers of requests
 static constexpr uint16_t SET_DRIVER_PARAMETER = 0x0117;
-static constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x0457;  // is processed with the GS4 header
+static constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x0457;  // agents process this request with the GS4 header
 static constexpr uint16_t READ_COMMAND = 0x0116;           // needs no login
 
 // Modes of SM_GetSecureRequestKey()
@@ -415,7 +415,6 @@ static ByteString readCurrentKey()
 
 TEST_F(SecureRequest, IsAcceptedOnlyOnceIfSeveralThreadsCheckIt)
 {
-    // Create a request with a new key.
     ASSERT_EQ(SM_Init(), RM_STATUS_OK);
     ByteString key(KEY_SIZE);
     ASSERT_EQ(SM_GetSecureRequestKey(NEW_KEY, key.data()), RM_STATUS_OK);
