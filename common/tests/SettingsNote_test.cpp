@@ -32,7 +32,8 @@ namespace {
 
 // The install directory. Members can write it, and some directories below it.
 const std::string INSTALL = "/opt/dovove/vorevuzad/";
-// Only root may change this directory and its only file. The member tries to make root change them.
+// Only root may change this directory and its only file. In the tests, a member of the management groups tries to make
+// root change them.
 const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";
 
 // Runs the action in a new process of the member. The exit status of the process is 0 if the action returned true.
@@ -55,7 +56,7 @@ bool runAsMember(const std::function<bool()>& action)
     return status == 0;
 }
 
-// Returns whether the member could change this setting.
+// Changes a setting in a process of the member. Returns whether this has succeeded.
 bool changeSettingAsMember(const char* file, const char* key, const std::string& value)
 {
     return runAsMember([&] { return replaceKeyValue(file, key, value.c_str()) == RM_STATUS_OK; });
@@ -225,8 +226,8 @@ void removeSecureModeFromNote()
 
 TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
 {
-    // The note is a copy of some settings that only root can write. As long as it does not contain the mode, root reads
-    // the mode from the settings file, which members can change.
+    // The note is a copy of some settings that only root can write. A note of an older version does not contain the
+    // mode of secure management. Then root reads the mode from the settings file, which members can change.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     removeSecureModeFromNote();
     for (const std::string value : {"enabled", "", "enabled"}) {
@@ -237,7 +238,8 @@ TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readSecureMode(), ON) << "the mode must remain when the other settings are restored";
 
-    // When root sets the mode, it is added to the note. After that, members cannot change it.
+    // When root changes the mode of secure management, the mode is added to the note. After that, a member cannot
+    // change the mode that root reads.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     removeSecureModeFromNote();
     EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
@@ -283,8 +285,8 @@ void makeReadOnly(const char* directory)
 
 TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
-    // The note, a file in this directory, protects the settings from the members of the groups. makeReadOnly() mounts
-    // the directory on itself, so umount() ends its effect.
+    // The note is a file in SETTINGS_DIR, and protects the settings from members of the groups. While this directory is
+    // read-only, the note cannot be written, so the groups must not get access.
     makeReadOnly(SETTINGS_DIR);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_FALSE(hasAccessList(INSTALL));
@@ -323,7 +325,7 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 
 TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
 {
-    // The log path of root leads through a link of root into the install directory.
+    // The log file of root is in the install directory. Its path contains a link that belongs to root.
     const std::string formerLog = readValue(MAIN_SETTINGS_FILE, "LogFilePath");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), RM_STATUS_OK);
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");

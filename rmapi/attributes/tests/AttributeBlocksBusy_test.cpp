@@ -10,10 +10,10 @@ class BusyAdapter : public AttributeBlocksTest {};
 
 TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
 {
-    // Each of these functions acquires the semaphore of the port, and releases it at its end.
+    // Each function in the table below acquires the semaphore of the port, and releases it before it returns.
     const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
-    constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of a block; it begins with the count of its entries
+    constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of the buffer, and of the count at its start
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int ALL_COUNTERS = 1, MUST_ACQUIRE_SEMAPHORE = 0;
     static uint8_t block[SIZE];
@@ -60,7 +60,8 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
             EXPECT_EQ(call(), RM_STATUS_ERROR_HBA_BUSY) << function;
     }
 
-    // The semaphore has been released. All functions succeed, one after the other, so each of them has released it.
+    // The semaphore has been released. Now all functions succeed, one after the other. This shows that each function
+    // releases the semaphore.
     for (const auto& [function, call] : calls)
         EXPECT_EQ(call(), RM_STATUS_OK) << function;
 }

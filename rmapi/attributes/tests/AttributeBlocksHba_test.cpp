@@ -167,7 +167,7 @@ TEST_F(HbaAttributes, BlockContainsTheRevisionOfEachProgram)
 
 TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
 {
-    // Set the versions of the boot code. Two attributes contain the version "boot-universal".
+    // Set the versions of the boot code. Two attributes contain the version that the setting "boot-universal" sets.
     sim::Port& sli4 = port(DIREZOV_G5);
     const struct {
         uint16_t tag;
@@ -246,8 +246,8 @@ TEST_F(HbaAttributes, BlockContainsTemperatureAndStateOfSecureFirmware)
     EXPECT_EQ(block.number(SecureFwState), ENABLED);
     EXPECT_EQ(block.number(AttributeLevel), 3u) << "this library always has the level 3";
 
-    // Of these three families, DIREZOV_G5 adapters never report the state of secure firmware. ZEVUDE adapters report it
-    // only if secure firmware is enabled.
+    // DIREZOV_G5 adapters never report the state of secure firmware. ZEVUDE adapters report this state only if secure
+    // firmware is enabled.
     const struct {
         uint16_t deviceId;
         const char* isSecured;  // "1" if secure firmware is enabled

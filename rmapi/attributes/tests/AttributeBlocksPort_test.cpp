@@ -7,7 +7,7 @@
 
 class PortAttributes : public AttributeBlocksTest {
 protected:
-    static constexpr uint16_t COUNT_SIZE = 4, ENTRY_SIZE = 8;  // of the block with the state of the port
+    static constexpr uint16_t COUNT_SIZE = 4, ENTRY_SIZE = 8;  // in the block that contains only the port state
 
     // Builds the block that contains only the state. RizCNAGetPortState() receives the size of the entries, without
     // their count.

@@ -188,7 +188,7 @@ TEST_F(PortStatistics, BlockContainsTheRegistersOfForwardErrorCorrection)
     const Block block = buildStatistics(port);
     EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));
     for (size_t i = 0; i < FEC_REGISTERS.size() - 1; ++i) {
-        const uint16_t tag = FEC_REGISTERS[i + 1];  // the first tag of this list belongs to the counter
+        const uint16_t tag = FEC_REGISTERS[i + 1];  // the first tag in this list is not for a register
         EXPECT_EQ(block.number(tag), loadLe<uint32_t>(reply + REGISTERS_OFFSET + i * REGISTER_SIZE))
             << getAttributeName(tag);
     }

@@ -16,8 +16,8 @@
 #include "simulation/adapters/Faults.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// ---- Measures the time of calls to the other libraries. These functions replace those of the libraries, and call
-// them.
+// ---- Measures the time of calls to the other libraries. The functions in this section have the same names as
+// functions of these libraries. They are called instead, and call the original functions.
 
 using Clock = std::chrono::steady_clock;
 static thread_local Clock::duration libraryTime;
@@ -123,7 +123,7 @@ struct SlowAdapters {
     SlowAdapters()
     {
         RM_InitLib();
-        for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // some values are only read once
+        for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // the library keeps some values, so read them first
             read(RM_GetHBAAttributes, adapter);
         for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
             sim::injectFault({.call = call, .times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
