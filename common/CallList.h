@@ -53,8 +53,8 @@ public:
         storeLe(m_list.get(), m_capacity);
         return static_cast<List*>(m_list.get());
     }
-    // Allocates a larger list if a call with this status failed because the list was too small. Returns true if the
-    // call can be repeated. If the allocation fails, this object has no list any more.
+    // Allocates a larger list if the status of a call says that the list was too small. Returns true if the caller can
+    // repeat the call with the new list. If the allocation fails, this object has no list any more.
     bool GrowIfTooSmall(RM_STATUS status) { return isBufferTooSmall(status) && Allocate(GetCount()); }
 
     // Runs call(list), which fills the list. If the list was too small, the function allocates a larger list and

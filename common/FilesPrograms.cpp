@@ -193,9 +193,10 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
 }
 
 // Returns whether a process has this name, belongs to root or to the caller, and is a child of process 1 if isDaemon is
-// set. `status` is the text of /proc/PID/status. The name of the process cannot add lines to this text, because the
-// kernel writes a line end in the name as "\n". The function compares the real user ID, because a set-user-ID program
-// changes only the effective one.
+// set. `status` is the text of /proc/PID/status. It contains all these data, so they cannot come from two processes
+// that had the same id. The name of the process cannot add lines to this text, because the kernel writes a line end in
+// the name as "\n". The function compares the real user ID, because a set-user-ID program changes only the effective
+// one.
 static bool isMatchingProcess(const std::string& status, std::string_view name, bool isDaemon)
 {
     const auto readNumberAfter = [&](const char* line) {

@@ -16,8 +16,8 @@
 
 int RIZ_IsIpv4(const char* text)
 {
-    // The loop ends at the fourth digit of a number. If this is the last of the four numbers, the text is accepted
-    // nevertheless.
+    // The loop ends when a number has a fourth digit. If this happens in the last of the four numbers, the text is
+    // accepted nevertheless.
     int dots = 0, digits = 0;
     for (; *text && digits <= 3 && dots < 4; ++text) {
         if (*text == '.') {

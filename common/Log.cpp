@@ -181,7 +181,7 @@ struct OptionKey {
     uint32_t maximum = UINT32_MAX;
 };
 
-static constexpr uint32_t MAILBOX_WORDS = 128;  // capacity of the mailbox buffers; limits INSIZER and OUTSIZER below
+static constexpr uint32_t MAILBOX_WORDS = 128;  // capacity of the mailbox buffers; the limit of INSIZER and OUTSIZER
 
 static constexpr OptionKey OPTION_KEYS[] = {
     {"DBG_MODE", &Options.debugMode},
@@ -238,8 +238,7 @@ static void setOption(const std::string& name, std::string_view value, int lineN
 
 void ProcessIniFile()
 {
-    // Members of the management groups can write this file. Without this limit, an endless file would block the
-    // process.
+    // Members of the management groups can write rm.conf. Without this limit, an endless file would block the process.
     constexpr int MAX_LINES = 1 << 16;
     char piece[132];  // fgets() returns a longer line in several pieces
     for (int lineNumber = 1; lineNumber <= MAX_LINES && fgets(piece, sizeof piece, IniFp); ++lineNumber) {

@@ -207,8 +207,8 @@ static RM_STATUS acquirePort(const Port& port)
     if (hasLostBoardNumber(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readMarks().value_or(0);
-    // If the process has given up the rights of root, it acquires the port without the semaphore. releasePort() needs
-    // to know this.
+    // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
+    // must not release a semaphore either.
     if (hold->isHeld()) {
         gAcquisitionsWithoutHold[port.board] = 0;  // if this was not 0, other threads have released the port
         gTable.exchangeHold(port.board, std::move(hold));

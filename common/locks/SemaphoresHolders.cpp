@@ -42,8 +42,8 @@ struct HolderLock::Slot {
     std::atomic<uint32_t> waiters;   // 0 if no thread waits; too high after a waiting process was killed
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
-// The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts for each port, then the PCI
-// function for each port.
+// The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts of the flash for each port,
+// and then the PCI function for each port.
 using Note = std::atomic<uint32_t>;
 static constexpr size_t FILE_SIZE =
     HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(Note);
@@ -190,9 +190,9 @@ static bool setLock(int file, short type, off_t start, off_t length = 1)
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
-// Returns the offset of the byte that a waiting thread locks. The lower 52 bits of the offset contain the time in
-// microseconds, which is enough for 142 years. The upper bits contain the number of the slot plus 1. Without this 1,
-// the bytes for slot 0 could lie inside the file.
+// Returns the offset of the byte that a waiting thread locks as its place in the queue (see SemaphoresHolders.h). The
+// lower 52 bits of the offset contain the time in microseconds, which is enough for 142 years. The upper bits contain
+// the number of the slot plus 1. Without this 1, the bytes for slot 0 could lie inside the file.
 static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
 {
     constexpr int TIME_BITS = 52;
@@ -291,12 +291,12 @@ void HolderLock::setMarks(uint8_t marks)
 std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
-    // In the file, this array begins after the slots.
+    // In the holders' file, the array of these notes begins after the slots.
     return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 
 std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board)
 {
-    // In the file, this array begins after the array of halfWrittenFlashParts().
+    // In the holders' file, the array of PCI functions begins after the array that halfWrittenFlashParts() reads.
     return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);
 }

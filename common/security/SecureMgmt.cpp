@@ -231,7 +231,8 @@ static uint32_t getGroupsUsers(const char* user)
         }
         if (!hasMember(entry, account ? account->pw_name : user))
             continue;
-        // The function only logs that the group is a local one. The members of the group get its rights nevertheless.
+        // If a local group of the host is used in place of a group of the domain, the function only logs this. The
+        // members get the rights of the group nevertheless.
         if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
             trace(TRACE_SECURITY,
                   "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);

@@ -287,8 +287,8 @@ TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
     ASSERT_TRUE(client.hasInput(10s));
     kill(daemon.pid(), SIGTERM);
 
-    // The daemon begins to end: it closes the connections of registered clients. If it did not wait for the reply, it
-    // would also end completely in the next 200 milliseconds.
+    // First, the daemon closes the connections of registered clients. If it did not wait until the whole list has been
+    // sent, its process would end within the next 200 milliseconds.
     EXPECT_TRUE(registered.waitUntilClosed());
     usleep(200'000);
 

@@ -58,8 +58,8 @@ static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_
         block.addText(ForcedLinkSpeed, text);
 }
 
-// The attributes that the HBA API reports. They are in four tables, because the block contains other attributes between
-// these groups.
+// The attributes that the HBA API reports. The block contains them in four groups, with other attributes between the
+// groups. So there is a table for each group.
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> NAMES[] = {
     {PortNodeWWN, appendMember<&Port::NodeWWN>},

@@ -86,7 +86,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapFound = true;
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
-        // The result says whether the file contains a setting of this port.
+        // If this function never returns true, the file contains no setting of this port, and changeFrfcConf() fails.
         return methodFound || automapFound;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;

@@ -1,4 +1,4 @@
-// Differences between the types of driver in bindings and device names. GetDriverType returns the type of a port's
+// Describes how bindings and device names depend on the type of the driver. GetDriverType returns the type of a port's
 // driver. On Linux, this is LINUX_UP_TO_7 or LINUX_FROM_8.
 #pragma once
 

@@ -214,8 +214,8 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 
 TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
 {
-    // A service can fork processes that are not root. They have its semaphores, but cannot open the holders' file. For
-    // them, acquiring a port succeeds without taking the semaphore.
+    // A service can fork processes that are not root. They inherit the open semaphores of the service, but cannot open
+    // the holders' file. For them, acquiring a port succeeds without taking the semaphore.
 
     const auto acquireAsUser = [](uid_t real, uid_t effective, uid_t saved) {
         return setresuid(real, effective, saved) == 0 && acquire(PORT_0);

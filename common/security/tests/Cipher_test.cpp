@@ -71,7 +71,7 @@ TEST(Cipher, RefusesInvalidLengthsAndKeys)
 
 TEST(CipherDeathTest, FailsWithoutItsKey)
 {
-    // With this style, the call runs in a new process, which has not read the keys before.
+    // With the style "threadsafe", EXPECT_EXIT() makes the call in a new process, which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     uint8_t block[8] = {};
     // The process exits with the status of the call.

@@ -64,7 +64,7 @@ TEST(AntiReplayDigest, RefusesCredentialsOfWrongLength)
 
 TEST(AntiReplayDigestDeathTest, FailsWithoutTheStaticKey)
 {
-    // With this style, the call runs in a new process, which has not read the keys before.
+    // With the style "threadsafe", EXPECT_EXIT() makes the call in a new process, which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
     uint8_t digest[DIGEST_SIZE];

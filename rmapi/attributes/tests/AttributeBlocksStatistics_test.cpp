@@ -112,7 +112,7 @@ TEST_F(PortStatistics, Version2HasTheValuesOfVersion1)
 
 TEST_F(PortStatistics, BlockContainsEachCounterWithTheRightTag)
 {
-    // Each counter of a simulated port has a different value. So the test finds two counters that are exchanged.
+    // Each counter of a simulated port has a different value. So the test fails if two counters are exchanged.
 
     // The HBA API reports these counters.
     const sim::Port& port = this->port(DIREZOV_G5);
@@ -188,7 +188,7 @@ TEST_F(PortStatistics, BlockContainsTheRegistersOfForwardErrorCorrection)
     const Block block = buildStatistics(port);
     EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));
     for (size_t i = 0; i < FEC_REGISTERS.size() - 1; ++i) {
-        const uint16_t tag = FEC_REGISTERS[i + 1];  // the first tag in this list is not for a register
+        const uint16_t tag = FEC_REGISTERS[i + 1];  // the first tag in this list is FecWideCounter
         EXPECT_EQ(block.number(tag), loadLe<uint32_t>(reply + REGISTERS_OFFSET + i * REGISTER_SIZE))
             << getAttributeName(tag);
     }

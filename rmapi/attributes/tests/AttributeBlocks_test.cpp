@@ -121,13 +121,14 @@ TEST_F(AttributeBlocks, BuildersSendOnlyTheNecessaryCommands)
         uint16_t deviceId;
         uint32_t adapter, port, statistics, discovery;  // the number of commands for each kind of block
     } rows[] = {
-        // The adapter block needs temperature, revision, address, versions, boot images, boot state and reset state.
-        // The port block needs error correction and speed. The statistics need two sets of counters, and for the second
-        // adapter also the port number and the registers of the error correction.
+        // For the adapter block, the library sends one command for each of these values: temperature, revision,
+        // address, versions, boot images, boot state and reset state. For the port block, it reads the error correction
+        // and the speed. For the statistics, it reads two sets of counters, and from the second adapter also the port
+        // number and the registers of the error correction.
         {DIREZOV_G5, 7, 2, 2, 1},
         {ZEVUDE_PLUS, 7, 2, 4, 1},
-        {DIREZOV_FCOE, 2, 0, 2, 0},  // the adapter block needs revision and boot state
-        {BRONDEL_FCOE, 1, 0, 2, 0},  // the adapter block needs the revision
+        {DIREZOV_FCOE, 2, 0, 2, 0},  // commands for the revision, the boot state, and the statistics
+        {BRONDEL_FCOE, 1, 0, 2, 0},  // commands for the revision and the statistics
     };
     for (const auto& row : rows) {
         const sim::Port& port = this->port(row.deviceId);

@@ -102,8 +102,9 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
                            {"FW", state.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
     }
 
-    // Only the first port of an adapter can read the data of the replaceable unit. So for the second port, the library
-    // sends no commands to this port. The data begin with the entry PA, whose text is the list of all port names.
+    // Only the first port of an adapter can read the data of the replaceable unit. So when the test requests the data
+    // for the second port, the library sends its commands to the first port. The data begin with the entry PA, whose
+    // text is the list of all port names.
     constexpr size_t FIRST_TEXT = 3;  // after the key and the length
     sim::resetCallCounts();
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(ZEVUDE, 1)), VPD_KIND_FRU);
@@ -155,7 +156,7 @@ TEST_F(LocalProductData, HaveTheLengthOfTheirEntriesEvenIfTheseAreLongerThanThei
     EXPECT_EQ(vpd.length, (ENTRY_HEADER + 1) + (ENTRY_HEADER + 3 * KEYWORD_SIZE));
 }
 
-// Returns an order for the test agent: it rejects requests with this opcode, but sends data nevertheless.
+// Returns a command for the test agent. The agent then rejects requests with this opcode, but sends data nevertheless.
 static std::string formatRejectOrder(const std::string& opcode, uint8_t explanation, const std::string& data)
 {
     // The header of a reply: its command is "reject" (0x8001), and the reason is vendor-specific (0xFF). The

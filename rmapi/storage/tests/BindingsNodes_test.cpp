@@ -88,7 +88,6 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS);
 
-    // Check the entry of a disk target.
     const RM_NodeInfoEntry& disk = list->entries[DISK];
     const sim::Target& diskTarget = sim::targets(m_port)[DISK];
     EXPECT_EQ(disk.wwpn, nameFromBytes(diskTarget.wwpn));

@@ -236,7 +236,8 @@ TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
         AdapterIdString};
     EXPECT_EQ(toNames(buildBlock(fcoe, buildDiscoveryAttributes).tags()), toNames(discoveryTags));
 
-    // Adapters of the second generation have a throttle. If its state is unknown, the value is RM_STATUS_ERROR.
+    // Adapters of the second generation have a throttle for priority flow control (PFC). If the state of the throttle
+    // is unknown, the value is RM_STATUS_ERROR.
     changeToSecondGeneration();
     EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).number(PfcThrottleState), RM_STATUS_ERROR);
 }
@@ -355,7 +356,8 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 
 TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
 {
-    // Any number except for 0 enables a setting. With this one, the test also finds code that reads only the low byte.
+    // Any number except for 0 enables a setting. The low byte of 0x100 is 0, so the test also finds code that reads
+    // only the low byte.
     constexpr uint32_t ENABLE = 0x100, DISABLE = 0;
     changeToSecondGeneration();
     const struct {
@@ -371,7 +373,8 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
         {SRIOV_NIC, SriovState, ENABLE, "SRIOVState=Enabled"},
         {SRIOV_NIC, VepaState, ENABLE, "VEPAState=Enabled"},
         {SRIOV_NIC, VepaState, DISABLE, "VEPAState=Disabled"},
-        // The test replaces the function for this setting. It stores the value in host.bootBios.
+        // This program replaces the function of the library that changes this setting. The new function stores the
+        // value in host.bootBios.
         {ISCSI_FUNCTION, IscsiBootBiosState, ENABLE, ""}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "tag " << row.tag << ", value " << row.value);
@@ -453,7 +456,7 @@ TEST_F(ConvergedBlocks, BandwidthsAreTextsWithUnits)
 
 TEST_F(ConvergedBlocks, BlockHasNoMacAddressIfItsTextIsWrong)
 {
-    service.injectFault({});  // the service fails, so that the wrong text stays
+    service.injectFault({});  // the library cannot replace the wrong text by the address from the service
     for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
         findConvergedFunction(THIRD_NIC)->m_MACAddress = text;
         EXPECT_FALSE(buildBlock(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << "MAC address '" << text << "'";
