@@ -39,8 +39,8 @@ constexpr bool isAllowedInterval(uint32_t seconds)
 
 // ---- Reading and writing
 
-// Opens a log for appending. Two settings contain its mode and its path. Returns an empty descriptor if the mode is 0
-// or missing, if the path is missing, or if the file cannot be opened.
+// Opens a log for appending. The settings with the keys modeKey and pathKey contain the mode and the path of the log.
+// Returns an empty descriptor if the mode is 0 or missing, if the path is missing, or if the file cannot be opened.
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode);
 
 extern "C" {

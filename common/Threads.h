@@ -127,7 +127,7 @@ private:
     void Loop();
     void DeleteThreads();
 
-    bool m_started;  // false if the separate thread could not be started; TerminateThread() then waits itself
+    bool m_started;  // false if the separate thread could not be started, so that TerminateThread() has to wait itself
     std::mutex m_listMutex;
     std::condition_variable m_done;                      // notified when m_threads has become empty
     std::vector<std::unique_ptr<CRizThread>> m_threads;  // the threads that have not ended yet

@@ -109,8 +109,8 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
     folder.write("file.%not-ours", "");
     const auto countFiles = [&] { return listDirectory(folder.path("").c_str()).size(); };
 
-    // Three writers are killed by this signal handler while they write. Each one leaves a temporary file, and the next
-    // one removes it. So there is at most one temporary file beside the two other files.
+    // Three writers are killed by this signal handler while they write. Each writer leaves a temporary file, which the
+    // next writer removes. So there is at most one temporary file beside the two other files.
     for (int writer = 0; writer < 3; ++writer) {
         const int status = replaceFileOnFullDisk(file, [](int) { raise(SIGKILL); });
         EXPECT_TRUE(WIFSIGNALED(status));

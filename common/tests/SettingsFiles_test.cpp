@@ -66,8 +66,8 @@ TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
     EXPECT_EQ(getIniFilePath(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/etc/dovove/vorevuzad/rm.conf");
 
-    // After the repository has been set, its directory is created. The front end gets it as its first directory for
-    // firmware files (LastFWDir).
+    // After the repository has been set, its directory is created. The repository also becomes the directory in which
+    // the front end first looks for firmware files (LastFWDir).
     replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", "/tmp/repository");
     ASSERT_EQ(getRepository(clientRepository), RM_STATUS_OK);
     EXPECT_STREQ(clientRepository, "/tmp/repository/");

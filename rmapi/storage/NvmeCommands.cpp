@@ -16,7 +16,7 @@ RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const c
     const auto list =
         readEntryList(&RM_NvmeSubsystemList::count, FIRST_CAPACITY, status, [&](RM_NvmeSubsystemList* buffer) {
             buffer->version = 1;
-            // This function is not supported, and ignores the last two arguments.
+            // RIZ_GetNVMeSubsystemList() is not supported, and ignores the last two arguments.
             const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, passed, target, buffer, 2, 1);
             if (failed)
                 trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: RIZ_GetNVMeSubsystemList (discovered) failed. Status=%d", failed);

@@ -143,7 +143,8 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
         return targetIndices(list);
     };
 
-    // A target that supports both protocols is listed for each of them. Only the lowest byte of the kind counts.
+    // A target that supports both protocols is listed for each of them. The function ignores all bits of the kind above
+    // the lowest byte.
     constexpr int UNUSED_BIT = 0x100, NVME_TARGETS = 2;
     EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(FIRST, SECOND, DISK, BOTH_PROTOCOLS, WITHOUT_LUNS));
     EXPECT_THAT(listTargets(NODES_NVME, NVME_TARGETS), ElementsAre(NVME, BOTH_PROTOCOLS));

@@ -155,8 +155,9 @@ TEST_F(ScsiTest, ChecksBuffersAndNames)
 {
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}}, UNKNOWN_TARGET = {{0x50, 1}};
 
-    // All functions that send a SCSI command must check their arguments in the same way. The rows give these functions
-    // the same parameters. If a command needs a LUN, it is sent to LUN 0.
+    // All functions that send a SCSI command must check their arguments in the same way. Each row calls one of these
+    // functions through a lambda, so that all rows have the same parameters. If a command needs a LUN, it is sent to
+    // LUN 0.
     using Function =
         RM_STATUS (*)(HBA_NAME port, HBA_NAME target, void* data, uint32_t size, void* sense, uint32_t senseSize);
     const struct {
