@@ -128,7 +128,7 @@ static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, 
 // These attributes contain firmware versions. If one of them changes, a download was successful.
 static constexpr uint16_t VERSION_TAGS[] = {
     FirmwareVersion, FirmwareVersionOnFlash, BootCodeVersion, Sli1FwName, Sli2FwName, Sli3FwName};
-enum : size_t { RUNNING, IN_FLASH };  // the indices of the first two tags
+enum : size_t { RUNNING, IN_FLASH };  // the indices of the first two VERSION_TAGS
 using Versions = std::array<std::string, std::size(VERSION_TAGS)>;
 
 // Reads the firmware versions of an adapter. If the adapter does not report a version, the text is empty.

@@ -39,7 +39,7 @@ RM_STATUS RM_InitLib()
         return RM_STATUS_OK;
     }
 
-    const LibraryChange duringStart(globalUseCount);  // for a child process that is forked during the start
+    const LibraryChange duringStart(globalUseCount);  // prepares the library for a fork() during the start
     if (!readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
@@ -67,6 +67,6 @@ RM_STATUS RM_ExitLib()
     --globalUseCount;
     if (globalUseCount > 0)
         return RM_STATUS_OK;
-    const LibraryChange duringStop(globalUseCount);  // for a child process that is forked during the stop
+    const LibraryChange duringStop(globalUseCount);  // prepares the library for a fork() during the stop
     return stopLibrary();
 }

@@ -65,8 +65,9 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
     return status ? status : waitForAdapter(host, port, MAX_RESTART_SECONDS);
 }
 
-// Finds out whether a port was enabled or disabled, after the reply to this request was lost. If the port does not have
-// the new setting, the request was lost too. Then this function returns `status`, the result of the request.
+// Finds out whether a request to enable or disable a port was successful, after its reply was lost. If the port does
+// not have the new setting, the request itself was lost. Then this function returns `status`, the result of the
+// request.
 static RM_STATUS confirmPortEnabled(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation, RM_STATUS status)
 {
     constexpr std::chrono::seconds PAUSE(1);

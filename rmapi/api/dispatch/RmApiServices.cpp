@@ -18,7 +18,7 @@ RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, uint32_
     return record ? RRM_Test(host, passed, record) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Adds this host to the list of a management host, or removes it from the list if `unregister` is not 0.
+// Adds this host to the host list of a management host, or removes this host from the list if `unregister` is not 0.
 RM_STATUS RM_RegisterMgmtHost(const char* managementHost, uint16_t port, uint8_t unregister)
 {
     RM_IP_INFO address{};

@@ -197,7 +197,7 @@ RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO addres
     return list.write();
 }
 
-// Removes all lines from the host list that contain the name or the address of this host.
+// Removes all lines from the host list that contain `hostName` or `address`.
 RM_STATUS CRM_RemoveHostInHostFile(const char* hostName, RM_IP_INFO address)
 {
     HostList list;

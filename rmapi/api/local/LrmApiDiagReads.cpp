@@ -89,8 +89,9 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
 // Searches for an enclosure that is directly connected to the port.
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
-    // RM_IsSesProcess() can return these values only in a library that manages enclosures. In this library, it always
-    // returns RM_STATUS_ERROR_NOT_SUPPORTED. So the search below ends at the first port, and never finds an enclosure.
+    // RM_IsSesProcess() can return IS_NO_ENCLOSURE and IS_ENCLOSURE only in a library that manages enclosures. In this
+    // library, it always returns RM_STATUS_ERROR_NOT_SUPPORTED. So the search below ends at the first port, and never
+    // finds an enclosure.
     constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;
     if (!found)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -27,7 +27,7 @@ RM_STATUS endLinkTest(int board)
     return LinkDiagnosticState(board).end(RESET_ANYWAY);
 }
 
-// Resets a port that another process should have reset.
+// Resets a port for a process that was killed before it could reset the port.
 RM_STATUS doPendingReset(int board)
 {
     const RMDL_ResetRequest request{.board = uint32_t(board)};
@@ -87,16 +87,17 @@ void bringPortBack(int board, uint8_t marks)
     constexpr std::chrono::seconds PAUSE(10);
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // To end these states, the adapter must restart. But if a firmware download was interrupted, the flash of the
-    // adapter is half-written, and the adapter would not start again. So the port remains in its state until another
-    // download has completed the flash.
+    // To end the states in NEED_RESTART, the adapter must restart. But if a firmware download was interrupted, the
+    // flash of the adapter is half-written, and the adapter would not start again. So the port remains in its state
+    // until another download has completed the flash.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
         marks &= ~NEED_RESTART;
     // The mark KERNEL_WRITTEN alone needs no recovery, because it does not mean that the port is out of service.
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;
-    // The process that has started a link test holds this lock until the test ends.
+    // A process that tests the link of a port holds a lock until the test ends. If this lock is free, the process was
+    // killed.
     std::optional<HolderLock> linkTest;
     if (marks & IN_LINK_TEST &&
         linkTest.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)

@@ -98,7 +98,7 @@ RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size)
     return status;
 }
 
-// Writes the versions of the components from VERSION_SUITE to VERSION_AGENT. Each of them occupies 64 bytes.
+// Writes the versions of the components from VERSION_SUITE to VERSION_AGENT. Each version occupies 64 bytes.
 RM_STATUS LRM_GetAllVersions(char texts[448])
 {
     if (!texts)

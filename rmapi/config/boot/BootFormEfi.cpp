@@ -115,7 +115,8 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
             loadDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
     }
-    // Region 10 contains 0 if this setting was never written. But 0 is not a valid number of LUNs. So use the default.
+    // Region 10 contains 0 if MaxLunsPerTarget was never written. But 0 is not a valid number of LUNs. So use the
+    // default.
     if (params->MaxLunsPerTarget.Value == 0)
         params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
     applyBoardRules(*params, board, wakeup);

@@ -1,6 +1,6 @@
 // Reads and writes boot settings. The x86 BIOS and EFI have separate settings on the adapter, but they should boot the
 // host from the same devices. Therefore a write of x86 settings also copies the boot devices and some other settings to
-// the EFI settings. A write of EFI settings copies them to the x86 settings.
+// the EFI settings. A write of EFI settings copies the same items to the x86 settings.
 #include "rmapi/config/boot/BootFromSan.h"
 
 #include "rmapi/adapters/boards/LocalPort.h"

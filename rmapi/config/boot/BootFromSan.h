@@ -64,7 +64,7 @@ RM_API void BFS_InitBootStructOB(RM_BOOT_PARAMS_OB* params);
 RM_API void BFS_InitBootStructEFI(RM_BOOT_PARAMS_EFI* params);
 RM_API void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params);
 // These functions convert images into a record. They ignore an image that does not begin with its signature. `wakeup`
-// comes from readBootState(). They always return RM_STATUS_OK.
+// comes from readBootState(). The functions always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8,
                                         const uint8_t* region9, const uint8_t* wakeup, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup,
@@ -73,8 +73,8 @@ RM_API RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, cons
                                         const uint8_t* wakeup, RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10,
                                            const uint8_t* wakeup, RM_BOOT_PARAMS_EFI_V2* params);
-// These functions convert a record into the image of one region. ConfigRegions.h defines the sizes of the images. They
-// always return RM_STATUS_OK.
+// These functions convert a record into the image of one region. ConfigRegions.h defines the sizes of the images. The
+// functions always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildConfigRegion8_X86(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion9(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion8_OB(const RM_BOOT_PARAMS_OB* params, uint8_t* image);

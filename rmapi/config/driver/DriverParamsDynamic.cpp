@@ -25,8 +25,8 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
     if (!param.isInRange() && !param.isDefault())
         return RM_STATUS_ERROR_PARAM_RANGE;
 
-    // A request for all ports sets the queue depth on the disks, and so needs no restart of the driver. But the request
-    // is only accepted if it also changes the configuration file.
+    // With SET_PARAM_GLOBAL, the queue depth is set on each disk, which needs no restart of the driver. But such a
+    // request is refused if it does not also contain SET_PARAM_PERMANENT.
     const bool isSetOnDisks = isQueueDepthRequest(request) && (flags & SET_PARAM_GLOBAL);
     const bool needsRestart =
         param.record.activation == DRIVER_CLASS_AFTER_REBOOT || param.record.activation == DRIVER_CLASS_AFTER_RELOAD;

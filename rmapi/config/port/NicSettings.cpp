@@ -118,8 +118,8 @@ RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
     uint32_t value = 0;
     if (RizGetCNAAttrInt32(port, PciFunctionNumber, &value) == RM_STATUS_OK && value >= BOOTABLE_FUNCTION_COUNT)
         return RM_STATUS_OK;
-    // If the boot state cannot be read, the caller must not believe that booting is disabled. It could then take a port
-    // out of service from which the host boots.
+    // If the boot state cannot be read, return the failure. Otherwise the caller would believe that booting is
+    // disabled, and could take a port out of service from which the host boots.
     if (const RM_STATUS failed = RizGetCNAAttrInt32(port, BootBiosState, &value))
         return failed;
     *enabled = static_cast<uint8_t>(value);

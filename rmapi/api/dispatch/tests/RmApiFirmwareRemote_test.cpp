@@ -135,7 +135,7 @@ TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 {
     // The download succeeds with the newer request. So the library sends neither the older request nor queries.
-    constexpr size_t FILE_SIZE = 30'000;  // needs several requests to be sent
+    constexpr size_t FILE_SIZE = 30'000;  // too large for a single request
     const std::string path =
         copyToRepositories("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
@@ -146,7 +146,7 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
     // The file does not fit an adapter of another family.
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    // The remote host must be restarted.
+    // After a download to this adapter, the remote host must be restarted.
     const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath), RM_STATUS_ERROR_REBOOT_REQUIRED);
 

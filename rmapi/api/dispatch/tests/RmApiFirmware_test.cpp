@@ -68,8 +68,8 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 
 TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 {
-    // The product data of the adapter list the programs that it accepts. The program in the file is not in this list. A
-    // failed read must not lead to the result that the file fits.
+    // The product data of the adapter list the programs that it accepts. The program in the file is not in this list.
+    // If the product data cannot be read, the library must not accept the file.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {

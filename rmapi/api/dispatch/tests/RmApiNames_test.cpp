@@ -32,7 +32,7 @@ TEST_F(Names, ReadsFeaturesOfPort)
     EXPECT_EQ(RM_GetHBAFeature(LOCAL_HOST, port, FEATURE_COUNT, &value), RM_STATUS_ERROR_INVALID_ARG)
         << "the features have numbers below FEATURE_COUNT";
 
-    // For a CIM host, the functions report success, but write nothing.
+    // For a CIM host, these two functions report success, but write nothing.
     value = UNTOUCHED;
     values[0] = UNTOUCHED;
     EXPECT_EQ(RM_GetHBAFeature(CIM_HOST, port, FEATURE_DIREZOV_G6, &value), RM_STATUS_OK);

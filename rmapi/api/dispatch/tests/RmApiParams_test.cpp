@@ -141,7 +141,6 @@ TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
 
 TEST_F(Params, FailsForUnknownPortAndForPortWithoutParams)
 {
-    // The port is unknown.
     uint32_t count = 0;
     EXPECT_EQ(LRM_GetDriverParams(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(LRM_GetDriverParamsGlobal(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);

@@ -4,8 +4,8 @@
 #include "rmapi/cna/dcb/Dcb.h"
 
 // Checks whether a port supports DCB, and then calls `call`. If the port does not support DCB, returns
-// RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, `call` is called nevertheless, and the caller receives
-// its status.
+// RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, the function calls `call` nevertheless, and returns
+// the status of `call`.
 template <typename Call, typename... Arguments>
 static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arguments)
 {

@@ -227,7 +227,8 @@ TEST_F(AdapterInfo, EarlierVersionsContainTheFirstFieldsOfTheNewestVersion)
     EXPECT_EQ(toText(first), toText(shorten<HBA_info>(newest)));
     EXPECT_EQ(toText(second), toText(shorten<HBA_info_v2>(newest)));
 
-    // Version 3 has no adapter id, and therefore not the flag FUNCTION_HAS_ADAPTER_ID. All its other fields are equal.
+    // Version 3 has no adapter id, and therefore not the flag FUNCTION_HAS_ADAPTER_ID. All other fields are the same as
+    // in version 4.
     HBA_info_v3 expected = shorten<HBA_info_v3>(newest);
     expected.functionFlags = FUNCTION_FC_SLI4;
     EXPECT_EQ(toText(third), toText(expected));
@@ -291,8 +292,8 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
     EXPECT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
 }
 
-// ---- Descriptions from attribute blocks. The simulated host does not have all these adapters. Therefore the tests
-// write the blocks themselves.
+// ---- Descriptions from attribute blocks. The simulated host does not have an adapter for each of these descriptions.
+// Therefore the tests write the attribute blocks themselves.
 
 TEST(AdapterInfoFlags, DependOnTheProtocol)
 {
@@ -335,7 +336,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         writer.addNumber32(CnaHbaAttr559, IGNORED_BITS | PHYSICAL_PORT);
         const AttributeValues attributes(bytes, writer.listLength());
 
-        // The port belongs to this host.
+        // Describe the port as a port of this host.
         constexpr int NEWEST_VERSION = 4;
         HBA_info_v4 info;
         RM_LocalPort port{};
@@ -353,7 +354,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
-        // The port was found in the fabric.
+        // Describe the same port as a port in the fabric.
         fillDiscoveredPortInfo(attributes, info);
         EXPECT_EQ(info.functionFlags, row.flagsInFabric);
         EXPECT_EQ(info.adapterType, ADAPTER_TYPE_TARGET_MODE | FAMILY);

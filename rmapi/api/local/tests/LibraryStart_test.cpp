@@ -311,9 +311,6 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
     EXPECT_EQ(findDifferencesFromNormalStart(collectResults()), "");
 }
 
-// The next tests start the library many times. In each start, a different call to the adapter fails. After each start,
-// the library must work as after a normal start.
-
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
     // The library starts many times. In each start, another call to the adapter fails. After that, the library must
@@ -339,8 +336,8 @@ TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
     // The library starts many times. In each start, another call to the adapter succeeds without data.
     //
-    // This function of the HBA API must always return its data. Without a name, the HBA API mistakes the adapter for
-    // the previous one.
+    // HBA_GetAdapterName() must always return its data. Without a name, the HBA API mistakes the adapter for the
+    // previous one.
     constexpr char EXCLUDED[] = "HBA_GetAdapterName";
     testStartWithFailures(replyWithoutData, EACH_CALL, EXCLUDED);
 }

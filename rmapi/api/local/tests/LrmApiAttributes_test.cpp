@@ -120,7 +120,8 @@ TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
     EXPECT_EQ(readBlock(RM_GetPortAttributes, port, neededSize - 1), RM_STATUS_ERROR);
     EXPECT_EQ(m_size, neededSize - 1) << "after a failure, the size must be unchanged";
 
-    // For a block that is too small, the other functions return RM_STATUS_ERROR_BUFFER_TOO_SMALL.
+    // For a block that is too small, these two functions return RM_STATUS_ERROR_BUFFER_TOO_SMALL, and not
+    // RM_STATUS_ERROR.
     constexpr uint32_t TOO_SMALL = 40;
     EXPECT_EQ(readBlock(RM_GetDiscoveryAttributes, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(readBlock(RM_GetPortStatistics, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);

@@ -290,7 +290,7 @@ TEST_F(KilledHolder, DoesNotEndALinkTestOfARunningProcess)
     setLinkDown(port);
 
     // This process tests the link, and therefore has the lock of the link test. Another process that acquires the port
-    // must not change it.
+    // must not end this test.
     {
         const HolderLock linkTest(HolderLock::FIRST_LINK_TEST_SLOT + port->board, HolderLock::Clock::now());
         ASSERT_EQ(linkTest.state(), HolderLock::State::Held);

@@ -235,7 +235,7 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     // The adapter reports that a written object needs a restart. This must not count as a failure.
     port.changeSetting("object-activation", "1");
 
-    // Without an object, the list of devices is empty.
+    // The adapter does not have the object with the NVMe boot devices yet. So the list of devices is empty.
     const std::string signature = "4e564d45";  // "NVME"
     EXPECT_EQ(hexOf(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
 
@@ -538,7 +538,7 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
             readRegion(port, OPENBOOT_REGION),
             formatImage(reverseWords(openBootSignature + "000000000000" + openBootTopology + "00"), OPENBOOT_SIZE));
 
-        // The EFI settings are filled with the byte from the options.
+        // The EFI settings without a default, such as the retry timer, are filled with Options.fillByte.
         constexpr size_t RETRY_TIMER = 203, TOPOLOGY = 204, RESET_DELAY = 205;  // offsets in the EFI region
         EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
         EXPECT_EQ(readEfiByte(port, RETRY_TIMER), "01");

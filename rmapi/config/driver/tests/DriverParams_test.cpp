@@ -331,7 +331,6 @@ TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
     for (size_t i = 1; i < files.size(); ++i)
         rename(files[i] + ".gone", files[i]);
 
-    // There is no such port.
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(BOARD_OF_PORT, UNKNOWN_PORT, 5), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
@@ -347,7 +346,6 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
         EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", TEMPORARILY), status);
     };
 
-    // No adapter has this port.
     expectStatus(UNKNOWN_PORT, RM_STATUS_ERROR_WWN_FORMAT);
 
     // The driver does not list its parameters. GetDriverParams() also sets the count to 0.

@@ -101,7 +101,7 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 
 TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
 {
-    // The other type of transceivers, SFP, has most of these data in page A2.
+    // A QSFP has all its data in page A0. The other type of transceiver, SFP, has most numbers in page A2.
     port(DIREZOV_G6).changeSetting("transceiver", "qsfp");
     ASSERT_EQ(read(port(DIREZOV_G6)), RM_STATUS_OK);
     EXPECT_EQ(formatSummary(summary),

@@ -95,7 +95,7 @@ protected:
     ~RemoteTrunks() override { OOB_RizOBTcpSockUninit(); }
 
     // Prepares the agent's reply to readLanes(). The reply says that it contains `laneCount` records with `recordSize`
-    // bytes each, but it contains `dataSize` bytes.
+    // bytes each. In fact, the reply contains `dataSize` bytes.
     void prepareLanesReply(uint32_t laneCount, uint32_t recordSize, size_t dataSize)
     {
         const std::string requestMark = "000000c9", status = "00000000";
@@ -282,7 +282,8 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
 
 TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
 {
-    // The function checks the other ports of the same adapter. At the beginning, the parameter is 0 for all ports.
+    // IsDrvParamSetOnHBAPorts() checks the other ports of the same adapter. At the beginning, the parameter is 0 for
+    // all ports.
     const HBA_NAME name = wwpnOf(first);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
 

@@ -35,7 +35,8 @@ struct Statuses {
 // Functions for iSCSI ports check their arguments first, and then whether the port can be a MAC address.
 constexpr Statuses ISCSI = {ILLEGAL_MAC, ILLEGAL_MAC, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC};
-// Other functions check no pointers, or report null pointers with one of two codes.
+// The functions for all other ports return NOT_SUPPORTED for an unknown port. Some of them do not check pointers, and
+// the others return NULL_BUFFER or INVALID_ARG for a null pointer.
 constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
 constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};

@@ -333,7 +333,7 @@ TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
     std::filesystem::create_symlink("frfc/frfc.conf", FRFC_CONF_FILE);
     ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, formatSettings(ON, BY_WWPN), 0644));
 
-    // The new method does not contain BIND_AUTOMAP. So automatic mapping is switched off.
+    // The new setting, BIND_TO_WWNN, does not contain the flag BIND_AUTOMAP. So automatic mapping is switched off.
     EXPECT_EQ(RM_SetBindingSupport(LOCAL_HOST, wwpnOf(port), BIND_TO_WWNN), RM_STATUS_OK);
     std::string text;
     EXPECT_TRUE(readWholeFile(FRFC_CONF_FILE, text));

@@ -72,9 +72,9 @@ protected:
         const _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number), createSecret(local), createSecret(remote)};
         return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
-    // Returns the numbers of the entities that have an entry. `selector` can restrict the list to the entries of one
-    // port or one pair, which `key` contains. Reads the entries through the second port of the adapter, because both
-    // ports share the entries.
+    // Returns the numbers of the remote entities that have an entry. If `selector` is DHCHAP_OF_PORT or DHCHAP_OF_PAIR,
+    // lists only the entries for the port or the pair in `key`. Reads the entries through the second port of the
+    // adapter, because both ports share the entries.
     std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
         constexpr size_t CAPACITY = 48;
@@ -159,7 +159,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     EXPECT_EQ(readSecrets(9), "without an entry/");
     sim::reboot(COLD);
 
-    // The secret without an entry is lost.
+    // After the reboot, the three entries still exist. The secret of entity 9 is lost, because this pair has no entry.
     EXPECT_THAT(listEntities(), ElementsAre(1, 2, 3));
     EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createEntry(second, 1)), ElementsAre(3));
     EXPECT_THAT(listEntities(DHCHAP_OF_PAIR, createEntry(first, 2)), ElementsAre(2));
@@ -482,7 +482,7 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         constexpr uint32_t SECONDS_PER_MINUTE = 60;
         EXPECT_EQ(state.values[1], entry.reauthInterval * SECONDS_PER_MINUTE) << "the interval, in seconds";
 
-        // The entry and the secret are read.
+        // The agent returns the entry and the secret that were written above.
         _RM_DHCHAP_CONFIG readConfig{name, getEntityName(1)};
         EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &readConfig), RM_STATUS_OK);
         EXPECT_EQ(hexText(&readConfig, sizeof readConfig), hexText(&config, sizeof config));

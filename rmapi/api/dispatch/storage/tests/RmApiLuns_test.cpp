@@ -67,8 +67,8 @@ TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
     constexpr uint32_t DISABLED = 0, ENABLED = 1;
     choosePort(DIREZOV_G5);
 
-    // Three LUNs get a priority: in the running driver, in its configuration, and in both. The lists contain the LUN,
-    // its state and its priority.
+    // Three LUNs get a priority: in the running driver, in its configuration, and in both. readPriorities() returns
+    // "LUN:state:priority" for each of them.
     const auto enablePriority = [&](uint32_t option, uint32_t lun, uint8_t priority) {
         const RM_OAS_LUN_INFO info{.version = 1, .priority = priority, .lun = lun, .state = ENABLED};
         return RM_SetOASLunInfo(host, name, name, m_target, option, &info);
@@ -205,14 +205,15 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->count, 4u);
 
-    // For a CIM host, the function always reports that the list is too small.
+    // For a CIM host, RM_GetLunList() always reports that the list is too small.
     list->count = 0;
     EXPECT_EQ(RM_GetLunList(CIM_HOST, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
 }
 
 TEST_F(TwoHostsTest, ChecksLunMaskBeforeItRefusesLocalPort)
 {
-    // The function does not support local ports. So its status shows whether the arguments are valid.
+    // RM_SetLunMask() first checks its arguments, and then refuses a local port. So a call with valid arguments returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED.
     constexpr RM_STATUS VALID = RM_STATUS_ERROR_NOT_SUPPORTED, INVALID = RM_STATUS_ERROR_PARAM_VALUE;
     constexpr uint32_t UNKNOWN_OPERATION = 3;
     const struct {

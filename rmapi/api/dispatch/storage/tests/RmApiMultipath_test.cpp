@@ -12,7 +12,7 @@ using Paths = std::vector<mplPathEntry>;
 using PathList = EntryList<mplPathList>;
 
 // The multipath driver of the remote host reports a path for each LUN that a port can reach, up to LUN 255. Two ports
-// of the host have 38 such LUNs, and three ports have 4. The numbers of the paths follow this order.
+// of the host have 38 such LUNs, and three ports have 4. The paths are numbered from 0, port by port.
 constexpr uint32_t ALL_PATHS = 2 * 38 + 3 * 4;
 
 // Returns a list of paths. `owner` is the route or the device to which the paths belong.

@@ -202,8 +202,8 @@ TEST_F(PortServices, ReadsOnlyAccessiblePartOfPciConfiguration)
             << row.title;
     EXPECT_EQ(registers[1], DIREZOV_G5) << "the second register contains the device id";
 
-    // The first call fails because the port does not support this function, and the second call because the port
-    // belongs to another host.
+    // The first call fails because the port does not support reading its PCI registers, and the second call because the
+    // port belongs to another host.
     inventory.GetHbaPortObject(wwpnOf(port(DIREZOV_G5)))->m_Features[FEATURE_PCIREGS] = 0;
     EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), registers, sizeof registers, 0, 4),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);

@@ -167,7 +167,7 @@ TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
                                      RM_STATUS_ERROR_WWN_FORMAT, RM_STATUS_ERROR_INVALID_ARG};
     constexpr Statuses FCOE = {RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, RM_STATUS_OK, RM_STATUS_ERROR_WWN_FORMAT,
                                RM_STATUS_ERROR_NULL_BUFFER};
-    // The driver reports a failure, because the record has no space for the forwarders.
+    // For an FCoE port, the driver reports a failure, because the record has no space for the forwarders.
     constexpr Statuses FORWARDERS = {RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, RM_STATUS_ERROR_LIBKDL,
                                      RM_STATUS_ERROR_WWN_FORMAT, RM_STATUS_ERROR_NULL_BUFFER};
     constexpr Statuses CHANNELS = {RM_STATUS_ERROR_HW_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED,

@@ -308,7 +308,7 @@ TEST_F(Solaris, TargetModeIsReadFromThePrimaryConfigurationFile)
     // Without a configuration file, the target mode is not enabled.
     EXPECT_EQ(isTargetModeParamEnabled("trvxs"), 0);
 
-    // An entry for any instance is sufficient.
+    // The target mode counts as enabled if it is enabled for one instance of the driver.
     write(PRIMARY, "a=0; trvxs3-target-mode=0x1;\ntarget-mode=0;\n");
     EXPECT_EQ(isTargetModeParamEnabled("trvxs"), 1);
     EXPECT_EQ(isTargetModeParamEnabled("tvxfc"), 0) << "another driver has another file";

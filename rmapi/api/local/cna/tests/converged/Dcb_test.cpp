@@ -108,7 +108,7 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(formatApplications(all.tlvAdministered), "FCoE:8 ");
     EXPECT_EQ(all.tlvAdministered.entries[0].OUI, 0x1B21u);
 
-    // Some settings have functions of their own.
+    // Some of these settings can also be read with functions of their own.
     GroupValues values;
     EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_OPERATIONAL), RM_STATUS_OK);
     EXPECT_EQ(values, (GroupValues{15, 60, 25}));
@@ -313,7 +313,7 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()
         uint32_t flowControl = 0;     // the priorities with flow control
-        uint32_t unlimitedGroup = 0;  // the priorities of this group
+        uint32_t unlimitedGroup = 0;  // the priorities of the unlimited group
         uint32_t hasQcn = 0;          // 1 if congestion notification is enabled
         GroupValues priorities = {}, bandwidths = {};
     } CASES[] = {
