@@ -61,7 +61,8 @@ RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& loca
     return isCimHost(host) ? runImplementation(cim) : dispatch(port, local, remote);
 }
 
-// Like dispatch(), but uses only the address of the host. For functions that concern a whole host, not one port.
+// Like dispatch(), but chooses only by the address of the host. Use this function for requests that concern a whole
+// host, and not one port.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {

@@ -67,7 +67,8 @@ RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 
 // ---- Functions for remote ports only
 
-// The status that the next three functions return for a local port, because its attributes cannot be set.
+// RM_SetHBAAttributes(), RM_SetPortAttributes() and RM_SetServerAttributes() return this status for a local port,
+// because its attributes cannot be set.
 static constexpr RM_STATUS NO_LOCAL_SETTER = RM_STATUS(-1);
 
 RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)

@@ -115,8 +115,8 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
     return FileNames(list.GetEntries().begin(), list.GetEntries().end());
 }
 
-// Reads the adapter's serial number, and returns it in the form that the names of dump files contain. Returns an empty
-// value if the product data cannot be read.
+// Reads the adapter's serial number, and converts it to the form that is used in the names of dump files. Returns an
+// empty value if the product data cannot be read.
 static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 {
     // If the last entry of the product data has a wrong length, GetNextVpdEntry() reads beyond the data. Therefore the

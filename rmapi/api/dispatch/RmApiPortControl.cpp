@@ -91,8 +91,8 @@ static RM_STATUS confirmPortEnabled(HBA_NAME host, HBA_NAME port, bool enable, u
         return status;
     if (!activation)
         return RM_STATUS_OK;
-    // The caller also wants to know whether the setting is already active. After a reset, this takes some seconds,
-    // because the link must come up.
+    // `activation` tells the caller whether the setting is already active. After a reset, an enabled port becomes
+    // active only when its link has come up, which takes some seconds.
     constexpr std::chrono::seconds MAX_LINK_START(10);
     const auto linkDeadline = std::chrono::steady_clock::now() + MAX_LINK_START;
     while (enable && state != HBA_PORTSTATE_ONLINE && std::chrono::steady_clock::now() < linkDeadline) {

@@ -113,7 +113,7 @@ void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& 
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
 }
 
-// Describes a port that was found in the fabric. The caller must fill in the names.
+// Describes a port that was found in the fabric. The caller must fill in the WWPN, the WWNN and the name of the fabric.
 void fillDiscoveredPortInfo(const AttributeValues& block, HBA_info_v4& info)
 {
     fillAdapterFields(block, info);

@@ -93,7 +93,6 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
 
 namespace {
 
-// One host of the host list.
 struct Host {
     Host(const char* hostName, const RM_IP_INFO& info) : name(hostName, strcspn(hostName, "\r\n"))
     {

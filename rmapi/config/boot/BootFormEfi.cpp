@@ -12,7 +12,7 @@ namespace {
 
 using Efi = RM_BOOT_PARAMS_EFI;
 
-// Offsets in region 10.
+// The offsets of the settings in region 10 of the adapter.
 constexpr uint8_t FLAGS = 196, MAX_LUNS = 200, RETRY_TIMER = 203, TOPOLOGY_CODE = 204, RESET_DELAY = 205,
                   SPEED_CODE = 206;
 

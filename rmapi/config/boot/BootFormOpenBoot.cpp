@@ -11,7 +11,7 @@ namespace {
 
 using OpenBoot = RM_BOOT_PARAMS_OB;
 
-// Offsets in region 8.
+// The offsets of the settings in region 8 of the adapter.
 constexpr uint8_t FLAGS = 4, ALPA = 8, BOOT_ENABLED = 9, TOPOLOGY_CODE = 10, SFS_ENABLED = 13, RETRY_TIMER = 16,
                   SPEED_CODE = 37;
 

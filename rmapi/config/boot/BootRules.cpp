@@ -42,9 +42,9 @@ constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;
 
 RM_STATUS readBootState(int board, uint8_t* wakeup)
 {
-    // Some converged adapters do not use region 4. They have a command that returns 1 if booting is enabled, or else 0.
-    // This value is written in place of the program id, so that isBootEnabled() can evaluate `wakeup` like the content
-    // of region 4.
+    // Some adapters do not use region 4. They have a command that returns 1 if booting is enabled, or else 0. This
+    // value is written in place of the program id, so that isBootEnabled() can evaluate `wakeup` like the content of
+    // region 4.
     if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
         return SC_PerformCommonGetBootConfig(board, wakeup + BOOT_PROGRAM);
     return BFS_ReadWakeupParams(board, wakeup);

@@ -1,5 +1,5 @@
-// Driver parameters: lists them, changes them in the running driver, and stores changes in the
-// driver's configuration files.
+// Functions that list driver parameters, change them in the running driver, and store changes in the driver's
+// configuration files.
 //
 // Some functions have both arguments `board` and `port`. If `board` is BOARD_OF_PORT, they use the board of this port.
 #pragma once

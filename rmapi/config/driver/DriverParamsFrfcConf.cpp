@@ -147,7 +147,8 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return status;
     const std::string name = formatConfParamName(param.record);
     const std::string instanceOption = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    // The new value is written in the same format as the value for all ports, which comes earlier in the file.
+    // The new value is written as a decimal or hexadecimal number, like the value for all ports, which comes earlier in
+    // the file.
     bool useHex = false;
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         if (option == "frfc_" + name)

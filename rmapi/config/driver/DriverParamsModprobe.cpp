@@ -36,8 +36,8 @@ static constexpr struct {
 static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
 
 // Creates the file riz-frfc.conf, which then contains only a comment. Returns false if the directory of the file does
-// not exist. Returns true without a change if another process has just created the file, because the file can already
-// contain options.
+// not exist. If another process has just created the file, returns true and does not change the file, because it can
+// already contain options.
 static bool createOptionsFile()
 {
     constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";

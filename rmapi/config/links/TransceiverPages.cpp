@@ -24,7 +24,7 @@ struct Layout {
     uint8_t wavelength;
     uint8_t unitsPerNanometre;  // 20 means that the wavelength is stored in units of 1/20 nm
     uint8_t monitoring;         // offset of a byte with flags in page A0
-    uint8_t monitoringBit;  // the flag in this byte that is set if the transceiver measures its temperature and power
+    uint8_t monitoringBit;      // the flag in `monitoring` that says whether temperature and power are measured
     uint8_t temperature, voltage, bias, rxPower;
     VendorArea vendor;
 };

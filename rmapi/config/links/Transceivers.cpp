@@ -80,7 +80,7 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     auto& [a0, a2, isQsfp] = pages;
     if (isTamrelBoard(family))
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    // The firmware of these families already returns little-endian numbers.
+    // The firmware of the families Direzov and Zevude already returns little-endian numbers.
     const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
     if (!hasLittleEndianNumbers && !isReadByService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
@@ -187,10 +187,10 @@ RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 
 // ---- Records
 
-// Prepares reading a transceiver: writes the supported version to the caller's record, and finds the board of the port.
-// Returns RM_STATUS_ERROR_SMALL_BUFFER if the caller's buffer is too small for the record, and
-// RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function,
-// for the log.
+// Call this before a transceiver is read. Writes the supported version to the caller's record, and finds the board of
+// the port. Returns RM_STATUS_ERROR_SMALL_BUFFER if the caller's buffer is too small for the record, and
+// RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function, for the
+// log.
 static RM_STATUS setVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board,
                                         const char* call)
 {

@@ -126,7 +126,8 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     // All trunks of an adapter have the same number of links.
     info->trunkCount =
         *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(getLinksOfTrunk(ports[0].trunk)));
-    // The driver and RM_TRUNK_INFO have the same two masks of 4 bits, but in the opposite order.
+    // The driver reports two masks of 4 bits: the links that are up in the lower bits, and all links of the trunk in
+    // the upper bits. RM_TRUNK_INFO contains these masks in the opposite order.
     for (uint32_t i = 0; i < info->trunkCount; ++i)
         info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 

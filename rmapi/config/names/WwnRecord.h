@@ -215,5 +215,5 @@ public:
 
     HBA_NAME m_Name{};
     uint32_t m_PortType = 1;      // a value of HBA_PORTTYPE; 1 is HBA_PORTTYPE_UNKNOWN
-    uint32_t m_Board = NO_BOARD;  // the board, if the name belongs to a local port
+    uint32_t m_Board = NO_BOARD;  // the board number if the name belongs to a local port
 };

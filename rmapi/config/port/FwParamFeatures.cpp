@@ -150,7 +150,7 @@ static constexpr Topology TOPOLOGIES[] = {
     {.failover = 0, .type = 2, .request = 2},
     {.failover = 0, .type = 1, .request = 1},
 };
-static constexpr int LOOP = 2;  // a code for callers; the smaller codes allow failover to another topology
+static constexpr int LOOP = 2;  // the code of a loop for callers; the codes 0 and 1 allow failover
 
 // Converts the topology that the adapter has reported into the code for callers.
 static RM_STATUS parseTopology(uint8_t flags, uint8_t& code)

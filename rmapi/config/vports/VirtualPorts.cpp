@@ -16,8 +16,8 @@
 
 // ---- Finding the board
 
-// Finds the board of a port. The caller also checks its own pointer arguments, and passes the result as
-// arePointersValid.
+// Finds the board of a port. `arePointersValid` must be false if the public function has received a null pointer. Then
+// this function returns RM_STATUS_ERROR_NULL_BUFFER.
 static RM_STATUS findBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (!arePointersValid)

@@ -35,8 +35,8 @@ void SwapWWN(HBA_NAME* name);                    // converts a name to the byte 
 
 // ---- Checks, with which the functions above begin
 
-// Finds the board of a port. The caller also checks its own pointer arguments, and passes the result as
-// arePointersValid. Returns RM_STATUS_OK, or
+// Finds the board of a port. `arePointersValid` must be false if the caller has received a null pointer as an argument.
+// Returns RM_STATUS_OK, or
 // - RM_STATUS_ERROR_NULL_BUFFER if arePointersValid is false,
 // - RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN,
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports.

@@ -203,7 +203,7 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD_AS_TEST), 0u);
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
 
-    // The restart of the adapter takes so long that the reply is lost.
+    // The restart of the adapter takes longer than the library waits for the reply to the download.
     const std::string laterPath = copyToRepositories("later.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.8"));
     agent.sendOrder("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");
     EXPECT_EQ(download(DIREZOV_G5, laterPath, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);

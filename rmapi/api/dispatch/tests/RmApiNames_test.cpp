@@ -69,7 +69,6 @@ TEST_F(Names, ListsLocalPorts)
     constexpr uint32_t PORT_COUNT = 17;
     const sim::Port& port = this->port(DIREZOV_G6);
 
-    // The board number of one port
     uint32_t board = 99;
     EXPECT_EQ(RM_GetBoardNumber(LOCAL_HOST, wwpnOf(port), &board), RM_STATUS_OK);
     EXPECT_EQ(board, uint32_t(port->board));

@@ -57,7 +57,7 @@ TEST_F(NodeInfo, ListsTargetsOfRequestedProtocol)
             EXPECT_EQ(nodes->entries[i].wwpn, row.targets[i]) << "target " << i;
     }
 
-    // The first version of the function lists only SCSI targets.
+    // RM_GetAllNodeInfo() is the first version of the function, and lists only SCSI targets.
     constexpr int UNKNOWN_KIND = 4;
     RM_NodeInfo* nodes = createList(3);
     EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, wwpnOf(port), nodes), RM_STATUS_OK);

@@ -218,12 +218,12 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
         EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_HBA_BUSY);
     }
 
-    // The driver does not support the setting for this port.
+    // The driver cannot keep this port disabled.
     port->features &= ~KDL_FEATURE_PERSIST_LINK_DOWN;
     EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(port->persistLinkDown, 0);
 
-    // The adapter does not support the setting.
+    // The ports of this adapter cannot be disabled.
     sim::Port& otherPort = dataPort(DIREZOV_G5);
     setFeature(otherPort, FEATURE_PORTDISABLE, 0);
     EXPECT_EQ(setEnabled(otherPort, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -84,7 +84,7 @@ protected:
 
 TEST_F(RemotePorts, KeepChangedParameters)
 {
-    // Parameters of the firmware
+    // Each parameter of the firmware must have its new value after the change.
     const struct {
         const char* param;
         int value;

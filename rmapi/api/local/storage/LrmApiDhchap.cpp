@@ -68,7 +68,7 @@ int callWithRetries(Call call)
 }
 
 // A request to the driver library. The public functions in this file create such an object, and use it for the steps
-// that all of them share.
+// that all public functions have in common.
 class Request {
 public:
     // `name` is the name of the public function, for the log.
@@ -97,7 +97,7 @@ public:
     }
 
     // Acquires the semaphore of the port, or the semaphores of all ports of the adapter. Then calls work(), which reads
-    // the configuration, and returns its result.
+    // the configuration. Returns the result of work().
     template <typename Work>
     RM_STATUS runRead(bool allPorts, Work work) const
     {
@@ -108,7 +108,7 @@ public:
         return lock ? work() : lock.status();
     }
     // Acquires the semaphores of all ports of the adapter, because they share the configuration. Then calls work(),
-    // which changes the configuration, and returns its result.
+    // which changes the configuration. Returns the result of work().
     template <typename Work>
     RM_STATUS runChange(Work work) const
     {

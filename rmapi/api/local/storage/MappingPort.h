@@ -6,7 +6,8 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Opens the adapter of a port with the HBA API, calls work(handle), and returns the result of this call. Returns
+// Opens the adapter of a port with the HBA API, calls work(handle), and returns the result of this call. If work()
+// cannot be called, returns
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping
 // - RM_STATUS_ERROR_WWN_FORMAT if the port cannot be opened
 template <typename Work>

@@ -39,7 +39,7 @@ namespace {
 constexpr uint16_t UNKNOWN = 0xFFFF;                // the PCI function or bus of a port that does not report it
 constexpr int CARD_WITH_TWO_ASICS = 14;             // board number of a port; only such a card has an adapter id
 constexpr uint32_t MISSING_PORT = 200;              // no port of this host has this board number or index
-constexpr uint32_t REQUIRED_VALUE = 1;              // of the field word2 in each request
+constexpr uint32_t REQUIRED_VALUE = 1;              // each caller must set the field word2 to this value
 constexpr bool OVERHEATED = true, RUNNING = false;  // arguments of sim::setTemperature()
 
 // There are four versions of the description. Each version begins with the fields of the previous version. This
@@ -68,7 +68,8 @@ protected:
         return readInfo(port, state);
     }
 
-    // Adds a port to the fabric that a port of this host is connected to. Returns the request for the new port.
+    // Adds a port to the fabric that a port of this host is connected to. Returns the record with which a caller
+    // requests the description of the new port.
     static RM_DiscoveredPort addToFabricOf(sim::Port& localPort, sim::Target newPort)
     {
         constexpr uint32_t STORAGE_PORTS = 2;  // are already in the fabric, and have the indexes 0 and 1

@@ -75,8 +75,8 @@ TEST(HostListLine, IsSplitIntoAddressPortAndName)
         {.line = "[storage.example.com]", .address = "storage.example.com"},
         {.line = "fe80::1\t# b", .address = "fe80::1", .name = "b"},
         {.line = "::1#b", .address = "::1", .name = "b"},
-        // If a line contains only a comment or an incomplete address, the function returns the whole line as the
-        // address.
+        // If a line contains only a comment or an incomplete address, CRM_ParseHostFileEntry() returns the whole line
+        // as the address.
         {.line = "# a comment alone: 1:2:3", .address = "# a comment alone: 1:2:3"},
         {.line = "10.0.5 # a", .address = "10.0.5 # a"},
     };
@@ -91,7 +91,7 @@ TEST(HostListLine, IsSplitIntoAddressPortAndName)
         EXPECT_STREQ(name, row.name);
     }
 
-    // These lines begin with something that is not an address. The function returns no address and no name.
+    // These lines begin with something that is not an address. CRM_ParseHostFileEntry() returns no address and no name.
     for (const char* invalidLine : {"hostA # a", "10.0.0.x # a", "1.2.3.", "[fe80::1 # b", "[] # b", " \t\n", ""}) {
         SCOPED_TRACE(invalidLine);
         std::string line = invalidLine;

@@ -261,7 +261,7 @@ protected:
     }
 
 private:
-    // All tests of one kind of adapter share these results.
+    // All tests of one kind of adapter share the results after a start without failures.
     static inline std::map<uint16_t, Results> resultsOfKinds;
     Results& resultsWithoutFailures = resultsOfKinds[GetParam()];
     static constexpr char RESULTS_FILE[] = "/tmp/results";

@@ -82,7 +82,7 @@ TEST(AttributeValue, IsTakenFromTheFirstEntryWithTheTag)
     EXPECT_EQ(RM_GetAttributeValue(&block, TAG_WITHOUT_VALUE, &length, nullptr), &block.withoutValue + 1);
     EXPECT_EQ(length, 0);
 
-    // None of these blocks contains the tag. The function returns null, and does not change the length.
+    // None of these blocks contains the tag. RM_GetAttributeValue() returns null, and does not change the length.
     constexpr uint32_t EMPTY_BLOCK = 0;
     const std::pair<const char*, const void*> BLOCKS_WITHOUT_TAG[] = {
         {"block with other tags", &block}, {"empty block", &EMPTY_BLOCK}, {"null pointer", nullptr}};
@@ -175,18 +175,18 @@ TEST_F(LocalAttributes, ReportAFailedResetOfTheStatistics)
     constexpr sim::Fault SECOND_STEP_FAILS{.command = READ_FEC_COUNTERS, .times = sim::ALL_CALLS, .result = 1};
     const HBA_NAME port = wwpnOf(this->port(ZEVUDE));
 
-    // Only the second step fails.
+    // Only the second of the two commands fails.
     sim::injectFault(SECOND_STEP_FAILS);
     const RM_STATUS statusOfSecondStep = RM_ResetPortStatistics(LOCAL_HOST, port);
     EXPECT_NE(statusOfSecondStep, RM_STATUS_OK);
 
-    // Now both steps fail. The status is a different one.
+    // Now both commands fail. The call then returns a different status.
     sim::injectFault(FIRST_STEP_FAILS);
     const RM_STATUS statusOfBothSteps = RM_ResetPortStatistics(LOCAL_HOST, port);
     EXPECT_NE(statusOfBothSteps, RM_STATUS_OK);
     EXPECT_NE(statusOfBothSteps, statusOfSecondStep);
 
-    // Only the first step fails.
+    // Only the first of the two commands fails.
     sim::removeAllFaults();
     sim::injectFault(FIRST_STEP_FAILS);
     EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, port), statusOfBothSteps)

@@ -30,7 +30,7 @@ TEST(StatusText, DescribesEachKnownCode)
         EXPECT_STREQ(text, row.text);
     }
 
-    // There is no text for these codes. The function clears the buffer.
+    // There is no text for these codes. RM_StatusString() clears the buffer.
     constexpr RM_STATUS END_OF_CODES = 9999, MINUS_ONE = RM_STATUS(-1);
     for (const RM_STATUS unknownCode : {END_OF_CODES, RM_STATUS(8), RM_STATUS(65), MINUS_ONE}) {
         SCOPED_TRACE(unknownCode);

@@ -365,8 +365,9 @@ TEST_F(BootSettings, MissingBootRegionsAreCreated)
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("missing-regions", "8 10");
 
-    // The memory of the adapter has a list of the programs in flash. The address of the first program shows where the
-    // regions must be created. The list head at 0x79C points to the first node, at 0x8000.
+    // The memory of the adapter contains a list of the programs in flash. The library reads the address of the first
+    // program to find out where it must create the missing regions. The list head at 0x79C points to the first node, at
+    // 0x8000.
     const uint32_t listHead = 0x8000;
     const uint32_t firstNode[] = {0x79C, 0, 0x120000};  // next node (the head again), unused, address of the program
     port.writeBlob("memory/0000079c", &listHead, sizeof listHead);

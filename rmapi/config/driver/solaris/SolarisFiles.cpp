@@ -123,8 +123,8 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     return RM_STATUS_OK;
 }
 
-// Writes the lines in the slots to the configuration file, except for slots that are free or dropped. Frees both
-// arrays.
+// Writes the lines in the slots to the configuration file, except for slots that are free or dropped. Frees `lines` and
+// `marks`.
 RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t width, char* lines, uint8_t* marks,
                                uint32_t driverType, const char* name)
 {

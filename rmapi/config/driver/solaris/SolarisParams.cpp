@@ -160,7 +160,8 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request)
     return SetCfgParamUnix(board, port, param.index, param.value);
 }
 
-// Changes the running driver: for one port, or with SET_PARAM_GLOBAL for all ports that have the same driver.
+// Changes a parameter in the running driver: for one port, or with SET_PARAM_GLOBAL for all ports that have the same
+// driver.
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 {
     if (!(flags & SET_PARAM_GLOBAL))

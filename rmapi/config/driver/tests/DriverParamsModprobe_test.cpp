@@ -138,7 +138,7 @@ TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
 
-    // If the lines contain no header, the function adds a new header.
+    // If the lines contain no header, LinuxWriteModprobeFile() adds a new header.
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\n");
 }

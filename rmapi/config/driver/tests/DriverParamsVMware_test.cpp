@@ -40,7 +40,7 @@ TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
     std::filesystem::remove("/usr/local/sbin/esxcfg-module");
     EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), 30u);
 
-    // This thread holds the port's semaphore, so the function fails in another thread.
+    // This thread holds the port's semaphore, so GetDriverParamsGlobalVMware() fails in another thread.
     const AdapterLock lock(adapter->board);
     ASSERT_TRUE(lock);
     uint32_t count;

@@ -75,7 +75,7 @@ TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
           "int frfc0_automap = 0;\n"
           "int frfc_nodev_tmo=20; /* not 0x14 */\n"
           "int frfc_log_verbose = 0x8;");
-    // The running driver has another value, which the global list must not contain.
+    // The running driver has another value of "nodev-tmo", which the global list must not contain.
     const HBA_NAME port = wwpnOf(this->port(PELLIX));
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=17", TEMPORARILY), RM_STATUS_OK);
 
@@ -119,7 +119,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
 {
     const sim::Port& port = this->port(DIREZOV_G5);
 
-    // These requests change the parameter.
+    // Each of these requests changes the parameter "nodev-tmo".
     const struct {
         const char* request;
         uint32_t expectedValue;
@@ -134,7 +134,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
         EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), row.expectedValue) << row.request;
     }
 
-    // This parameter must be from 1 to 3, but its default value 0 is also accepted.
+    // The parameter "poll" must be from 1 to 3, but its default value 0 is also accepted.
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "poll=4", TEMPORARILY), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "poll=0", TEMPORARILY), RM_STATUS_OK);
 

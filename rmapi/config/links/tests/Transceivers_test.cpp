@@ -90,8 +90,8 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
         EXPECT_EQ(size, RECORD_SIZE);
     }
 
-    // This transceiver does not report its speeds, but only that they are in another byte. The function for a single
-    // link adds default speeds. The function for one lane of a trunk does not add them.
+    // This transceiver does not report its speeds, but only that they are in another byte. CRM_GetSffData() adds
+    // default speeds. CRM_GetTrunkedSffData() does not add them.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x28;
     constexpr uint32_t FIRST_LANE = 0;
     EXPECT_EQ(summary.FcSpeeds, SPEEDS_IN_OTHER_BYTE | DEFAULT_SPEEDS);

@@ -344,7 +344,7 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
 
 TEST_F(RemoteTrunks, ChecksSizesInReplies)
 {
-    // Replies with the transceivers of the lanes
+    // Each row is a reply with the transceivers of the lanes.
     constexpr uint32_t UNLIMITED = UINT32_MAX;
     const struct {
         const char* title;
@@ -375,8 +375,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         << "the buffer is too small for one transceiver";
     EXPECT_EQ(lanes.lanes[0].version, 0u);
 
-    // Replies with the information about the trunks. An older agent sends no link map, or a map of zeros. In both
-    // cases, the library reports the link numbers 0 to 3 for each port.
+    // The next replies contain the information about the trunks. An older agent sends no link map, or a map of zeros.
+    // In both cases, the library reports the link numbers 0 to 3 for each port.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
     const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));

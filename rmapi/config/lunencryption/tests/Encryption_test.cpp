@@ -108,7 +108,8 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 
 TEST_F(Encryption, MigrationsCanBeControlled)
 {
-    // The data of one LUN are already being converted. The test controls the migration of the other LUN.
+    // A migration converts the data of a LUN. The migration of the LUN "a" is paused during the whole test. The calls
+    // control only the migration of the LUN "b".
     state.luns = {{"a", {.migration = seal::PAUSED}}, {"b", {}}};
     const seal::Migration& migration = state.luns["b"].migration;
     EXPECT_EQ(RM_StartELunMigration(HOST, PORT, "b"), RM_STATUS_OK);
@@ -145,7 +146,7 @@ TEST_F(Encryption, MigrationsCanBeControlled)
 TEST_F(Encryption, CryptoModesAreConverted)
 {
     // The encryption library has large codes for its modes. Callers use the numbers 0 to 12 instead. The library
-    // supports three modes, but the second one is not in our table. So the second entry does not change.
+    // supports three modes, but callers have no number for the second mode. So the second entry does not change.
     constexpr int32_t UNCHANGED = -1;
     int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
     ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCapacity(3), modes), RM_STATUS_OK);
@@ -158,7 +159,6 @@ TEST_F(Encryption, CryptoModesAreConverted)
     EXPECT_EQ(RM_GetCryptoParams(HOST, PORT, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode, 1);
 
-    // The library uses an unknown mode.
     constexpr uint32_t UNKNOWN_MODE = 0x77777;
     state.mode = UNKNOWN_MODE;
     EXPECT_EQ(RM_GetCryptoParams(HOST, PORT, &mode), RM_STATUS_ERROR_INTERNAL_CALL);
@@ -205,7 +205,7 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
     EXPECT_STREQ(attributes[0].name, "bits");
     EXPECT_STREQ(attributes[0].value, "512");
 
-    // Closing the library stops the client.
+    // RM_CloseRizSecLibrary() also stops the client of the key manager.
     EXPECT_EQ(RM_CloseRizSecLibrary(), RM_STATUS_OK);
     EXPECT_FALSE(state.isClientStarted);
 }

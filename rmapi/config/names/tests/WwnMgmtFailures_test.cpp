@@ -17,7 +17,8 @@ protected:
     static constexpr sim::NvParameters VOLATILE = {.wwpn = {0x10, 0, 7, 2}, .wwnn = {0x20, 0, 7, 2}};
     static constexpr bool WITH_VOLATILE_NAMES = true, WITHOUT_VOLATILE_NAMES = false;
 
-    // Writes the names above to the adapter. They differ from the factory names.
+    // Writes NON_VOLATILE to the flash of the adapter. Also sets the volatile names to VOLATILE, or clears them if
+    // `hasVolatileNames` is false.
     void writeNames(bool hasVolatileNames)
     {
         std::filesystem::remove(dataFile());
@@ -27,7 +28,7 @@ protected:
     void writeNamesAndReloadDriver(bool hasVolatileNames)
     {
         writeNames(hasVolatileNames);
-        sim::reloadDriver();  // now the port uses the names
+        sim::reloadDriver();  // now the port uses the names that writeNames() has written
     }
 
     // Runs the call in a new process, and returns its result. The new process writes the result to shared memory.

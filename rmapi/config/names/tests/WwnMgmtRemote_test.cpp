@@ -86,7 +86,6 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
 
 TEST_F(RemoteNames, AreUnchangedAfterFailure)
 {
-    // The pointer for the WWNN is null.
     HBA_NAME wwpn{};
     RM_WWN_STATUS details = UNCHANGED;
     EXPECT_EQ(RM_ReadWWN(agent.host(), REMOTE_PORT, WWN_READ_CURRENT, &wwpn, nullptr, &details), RM_STATUS_ERROR);

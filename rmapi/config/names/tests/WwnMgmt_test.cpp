@@ -708,7 +708,7 @@ TEST_F(PortNames, WritesLogButDoesNotFollowLinks)
     const std::string line(51, '~');
     EXPECT_TRUE(log.starts_with(line + "\n World Wide Name Management\n Run date: ")) << log;
     for (const char* entry : {"\n*New object (before resync.)\n", "\nConfig. WWPN:  10:00:01:02:03:04:05:06\n",
-                              " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",  // a target: no local board
+                              " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",  // NO_BOARD, for a target
                               "\n[WriteExecute] Failed to do buff->write(outFile)\n",
                               "\n[WWNMgmtChange] Callback (change) DONE. rmStatus=0 .wwnStatus=6\n"})
         EXPECT_NE(log.find(entry), log.npos) << "missing in the log: " << entry;

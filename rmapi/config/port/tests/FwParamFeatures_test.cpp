@@ -91,7 +91,8 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
         int value;
         std::vector<ByteChange> changes;
     } cases[] = {
-        // The first change also writes the bytes that always have the same values.
+        // Each change writes the same values to DETECTION_METHOD, ACR_BURST_SIZE, ACR_BANDWIDTH and BYTE_15. So these
+        // bytes change only in the first row.
         {"CGN-MODE",
          3,
          {{MODE, 1},
@@ -202,7 +203,7 @@ TEST_F(FwParamFeatures, ReadsCongestionStatistics)
     EXPECT_EQ(statistics[CN], 11u);
     EXPECT_EQ(statistics[DN], 14u);
 
-    // If the buffer is too small, the function reports the necessary size.
+    // If the buffer is too small, GetCongestStats() reports the necessary size.
     size = CONGESTION_STATISTICS_SIZE - 1;
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(size, CONGESTION_STATISTICS_SIZE);

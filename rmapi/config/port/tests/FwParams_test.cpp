@@ -232,8 +232,8 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
               "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY=3 ");
 }
 
-// A failure while the library reads whether a port supports a parameter must not look like an unsupported parameter.
-// Otherwise, the library would treat the parameter as unsupported until the process ends.
+// The library reads only once whether a port supports a parameter. If this read fails, the library must not treat the
+// parameter as unsupported, because it would do so until the process ends.
 TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
 {
     constexpr int READ_PORT_NUMBER = 0x13A, DPORT_MODE = 0xC27, ANY_COMMAND = -1;
@@ -302,7 +302,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
 
 TEST_F(FwParams, ReportsNecessaryCountAndSingleParam)
 {
-    // If the list is too small, the function reports the necessary number of entries.
+    // If the list is too small, GetFwParams() reports the necessary number of entries.
     const sim::Port& adapter = port(ZEVUDE);
     RM_FwParam params[FW_PARAM_COUNT];
     uint32_t count = FW_PARAM_COUNT - 1;

@@ -44,7 +44,7 @@ TEST_F(NicSettings, VirtualFunctionsNeedNicFunction)
     EXPECT_EQ(CRM_GetNicSriovVfProps(fcoeFunction, ANY_VIRTUAL_FUNCTION, &properties),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // The capacity of the list is checked first.
+    // A list without capacity is refused before the kind of the function is checked.
     uint32_t memory[3] = {};  // a capacity, and one address
     auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
     list->count = 1;

@@ -46,7 +46,6 @@ TEST_F(LinkSettings, AdapterHasForcedSpeedAfterSet)
 
 TEST_F(LinkSettings, ReportsLinkThatIsKeptDown)
 {
-    // The link is up.
     sim::Port& adapter = port(DIREZOV_G6);
     uint8_t state = 0, isKeptDown = 9;
     EXPECT_EQ(CRM_GetLinkInfo(adapter->board, &state), RM_STATUS_OK);
@@ -80,7 +79,7 @@ TEST_F(LinkSettings, ReportsLinkThatIsKeptDown)
             << "result of the driver: " << row.driverResult;
     }
 
-    // For each failure of KDL_GetLinkInfo(), the function returns the same status.
+    // CRM_GetLinkInfo() returns RM_STATUS_ERROR for each failure of KDL_GetLinkInfo().
     sim::injectFault({.call = "KDL_GetLinkInfo", .result = 3});
     EXPECT_EQ(CRM_GetLinkInfo(adapter->board, &state), RM_STATUS_ERROR);
     EXPECT_EQ(state, KDL_LINK_HELD_DOWN) << "a failure must not change the output";

@@ -12,13 +12,13 @@ namespace {
 
 constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // board 8 of the simulated second host
 constexpr size_t HEADER_SIZE = 104;                                      // size of a request's header
-constexpr uint32_t MACHINE_COUNT = 40;                                   // virtual machines of that host
-constexpr uint32_t PAGE_SIZE = 17;  // the number of virtual machines that fit into one reply
+constexpr uint32_t MACHINE_COUNT = 40;  // the number of virtual machines on the remote host
+constexpr uint32_t PAGE_SIZE = 17;      // the number of virtual machines that fit into one reply
 
 constexpr uint32_t ALL_READY = 0xFF;  // all bits of RM_VportReadiness
 
-// A long list is sent in pages: each reply contains a part of the list. The number of entries in such a request or
-// reply is increased by this value.
+// A long list is sent in pages: each reply contains a part of the list. To mark such a request or reply, this value is
+// added to its number of entries.
 constexpr uint32_t PAGED = 0xFFFF;
 
 class OtherHost : public CtTest {
@@ -57,11 +57,12 @@ using VirtualMachines = OtherHost;
 
 // A reply with a list of virtual machines.
 struct ListReply {
-    std::optional<uint32_t> count;            // as the reply says
+    std::optional<uint32_t> count;            // the number of entries that the reply reports
     size_t entries = 0;                       // the real number of entries
     std::optional<uint32_t> firstIndex = {};  // only in a page
 };
-// Returns the order to send this reply. The identifier of each virtual machine fills its field.
+// Returns the order that makes the agent send this reply. The identifier of each virtual machine fills its field,
+// without a terminating zero.
 std::string formatListOrder(const ListReply& reply)
 {
     constexpr size_t ENTRY_SIZE = 512;

@@ -77,7 +77,6 @@ INSTANTIATE_TEST_SUITE_P(ByLevel, GeneratedNames, testing::Values(PELLIX, ZEVUDE
 
 TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 {
-    // Create two virtual ports.
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     EXPECT_STREQ(record.name, "guest");
     EXPECT_EQ(record.readiness, ALL_READY);
@@ -214,21 +213,18 @@ TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
     ASSERT_EQ(adapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_FOREIGN_VPORT);
 
-    // The cable is unplugged.
     sim::setLink(adapter, sim::LinkState::Unplugged);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_VPORT_LINK_DOWN);
 }
 
 TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 {
-    // The record has an unknown version.
     for (const uint8_t unknownVersion : {0, RM_VPORT_VERSION + 1}) {
         record = {.version = unknownVersion};
         EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), RM_STATUS_ERROR_VPORT_VERSION);
         EXPECT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_ERROR_VPORT_VERSION);
     }
 
-    // A pointer is null.
     record = virtualPortAttributes(1);
     EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenCreate(LOCAL_HOST, name, nullptr, ""), RM_STATUS_ERROR_NULL_BUFFER);
@@ -405,8 +401,8 @@ TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 
 TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 {
-    // One read fails, with the result that an adapter also returns if the region of the counter is empty. The counter
-    // must not be initialised again.
+    // One read of the counter fails. The adapter returns the same result as for an empty region. The counter must not
+    // be initialised again.
     constexpr int NO_CONTENT = 5;
     ASSERT_EQ(createPort(), RM_STATUS_OK);
     sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = NO_CONTENT});

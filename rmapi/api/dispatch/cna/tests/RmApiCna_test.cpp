@@ -12,7 +12,8 @@ constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
 constexpr HBA_NAME CIM_HOST = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}};
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
-// An argument for any pointer to a record. If the record is a list, its capacity is one entry.
+// A test can pass this object for each parameter that is a pointer to a record, whatever its type. If the record is a
+// list, its capacity is one entry.
 struct Record {
     bool isNull = false;
     std::vector<uint64_t> words = std::vector<uint64_t>(2048);
@@ -50,8 +51,8 @@ struct Row {
 };
 
 // Makes the first three members of a row: the name of a public function, a call of this function, and a call of the
-// function for local ports, whose name begins with L. The other arguments of the macro are the arguments after the
-// port. Numbers among them must be valid, but have no other meaning.
+// function for local ports, whose name begins with L. After the name, pass the arguments that follow `port` in the
+// public function. These arguments only need to be valid.
 // clang-format off
 #define CALL(name, ...) #name, \
     [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Record record) { return name(host, port __VA_OPT__(,) __VA_ARGS__); }, \
@@ -221,7 +222,7 @@ TEST_F(CnaCalls, CheckValuesBeforePointers)
     EXPECT_EQ(RM_CNA_GetPGSetting(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // If the selector is valid, the function reports the null pointer.
+    // If the selector is valid, RM_CNA_GetTLV() reports the null pointer.
     EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), RM_STATUS_ERROR_NULL_BUFFER);
 
     // The speed mode must not be 0.

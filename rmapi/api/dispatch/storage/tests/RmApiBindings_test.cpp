@@ -288,8 +288,8 @@ TEST_F(BindingFailures, ReportsSuccessOnlyForExistingBinding)
 
 TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
 {
-    // Create three bindings on the remote host many times. Each time, the agent refuses a different request. Then the
-    // function must fail, the statuses in the list must not change, and no binding may exist.
+    // Create three bindings on the remote host many times. Each time, the agent refuses a different request. Then
+    // RM_SetPersistentBinding() must fail, the statuses in the list must not change, and no binding may exist.
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     List list;
     const auto createBindings = [&] {

@@ -148,8 +148,8 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
 
 TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 {
-    // Three pairs have an entry, and the first of them also has secrets. If a new secret is empty, the old secret
-    // remains. The pair with entity 9 has a secret, but no entry.
+    // Three pairs of a port and a remote entity have an entry, and the first pair also has secrets. If a new secret is
+    // empty, the old secret remains. The pair with entity 9 has a secret, but no entry.
     Entry firstEntry = createEntry(first, 1);
     firstEntry.flags = 0xFF;  // only the lowest bit is used
     ASSERT_EQ(setEntries({firstEntry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
@@ -338,7 +338,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
 
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
-    // Make each of these changes many times. Each time, a different call to the adapter fails. If the function reports
+    // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the call reports
     // success, the change must be complete and saved. If it reports a failure, nothing must have changed.
     const List firstEntry = createList({createEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {

@@ -105,7 +105,7 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
         return loadLe<uint32_t>(RM_GetAttributeValue(block, BootBiosState, &length, &size));
     };
 
-    // The administrator can change the state.
+    // The administrator can enable and disable the boot BIOS.
     constexpr uint32_t DISABLED = 0, ENABLED = 1;
     uint32_t group = 0;
     ASSERT_EQ(RM_AuthenticateUser("admin", "s3cret", &group), RM_STATUS_OK);
@@ -117,7 +117,7 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
     EXPECT_EQ(RM_SetNetbootParams(host, name, ENABLED, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         << "the port has no converged function";
 
-    // The guest cannot change the state.
+    // The guest cannot disable the boot BIOS.
     ASSERT_EQ(RM_AuthenticateUser("guest", "s3cret", &group), RM_STATUS_OK);
     EXPECT_EQ(RM_SetBootBiosState(host, name, DISABLED), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
     EXPECT_EQ(readBootBiosState(), ENABLED);

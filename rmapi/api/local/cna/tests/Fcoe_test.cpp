@@ -138,8 +138,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
 
 TEST_F(LocalFcoe, ReportsEachFailureOfTheDriver)
 {
-    // Write the settings many times. Each time, a different call to the driver fails. The function must report success
-    // only if the connect list was written.
+    // Write the settings many times. Each time, a different call to the driver fails. The write must report success
+    // only if the connect list has the new content.
     const RM_FCOE_FIP_PARAMS fip{.VLanValid = 1, .VLanId = 5};
     ConnectList list{.entry = {.switch_name = SWITCH_NAME}};
     const auto writeSettings = [&] {

@@ -299,7 +299,7 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     // "b=2;", because upper and lower case do not matter, and both lines are for all instances.
     EXPECT_EQ(contentOf(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
 
-    // Without arrays, nothing is written.
+    // Without the slots and their marks, the file is not written.
     EXPECT_EQ(SolarisWriteConfFile(0, 0, 0, nullptr, nullptr, SOLARIS_INITIATOR, "trvxs"), RM_STATUS_ERROR_NULL_BUFFER);
 }
 

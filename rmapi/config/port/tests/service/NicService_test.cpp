@@ -72,7 +72,8 @@ TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
     EXPECT_EQ(isEnabled, 1);
 
-    // The NIC function becomes the third function of its adapter. The numbers of the functions begin with 0.
+    // The NIC function becomes the third function of its adapter (number 2). The host can boot only from the first
+    // functions, so network boot is now reported as disabled.
     function.set("PCI/FunctionNumber", "0x2");
     rebuildModel();
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);

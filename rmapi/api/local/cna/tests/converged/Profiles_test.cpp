@@ -218,7 +218,7 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
-    // These protocols are also removed when the ports are no longer split into channels.
+    // The protocols of the additional functions are also removed when the ports are no longer split into channels.
     useAdditionalFunctions();
     configuredProfile().set("Port0/MCType", "NPAR");
     RM_ADAPTER_CONFIG_INFO config = readConfig();
