@@ -80,8 +80,8 @@ private:
 
 }  // namespace
 
-// Adds the attributes of Fibre Channel functions. If a row has a third value, the attribute is added only if this value
-// is true.
+// Adds the attributes of Fibre Channel functions. Some attributes in the lists below have a condition after their
+// value. They are added only if the condition is true.
 static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
     constexpr uint64_t PERSISTENT_LINK_DOWN = 0x400, DHCHAP = 0x4;  // flags of the attribute DriverFeatureList
@@ -111,8 +111,8 @@ static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
     });
 }
 
-// Adds the attributes of the functions of converged adapters. If a row has a third value, the attribute is added only
-// if this value is true.
+// Adds the attributes of the functions of converged adapters. Some attributes in the lists below have a condition after
+// their value. They are added only if the condition is true.
 static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
     // If the MAC address is unknown, the record contains the text "Not Available". This text is longer than the field
@@ -159,8 +159,8 @@ static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& fr
     });
 }
 
-// Adds the attributes that all types of PCI functions have. If a row has a third value, the attribute is added only if
-// this value is true.
+// Adds the attributes that all types of PCI functions have. Some attributes in the list below have a condition after
+// their value. They are added only if the condition is true.
 static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
@@ -210,7 +210,7 @@ RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_Attrib
         addFcAdapterAttributes(block, from);
     else
         addConvergedAdapterAttributes(block, from);
-    // The port of a remote host has no board number on this host. Then its family is not known.
+    // The port of a remote host has no board number on the local host. So the family of its adapter is unknown.
     const int board = RizGetBoardNumber(&port);
     addCommonAttributes(block, from, board < 0 ? NO_FAMILY : AdapterFamily(board));
     return block.finish();
@@ -222,7 +222,7 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
     const bool isFcoe = from.kind == FUNCTION_TYPE_FCOE;
     *count = *used = 0;
     Block block(to, count, used, capacity);
-    // If a row has a third value, the attribute is added only if this value is true.
+    // Some attributes in this list have a condition after their value. They are added only if the condition is true.
     block.add({
         {PortNodeWWN, from.NodeWWN},
         {PortWWN, from.PortWWN},

@@ -13,8 +13,8 @@
 
 // ---- Words of CT requests
 
-// The results of getSwapCounts(), for the commands from firstOpcode to lastOpcode. Both results are 1 for all commands
-// that are not in this list.
+// The numbers that getSwapCounts() returns for the commands from firstOpcode to lastOpcode. For a command that is not
+// in this list, getSwapCounts() returns 1 for the request and 1 for the reply.
 static constexpr struct {
     uint16_t firstOpcode;
     uint16_t lastOpcode;

@@ -19,7 +19,7 @@ uint32_t gOOB_Timeout = 30;
 
 static constexpr uint16_t GET_REQUEST_KEY = 0x441;
 
-// Values of the vendor byte if the agent does not accept requests from this host or user.
+// Values of the vendor byte in the reply of an agent that does not accept requests from this host or user.
 enum AgentRefusal : uint8_t {
     AGENT_MANAGEMENT_HOST_ONLY = 0x19,
     AGENT_IS_MANAGEMENT_HOST = 0x20,
@@ -285,8 +285,8 @@ static RM_STATUS findAccessError(const CtPreamble& reply)
     }
 }
 
-// Sends the request, and repeats it if the agent rejects the digest of the login. This happens if another process has
-// requested a key in the meantime, or if the agent has already received this request but its reply was lost.
+// Sends the request, and repeats it if the agent rejects the digest of the login. The agent rejects the digest if
+// another process has requested a newer key, or if the agent has already received this request but its reply was lost.
 //
 // Returns an error if the request was not sent. Returns RM_STATUS_OK if the request was sent. Then *outcome is an error
 // if no reply arrived, or if the agent does not accept requests from this host or user.

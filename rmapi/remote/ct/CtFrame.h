@@ -122,7 +122,7 @@ public:
     // agent rejected the request. The field of the reply that contains the error code depends on the command. So use
     // the function that reads the right field.
 
-    // For a rejected request, returns the error code that the caller has read from the reply. If the caller passes
+    // For a rejected request, returns errorCode, which the caller has read from the reply. If errorCode is
     // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
     // RM_STATUS_ERROR in all other cases.
     RM_STATUS checkStatus(RM_STATUS errorCode) const;

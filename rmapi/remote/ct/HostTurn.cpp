@@ -10,8 +10,8 @@
 
 namespace {
 
-// Contains the queues for all hosts and purposes, in one list. Of the objects with the same host and purpose, the first
-// one has its turn, and the others wait.
+// Contains all HostTurn objects in the order in which they were created. The objects with the same host and purpose
+// form a queue: the first object has its turn, and the other objects wait.
 struct Queues {
     std::mutex mutex;  // guards the list `turns`, and the members of the objects in this list
     std::vector<HostTurn*> turns;

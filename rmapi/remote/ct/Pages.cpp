@@ -12,8 +12,8 @@
 constexpr uint32_t REQUEST_SIZE = 136;
 constexpr uint32_t FLAGS_OFFSET = 4;  // in the payload of a request
 
-// Positions in a reply, in bytes from the beginning of its header. The data are the number of entries in the first
-// reply, and the entries in all other replies.
+// Positions in a reply, in bytes from the beginning of its header. REPLY_DATA is the position of the number of entries
+// in the first reply, and of the entries in all other replies.
 constexpr uint32_t REPLY_FLAGS = 108, REPLY_DATA = 120;
 
 namespace {
@@ -161,8 +161,8 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
         const uint32_t replySize = exchange.replyLength();
-        // A reply can be both a rejection and too long. Then do not return here, because checkPage() must log the wrong
-        // length. It also returns an error.
+        // If the agent rejects the request with a reply that is too long, continue: checkPage() logs the wrong length,
+        // and returns an error.
         const bool isTooLong = replySize > CT_REPLY_SIZE;
         if (!exchange.isAccepted() && !isTooLong)
             return RM_STATUS_ERROR;

@@ -74,9 +74,9 @@ constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after =
 struct RequestStyle {
     ReplyRule rule = rule::vendorByteOrError;
     CtRequestType type = CT_GS3;
-    // The error for hosts that are not managed through an agent. The host is checked before the arguments. If this
-    // member is RM_STATUS_OK, the arguments are checked first, and then send() returns RM_STATUS_ERROR_NOT_SUPPORTED
-    // for such hosts.
+    // The error for hosts that are not managed through an agent. It is returned even if an argument is also invalid. If
+    // this member is RM_STATUS_OK, an invalid argument is reported first. If all arguments are valid, send() returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED for such hosts.
     RM_STATUS otherHostStatus = RM_STATUS_OK;
     // The error if no reply arrives. If this member is RM_STATUS_OK, the request fails with an error that says why no
     // reply arrived (see CtExchange::issue()).
@@ -174,8 +174,8 @@ constexpr size_t sizeOfRecords(size_t count, size_t wireSize)
 
 // ---- One request
 
-// The functions that write fields return the request itself, so that several calls can follow each other in one
-// statement.
+// A request to an agent, and its reply. The functions that write fields return the request itself, so that several
+// calls can follow each other in one statement.
 class Request {
 public:
     Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());

@@ -4,7 +4,7 @@
 #include "common/Log.h"
 #include "rmapi/remote/ct/CtFrame.h"
 
-// Describes the two trace lines.
+// Describes the trace lines that issueWithTraces() writes before and after a request.
 struct ExchangeTrace {
     const char* name;                // the name of the calling function, which both lines contain
     uint32_t bitsBefore, bitsAfter;  // each line is written if one of these trace flags is enabled

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The two versions of the requests differ in their opcodes, and in the record for EFI.
+// There are two versions of the requests for boot settings. They differ in their opcodes, and in the record for EFI.
 struct Version {
     bool isSecond;
     RequestFormat readFormat;

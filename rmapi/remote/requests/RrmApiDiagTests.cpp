@@ -50,8 +50,8 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
-    // Offsets in the payload without the field for the lane. The port and the host are between DESTINATION and
-    // INFINITE. Their offsets are in the formats above.
+    // Offsets in the payload of a request that has no field for the lane. The port and the host are between DESTINATION
+    // and INFINITE. Their offsets are in the formats above.
     constexpr uint32_t CODE = 4, LANE = 8, CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20;
     constexpr uint32_t INFINITE = 44, PATTERN = 48, RECEIVED_HANDLE = 4;
     Request request(format, host, port, callerName);
@@ -225,8 +225,8 @@ struct ResultsRequest {
     RequestFormat format;
     // True if the agent also sends results while the test is still running.
     bool hasProgress;
-    // True if a timeout also counts as a failed connection. Then not only the number of timeouts is limited, but also
-    // the sum of timeouts and failed connections.
+    // pollResults() gives up after a fixed number of timeouts, or after a fixed number of failed connections. If this
+    // member is true, each timeout also counts as a failed connection.
     bool countsTimeoutsAsLost = false;
 };
 

@@ -39,7 +39,7 @@ static RM_STATUS convertAdapterRefusal(uint8_t vendorByte)
 // Returns the status of the reply to a download. `flags` are the flags of the request.
 static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 {
-    constexpr uint8_t HAS_STATUS_WORD = 0x17;  // a vendor byte, which means that the reply contains a status word
+    constexpr uint8_t HAS_STATUS_WORD = 0x17;  // value of the vendor byte if the reply contains a status word
     if (exchange.isAccepted())
         return RM_STATUS_OK;
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)

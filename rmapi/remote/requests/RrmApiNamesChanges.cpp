@@ -38,7 +38,8 @@ static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
 RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
     Request request(NAME_CAPABILITY, host, port);
-    // If the request fails, its status is returned, even if the pointer is null. So check the pointer afterwards.
+    // Send the request before checking the pointer: if the request fails and the pointer is null, the caller must get
+    // the status of the request.
     request.send();
     return request.failUnless(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
 }
@@ -47,7 +48,8 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
                       RM_WWN_STATUS* status)
 {
     Request request(READ_NAMES, host, port);
-    // If the request fails, its status is returned, even if a pointer is null. So check the pointers afterwards.
+    // Send the request before checking the pointers: if the request fails and a pointer is null, the caller must get
+    // the status of the request.
     request.writeWord(KIND, kind).send();
     constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];

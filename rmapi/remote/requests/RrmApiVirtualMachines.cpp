@@ -85,8 +85,8 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
 //
 // If the list can be longer than one reply, it is read in pages: each reply contains a part of the list.
 
-// To read the list in pages, the caller adds this number to the capacity in the request. If the reply contains a page,
-// and not the whole list, the agent adds the same number to the count in the reply.
+// A request for a page contains the capacity of the caller's list plus this number. If the reply contains a page, and
+// not the whole list, the agent adds the same number to the count in the reply.
 constexpr uint32_t PAGED = 0xFFFF;
 
 // Copies the entries of a reply. Returns false if the reply is too short for them.

@@ -306,7 +306,7 @@ int HandleCache::stop()
     return RizOBTcpSockUninit();
 }
 
-// Changes the flags of the cache, and returns the previous flags. The value -1 only reads them.
+// Changes the flags of the cache, and returns the previous flags. If value is -1, the flags do not change.
 int HandleCache::setControl(int value)
 {
     std::unique_lock lock(m_mutex);

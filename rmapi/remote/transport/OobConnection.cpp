@@ -175,8 +175,8 @@ void OobConnection::wipeUnsentBytes()
 }
 
 // Allocates memory for the part of a frame that the socket may not accept at once. Returns false if there is no memory.
-// The caller must do this before it sends the first byte of the frame. If the memory was missing later, the peer would
-// receive an incomplete frame.
+// The caller must call this function before it sends the first byte of the frame. If the allocation failed later, the
+// peer would receive an incomplete frame.
 bool OobConnection::reserveUnsentBytes(const OobMessage& message)
 try {
     m_unsentBytes.reserve(OOB_HEADER_SIZE + message.length);

@@ -152,6 +152,6 @@ private:
     bool m_isPayloadArriving = false;
     uint8_t* m_payloadTarget = nullptr;
     uint32_t m_payloadLeft = 0;     // how many bytes must still be copied to m_payloadTarget
-    uint64_t m_bytesToDiscard = 0;  // how many bytes must be discarded after that
+    uint64_t m_bytesToDiscard = 0;  // how many bytes must be discarded after the bytes of m_payloadLeft
     bool m_hasTimedOutMessage = false;
 };

@@ -153,7 +153,7 @@ void Server::handleEvent(uint64_t key)
 }
 
 // Accepts one connection, and lets the poller report the next one as a new event. Between these two events, the server
-// can notice that a client has disconnected. Then the next client can get the place of this client.
+// can notice that a client has disconnected. Then it can accept the next client without closing another connection.
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds

@@ -125,7 +125,8 @@ int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 
 // ---- Client with a cache
 //
-// The cache keeps connections open between requests. The rest of the library uses these functions, and not those above.
+// The cache keeps connections open between requests. The rest of the library uses the functions below, and not the
+// functions above, which work without a cache.
 
 RM_API int OOB_RizOBTcpSockInit(void);
 RM_API int OOB_RizOBTcpSockUninit(void);

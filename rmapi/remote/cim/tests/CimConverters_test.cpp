@@ -55,7 +55,6 @@ Block::Fill fillPortBlock(const CIM_PortAttributes& record)
     return [record](auto... out) { return FillPortAttributes(record, out...); };
 }
 
-// Joins two lists of tags.
 Tags operator+(Tags first, const Tags& second)
 {
     first.insert(first.end(), second.begin(), second.end());

@@ -108,7 +108,8 @@ static bool hasBandwidth(const RM_CHANNEL_ENTRY& channel)
 
 enum EnabledChannels { ALL_CHANNELS, ONLY_WITH_BANDWIDTH };
 
-// Returns a copy of the record that enables these channels, disables all others, and changes nothing else.
+// Returns a copy of the record that enables the channels that `enabled` selects, disables all other channels, and
+// changes nothing else.
 static RM_CHANNEL_PORT_INFO makeLinkStateRecord(RM_CHANNEL_PORT_INFO info, EnabledChannels enabled)
 {
     info.parameterMask = CHANNEL_LINK_STATE;

@@ -53,8 +53,8 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 }
 
 // Converts the settings that an agent has sent. If the port does not support IPv6, swap_NicConfigIPv6() does not change
-// the IPv6 settings in the caller's record. They can be the settings of another port. So this function first clears
-// Ipv6Available, which marks them as invalid.
+// the IPv6 settings in the caller's record. If the caller has used the record before, it can still contain the IPv6
+// settings of another port. So this function first clears Ipv6Available, which marks these settings as invalid.
 static void convertSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
 {
     config->Ipv6Available = 0;
@@ -76,8 +76,8 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
-    // If the port has no IPv6 settings, the reply may end before them. So first read the byte that says whether it has
-    // any.
+    // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
+    // IPv6 settings.
     request.failUnless(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.readRecord(RECEIVED_RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();

@@ -189,7 +189,7 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     } head;
     if (const RM_STATUS failed = request.failUnless(list).readRecord(HEADER, &head, convertByWords))
         return failed;
-    // The caller also gets the two IDs if the list is too small.
+    // Store the IDs of the active and the configured profile even if the list is too small.
     if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
         RM_STATUS_ERROR_BAD_DATA) {
         list->activeProfile = head.active;

@@ -160,10 +160,11 @@ RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* 
 // ---- Files
 
 // Reads a remote dump file piece by piece, and writes the pieces to a local file. If the agent rejects the request for
-// a piece, sends the request again. Only the first piece is not requested again, because the file may not exist.
+// a piece, sends the request again. But if the agent rejects the request for the first piece, returns an error at once,
+// because the file may not exist.
 static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, const Descriptor& copy)
 {
-    constexpr int MAX_REJECTIONS = 3;                                      // largest number for the same piece
+    constexpr int MAX_REJECTIONS = 3;                                      // limit for each piece
     constexpr uint32_t POSITION = 24, NAME = 28, SIZES = 4, CONTENT = 12;  // offsets in the payload
     uint32_t size = 0, received = 0;
     int rejections = 0;
@@ -197,8 +198,9 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
     return RM_STATUS_OK;
 }
 
-// Returns a random name for a copy that is not complete yet. The name must differ from that of other processes, which
-// may be copying the same file. It does not contain the name of the dump file, because then it could be too long.
+// Returns a random name for a copy that is not complete yet. The name is random because other processes may be copying
+// the same dump file at the same time. The name of the dump file is not a part of it, because the result could be too
+// long.
 static std::string makeUnfinishedName()
 {
     uint64_t random = 0;

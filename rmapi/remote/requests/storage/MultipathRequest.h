@@ -68,7 +68,8 @@ public:
         return writeAsWords(offset, from, sizeof *from);
     }
 
-    // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is not as in MultipathFormat.
+    // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is outside the limits in
+    // MultipathFormat.
     RM_STATUS sendAndCheckLength() { return Request::sendAndCheckLength(m_minReplyLength, m_maxReplyLength); }
     // Like sendAndCheckLength(), but also returns the status of the driver if the reply contains one.
     RM_STATUS sendAndReadStatus()

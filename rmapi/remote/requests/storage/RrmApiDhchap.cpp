@@ -36,9 +36,9 @@ constexpr RecordFormat PASSWORD = FORMAT<SentFields<_RM_DHCHAP_PASSWORD>>;
 // Describes a request: its opcode, and the formats of its records.
 struct Command {
     uint16_t opcode;
-    RecordFormat first = {};   // of the first record in the request
-    RecordFormat second = {};  // of the second record in the request
-    RecordFormat reply = {};   // of the record in the reply
+    RecordFormat first = {};   // format of the first record in the request
+    RecordFormat second = {};  // format of the second record in the request
+    RecordFormat reply = {};   // format of the record in the reply
 };
 
 constexpr Command LIST_ENTITIES = {0x1EE};

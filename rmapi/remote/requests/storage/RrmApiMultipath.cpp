@@ -42,7 +42,8 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
                                   const mplIdentifier* device, const MultipathFormat& format)
 {
     MultipathRequest request(format, host, port);
-    // Requests for the counts of a whole host consist only of the header and a mark, and contain no device.
+    // A request for a count of the whole host contains no device: its payload consists only of the word
+    // CT_REQUEST_MARK.
     const bool hasDevice = format.request.size > CT_GS3_HEADER_SIZE + FIRST_ID;
     if (hasDevice)
         request.writeAsWords(FIRST_ID, device);

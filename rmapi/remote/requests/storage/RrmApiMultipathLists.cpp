@@ -128,8 +128,8 @@ RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host,
     return received == total ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-// Reads a whole list. If the caller's list is too small, the driver rejects the request. If rejectHasCount is true,
-// this reply contains the header of the list with the needed capacity.
+// Reads a whole list. If the caller's list is too small, the driver rejects the request. rejectHasCount says whether
+// the reply to the rejected request contains the header of the list with the needed capacity.
 RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
                      bool rejectHasCount)
 {
