@@ -134,7 +134,7 @@ RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials)
 {
     if (host.wwn[0] != HOST_CIM)
         return RM_STATUS_ERROR;
-    // The last four bytes of the host name are its IPv4 address.
+    // The last four bytes of `host` are the IPv4 address.
     char address[16];
     snprintf(address, sizeof address, "%u.%u.%u.%u", host.wwn[4], host.wwn[5], host.wwn[6], host.wwn[7]);
     return GetCimHostEntry(address, credentials);

@@ -106,8 +106,8 @@ struct RequestFormat {
     uint32_t size = CT_REQUEST_SIZE;
     uint32_t replyCapacity = CT_REPLY_SIZE;  // size of the buffer for the reply
     NameOffsets nameOffsets = {};
-    // The time limit for the reply, if the command is a long operation or if the request is repeated because the
-    // connection was lost. In all other cases, the limit is gOOB_Timeout.
+    // The time limit for the reply, if the command is a long operation (see CtCommand.cpp), or if the request is
+    // repeated because the connection was lost. In all other cases, the limit is gOOB_Timeout.
     uint32_t timeoutSeconds = 4;
     // The name of the request in all trace lines except the first. Null means the name of the calling function.
     const char* traceName = nullptr;

@@ -11,7 +11,6 @@ static bool isListTooSmall(const CtExchange& exchange)
     return !exchange.isAccepted() && exchange.reason() == CT_REASON_MORE_DATA;
 }
 
-// Returns the status of a reply.
 static RM_STATUS checkMachinesReply(const CtExchange& exchange)
 {
     return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorByteOrError(exchange);

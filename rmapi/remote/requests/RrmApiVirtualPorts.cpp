@@ -91,7 +91,7 @@ SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELDS_TO(version, wwnn), FIELD(name), FIELDS_T
             fieldsAt<uint8_t>(offsetof(Record, driverValue2), offsetof(Record, readiness)), FIELD(readiness),
             FIELD(reserved3))
 
-// Writes the record into the request at this offset, sends the request, and replaces the record with the one in the
+// Writes the record into the request at this offset, sends the request, and replaces *attributes with the record in the
 // reply.
 static RM_STATUS sendAndReceiveRecord(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
                                       const char* callerName = __builtin_FUNCTION())

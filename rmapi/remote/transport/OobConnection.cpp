@@ -65,7 +65,8 @@ void OobConnection::finish(OobMessage& message, int status)
     std::erase(m_messages, &message);
     if (m_writingMessage == &message)
         m_writingMessage = nullptr;
-    // The caller may release its buffer now. So the rest of a reply that is just arriving must be discarded.
+    // The owner of a finished request can release the buffer for the reply. So if a part of the reply has not arrived
+    // yet, this part must be discarded.
     if (m_requestWithArrivingReply == &message) {
         m_requestWithArrivingReply = nullptr;
         m_isPayloadArriving = false;

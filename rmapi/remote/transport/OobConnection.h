@@ -146,7 +146,7 @@ private:
     const unsigned m_process = thisProcess();
 
     std::vector<uint8_t> m_unsentBytes;      // the rest of a frame that the socket did not accept completely
-    size_t m_unsentOffset = 0;               // number of bytes in m_unsentBytes that were sent in the meantime
+    size_t m_unsentOffset = 0;               // number of bytes of m_unsentBytes that have already been sent
     OobMessage* m_writingMessage = nullptr;  // the message to which the unsent frame belongs; null if it was cancelled
 
     bool m_isPayloadArriving = false;

@@ -45,12 +45,12 @@ protected:
 
 TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 {
-    // Add a host, but not twice. Its user name is "manager", unless the test passes another name.
+    // A host can be added only once. makeCredentials() uses the user name "manager", unless the test passes another
+    // name.
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser("10.0.0.1"), "manager");
 
-    // Replace the credentials of this host.
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_REPLACE), RM_STATUS_OK);
     EXPECT_EQ(findUser("10.0.0.1"), "other");
 

@@ -45,7 +45,7 @@ inline std::string readOpcode(const std::string& request)
 
 // ---- Orders for the test agent
 
-// The reason byte of a refusal.
+// Values of the reason byte in a refusal.
 constexpr uint8_t REASON_UNKNOWN_COMMAND = 0x01;  // the agent does not support the command
 constexpr uint8_t REASON_BUSY = 0x05;
 constexpr uint8_t REASON_OTHER = 0x09;

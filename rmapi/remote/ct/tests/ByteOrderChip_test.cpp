@@ -55,7 +55,7 @@ TEST(ByteOrderChip, MovesThePositionAfterThePackedData)
     PackData16(&end, 0x0506);
     EXPECT_EQ(end, std::end(wire));
 
-    // The functions that unpack data do the same with the position from which they read.
+    // Each function that unpacks data moves `from`, or returns the new position.
     RM_ETS_PG back;
     const uint8_t* from = UnpackEtsPg(wire, &back);
     EXPECT_EQ(UnpackData32(&from), 0x01020304u);

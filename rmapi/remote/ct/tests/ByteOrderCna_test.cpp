@@ -49,8 +49,8 @@ static WordIndexes listSentWords(const WordGroups& groups)
 
 TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 {
-    // Each record on its own. Exactly the listed words of the record must be sent. The two numbers of a group are the
-    // number of words that are sent, and the number of spare words after them.
+    // First convert each record separately. Exactly the listed words of the record must be sent. The two numbers of a
+    // group are the number of words that are sent, and the number of spare words after them.
     const WordGroups lldp = {{6, 4}}, dcbx = {{4, 2}}, pfc = {{7, 8}};
     const WordGroups priorityGroups = {{6, 4}, {18, 3}}, applications = {{6, 4}, {60, 4}};
     expectWordsOnWire<RM_CEE_LLDP>(swap_CeeLldp, listSentWords(lldp));
@@ -194,7 +194,6 @@ TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
         all = all + module;
     expectOnWire(swap_BC_EventLogConfigDataAll, log, all);
 
-    // The record of a single module
     expectOnWire(swap_BC_EventLogConfigDataModule, log.modules[0], module);
 }
 

@@ -54,7 +54,6 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     const WireParts names = {textField("iqn.one", 256), textField("alias", 256), textField("iqn.default", 256)};
     expectOnWire(swap_InitiatorProperties, initiator, names + loginWire + makeAuthenticationWire());
 
-    // The options for the login
     auto options = makeUnsentRecord<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>();
     options.login = login;
     options.MaxConnections = 0x11;

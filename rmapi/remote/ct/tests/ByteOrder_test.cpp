@@ -23,9 +23,9 @@ static constexpr int LITTLE_ENDIAN_HOST = 0, BIG_ENDIAN_HOST = 1;
 // opcode.
 TEST(SwapCounts, DependOnTheOpcode)
 {
-    // getSwapCounts() returns how many 32-bit words at the beginning of a payload are converted into network order.
-    // Each row below contains these two numbers, and the opcodes for which they are expected. An entry is a range of
-    // opcodes, or a single opcode.
+    // getSwapCounts() returns two numbers: how many 32-bit words at the beginning of the payload are converted in the
+    // request, and how many in the reply. Each row below contains these two numbers, and the opcodes for which they are
+    // expected. The list of opcodes contains ranges and single opcodes.
     struct Opcodes {
         uint16_t first;
         uint16_t last;

@@ -84,7 +84,8 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
     auto* words = reinterpret_cast<uint32_t*>(request);
     words[COMMAND_WORD] |= parseOpcode(opcodes::ECHO) << 16;
     words[ID_WORD] = TRANSACTION_ID;
-    // The mark of all requests, the length of the pattern, the length to compare, a sequence number, and the pattern
+    // The word with which all payloads begin, the length of the pattern, the length to compare, a sequence number, and
+    // the pattern
     const uint32_t payload[PAYLOAD_WORDS] = {0xC9, 4, 4, 7, ECHO_PATTERN};
     memcpy(words + PAYLOAD, payload, sizeof payload);
     const std::string before(reinterpret_cast<char*>(request), SIZE);
@@ -253,7 +254,7 @@ TEST_F(CtRequest, ReadsTheListOfAHostWithManyPorts)
     EXPECT_TRUE(list.isAccepted());
     ByteReader reply = list.readReplyFrom(CT_GS3_REPLY_DATA);
     EXPECT_EQ(reply.u32be(), PORTS);
-    constexpr size_t GAP = 4;  // between the number and the names
+    constexpr size_t GAP = 4;  // bytes between the number of ports and the first name
     reply.skip(GAP + (PORTS - 1) * sizeof(HBA_NAME));
     const HBA_NAME last = reply.raw<HBA_NAME>();
     EXPECT_TRUE(reply.ok()) << "the reply is too short for the names of all ports";

@@ -149,7 +149,7 @@ TEST_F(SecuredRequest, IsSentThreeTimesIfTheAgentRejectsTheDigest)
 // their requests would be rejected, and sent again with a new key.
 TEST_F(SecuredRequest, NeedsOneAttemptIfSeveralThreadsSend)
 {
-    // Each echo request needs its own key, and an agent remembers only the last key that it has sent to this host.
+    // Several threads send echo requests at the same time. Each of these requests needs its own key.
     constexpr size_t THREADS = 4, ROUNDS = 3;
     std::vector<std::jthread> threads;
     for (size_t i = 0; i < THREADS; ++i)

@@ -129,7 +129,7 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         ReplyRule rule;
         RM_STATUS statuses[std::size(replies)];
     } rules[] = {
-        // name, rule, {unknown command, the same with further bytes, busy, vendor reason, vendor reason with statuses}
+        // name, rule, and the expected status for each of the five replies above
         {"okOrError", rule::okOrError, {ERROR, ERROR, ERROR, ERROR, ERROR}},
         {"explanation", rule::explanation, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
         {"explanationOrNotSupported",
@@ -233,8 +233,7 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 // operation. In each repetition, a different request of the operation fails.
 TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
 {
-    // A sweep repeats an operation, and lets a different request fail each time. The operation sends nine requests, and
-    // stops at the first failure.
+    // This operation sends nine requests, and stops at the first failure.
     constexpr uint16_t LIST_PORTS = 0x182;
     int sent = 0;
     const auto sendNineRequests = [&] {

@@ -79,9 +79,10 @@ static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info
 
 // ---- Older agents
 //
-// Newer agents enable each channel that gets a bandwidth, and disable the others. Older agents do neither, and change
-// the bandwidth only for enabled channels. So an older agent needs three requests: the first enables all channels, the
-// second changes the bandwidth, and the third disables the channels without bandwidth.
+// When the bandwidths change, newer agents enable each channel that gets a bandwidth, and disable all other channels.
+// Older agents never enable or disable a channel, and change the bandwidth only for enabled channels. So an older agent
+// needs three requests: the first enables all channels, the second changes the bandwidth, and the third disables the
+// channels without bandwidth.
 
 static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
 {
@@ -92,8 +93,8 @@ static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
 constexpr RequestFormat ENABLE_LINKS = makeLinkStateFormat("%s: Enable all channels: rSize1=%08x");
 constexpr RequestFormat REPLACE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
 
-// Returns true if the agent is an older one, which does not enable and disable channels. Returns false if the agent is
-// newer, or does not report its age.
+// Returns true if the agent reports that it does not enable and disable channels itself. Returns false if the agent
+// does this, or if the feature cannot be read.
 static bool needsLinkStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t managesLinks = 0;

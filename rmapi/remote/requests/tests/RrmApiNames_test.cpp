@@ -62,7 +62,7 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
     EXPECT_EQ(readFeature(FEATURE_COUNT, value), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
-    // The agent refuses both requests, or its reply is too short.
+    // The agent refuses the request for one feature and the request for all features, or its replies are too short.
     constexpr uint8_t UNUSED_VENDOR_BYTE = 5;
     const auto refuseBoth = [](const Refusal& refusal) {
         return std::array{formatRefuseOrder(opcodes::FEATURE, refusal), formatRefuseOrder(FEATURE_LIST, refusal)};

@@ -59,8 +59,7 @@ protected:
 
 TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
 {
-    // The agent sends five parameters. Two of them are for authentication. readList() gets the capacity of the list,
-    // the expected status and the expected count.
+    // The agent sends five parameters. Two of them are for authentication.
     const std::string payload = beginOfReply + formatDriverParameter("first") + formatDriverParameter("enable-auth") +
                                 formatDriverParameter("third", "fffffffe") + formatDriverParameter("EnableAUTH") +
                                 formatDriverParameter("fifth");

@@ -96,7 +96,6 @@ TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
 // connections.
 TEST_F(RemotePorts, ListsPortsForMoreThreadsThanThereAreOpenConnections)
 {
-    // The client opens at most 16 connections to a host, so some threads must share a connection.
     constexpr int THREADS = 20, ROUNDS = 100;
     std::vector<std::jthread> threads;
     for (int i = 0; i < THREADS; ++i)

@@ -166,7 +166,7 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
 
 TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
 {
-    // This must work with the cache and without it.
+    // A request must be able to replace a lost connection with the cache and without it.
     constexpr int NO_CACHE = 0;
     for (const int control : {int(OOB_CACHE_KEEP_OPEN), NO_CACHE}) {
         SCOPED_TRACE(control == NO_CACHE ? "without the cache" : "with the cache");

@@ -114,8 +114,8 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 
 TEST_F(OobGone, ClosesConnectionsWhoseRequestsGetNoReply)
 {
-    // The callback of the fixture sends no replies. So the server must give up one of these connections if another
-    // client needs its place.
+    // The callback of the fixture sends no replies. So all connections have unfinished requests, and the server must
+    // close one of them to accept another client.
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "whole"));
 }
 

@@ -158,8 +158,8 @@ class ReconnectingClient {
 public:
     ~ReconnectingClient() { RizOBTcpSockCloseRemoteHost(m_handle); }
 
-    // Sends the request until a reply arrives, and connects again after each failure. If the server has taken the place
-    // of this client, the request must fail with OOB_CONNECTION_LOST.
+    // Sends the request until a reply arrives, and connects again after each failure. If the server has closed the
+    // connection to accept another client, the request must fail with OOB_CONNECTION_LOST.
     void sendUntilReplied(const std::string& text)
     {
         while (!trySending(text)) {

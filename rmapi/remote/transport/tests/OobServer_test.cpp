@@ -255,7 +255,7 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         clientHasLeft.pass();
-        explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // this is a copy of the payload
+        explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // callback() has copied the payload
         return 0;
     };
     const std::string secret = "secret" + std::to_string(getpid());

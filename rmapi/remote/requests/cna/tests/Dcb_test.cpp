@@ -133,7 +133,8 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
     EXPECT_EQ(read.version, 1u);
     EXPECT_EQ(bytesOf(read.administered), bytesOf(wanted));
 
-    // The other two sets of settings. Their ready priorities are fixed values of the simulated adapter.
+    // The adapter also reports two other sets of settings. Their ready priorities (ReadyBitMap) are fixed values of the
+    // simulated adapter.
     EXPECT_EQ(read.operational.CNPVBitMap, 0x0Cu);
     EXPECT_EQ(read.operational.ReadyBitMap, 0x21u);
     EXPECT_EQ(read.third.ReadyBitMap, 0x41u);
@@ -161,7 +162,6 @@ TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
     connections->numberOfEntries = 0;
     EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_ERROR_NO_FCF_ENTRY);
 
-    // Read the FIP parameters.
     RM_FCOE_FIP_PARAMS fip{};
     agent.sendOrder(
         formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + std::string("01000000 0efc02 01 0304 0000")));

@@ -155,7 +155,6 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
     EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive"));
     EXPECT_THAT(readAddresses(RM_iSCSI_GetSendTargetPortals), ElementsAre("192.168.20.50 3260"));
 
-    // Read the statistics of the port.
     _RM_ISCSI_PORT_STATISTICS statistics{};
     ASSERT_EQ(RM_iSCSI_GetPortStatistics(host, FUNCTION, &statistics), RM_STATUS_OK);
     EXPECT_EQ(statistics.SessionCount, 1u);
@@ -279,8 +278,8 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 
 TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 {
-    // Calls a function that reads this list. Returns the needed capacity if the list is too small, and otherwise
-    // OTHER_STATUS + the status of the call.
+    // Calls `read`, which is a function of the API that reads a list. Returns the needed capacity if the list is too
+    // small, and otherwise OTHER_STATUS + the status of the call.
     constexpr uint32_t OTHER_STATUS = 1000;
     const auto readNeededCapacity = [&]<typename List>(const SizedList<List>& list, auto read, auto... target) {
         const RM_STATUS status = read(host, FUNCTION, target..., list);

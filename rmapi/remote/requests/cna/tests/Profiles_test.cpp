@@ -140,9 +140,9 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
     EXPECT_EQ(bytesOf(readChannels().channels), bytesOf(info.channels));
 }
 
-// A channel without bandwidth must be off. New agents do this themselves. For older agents, the library sends further
-// requests: it enables the links of all channels before the change, and disables the links of channels without
-// bandwidth after the change.
+// The link of a channel without bandwidth must be disabled. Newer agents disable such links themselves. For older
+// agents, the library sends further requests: it enables the links of all channels before the change, and disables the
+// links of channels without bandwidth after the change.
 TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
 {
     // A new agent. The library reads a feature to find out how old the agent is.
@@ -410,12 +410,13 @@ TEST_F(ManagedProfiles, SetsTheSpeedAndReadsVirtualFunctions)
 
 TEST_F(ManagedProfiles, ReadsStatisticsOfATargetPort)
 {
-    // Without the target-mode driver, the port has no such statistics.
+    // The port has these statistics only if the target-mode driver is running.
     RM_ComstarPortStats statistics{};
     EXPECT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_ERROR_TARGET_MODE);
 
-    // The simulated driver counts from 101 in the counters, and from 0x100000001 in the totals, so that each number is
-    // different. COMSTAR_BYTES_READ follows 34 other 64-bit numbers, and ScsiSenseErrors follows 14 other counters.
+    // In the simulated driver, the counters have the values 101, 102 and so on. The totals have the values 0x100000001,
+    // 0x100000002 and so on. COMSTAR_BYTES_READ follows 34 other 64-bit numbers, and ScsiSenseErrors follows 14 other
+    // counters.
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
     ASSERT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_OK);
     EXPECT_EQ(formatHex(bytesOf(statistics).substr(0, 8)), "0102030405060708");

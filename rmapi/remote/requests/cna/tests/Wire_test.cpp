@@ -360,8 +360,8 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
     }
 }
 
-// An accepted change is a success or fails with RM_STATUS_ERROR_BAD_DATA, whatever the length of the reply. A refusal
-// is a failure even if the reply is too short for its status.
+// If the agent accepts a change, the call succeeds or fails with RM_STATUS_ERROR_BAD_DATA, whatever the length of the
+// reply. If the agent refuses a change, the call fails, even if the reply is too short to contain a status.
 TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
 {
     // Use only the calls in ROWS that change something on the remote host. Their replies contain only a status.

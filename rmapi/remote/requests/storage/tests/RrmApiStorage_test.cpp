@@ -453,7 +453,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"a reply that is too long", virtualInquiry,
          formatAcceptOrder(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(256)), RM_STATUS_ERROR_BAD_DATA},
 
-        // Only for real ports, a check condition must have the reason "vendor" and no explanation.
+        // For real ports, a check condition must have the reason "vendor" and no explanation. For virtual ports, these
+        // two fields are not checked.
         {"check condition", inquiry, formatCheckConditionOrder(opcodes::SCSI_INQUIRY, SENSE_SIZE),
          RM_STATUS_ERROR_CHECK_CONDITION},
         {"too many sense data", inquiry, formatCheckConditionOrder(opcodes::SCSI_INQUIRY, SENSE_SIZE + 1),
