@@ -301,8 +301,8 @@ class ProductDataWriter {
 public:
     ProductDataWriter(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
 
-    // Adds an entry, unless its data are empty. At least minFreeBytes bytes of the buffer must remain free after the
-    // entry. Otherwise, the entry is not written, and finish() returns an error.
+    // Adds an entry, unless its data are empty. If fewer than minFreeBytes bytes of the buffer would remain free after
+    // the entry, does not write the entry, and lets finish() return an error.
     void add(std::string_view key, std::string_view data, size_t minFreeBytes = 3)
     {
         if (data.empty())

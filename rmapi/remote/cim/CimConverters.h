@@ -126,8 +126,7 @@ struct FRUVPDData {
 
 // These functions write attributes into a block. capacity is the size of the block in bytes. After the call, *count is
 // the number of attributes in the block, and *used is the number of bytes, including the count at the beginning of the
-// block. FillHBAAttributes() adds its attributes to those that are already in the block. The other two functions start
-// with an empty block.
+// block. FillHBAAttributes() keeps the attributes that are already in the block. The other two functions replace them.
 RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_AttributeBlock* block, uint32_t* count,
                             uint16_t* used, uint16_t capacity);
 RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,

@@ -155,8 +155,9 @@ RM_STATUS Frame::addLogin()
     if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, UNUSED_ARGUMENT, key)) {
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
-        // RM_STATUS_ERROR_OOB_TIMEOUT would tell the caller that the agent may have executed the command. But only the
-        // request for the key has been sent so far. So return a status without this meaning.
+        // RM_STATUS_ERROR_OOB_TIMEOUT would tell the caller that the agent may have executed the command. But the
+        // command itself has not been sent yet, only the request for the key. So return a status that does not have
+        // this meaning.
         return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS_ERROR_HOST_NOT_RESPONDING : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
@@ -178,7 +179,7 @@ void Frame::convertToNetworkOrder()
 // ---- Exchange
 
 // Returns true for commands that can take a long time. For these commands, the caller chooses the time limit. For all
-// others, the limit is gOOB_Timeout.
+// other commands, the limit is gOOB_Timeout.
 static bool isLongOperation(uint16_t opcode)
 {
     static constexpr uint16_t LONG_OPERATIONS[] = {

@@ -128,8 +128,8 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
     payload.bytes(m_request.host.wwn, payload.remaining());
 }
 
-// Checks that the reply contains whole entries, and not more entries than are still missing in the list. All sizes are
-// in bytes.
+// Checks that the reply contains only whole entries, and that these entries fit into the rest of the caller's list. All
+// sizes are in bytes.
 RM_STATUS PageReader::checkPage(uint32_t replySize, uint32_t entrySize, size_t missingSize) const
 {
     if (replySize > CT_REPLY_SIZE)

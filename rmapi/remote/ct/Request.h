@@ -54,8 +54,8 @@ struct RequestTrace {
     uint32_t traceFlags = TRACE_REMOTE;
     // Written before the request is sent. Argument: size of the reply buffer.
     const char* before = "\n%s: Before call IssueMgmtCmd: rSize=%08x";
-    // Written when the reply has arrived, or when no reply can be expected any more. Arguments: status, length of the
-    // reply.
+    // Written when the reply has arrived, or when the request has failed without a reply. Arguments: status, length of
+    // the reply.
     const char* after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
     // Written if the reply reports success.
     const char* succeeded = nullptr;

@@ -133,8 +133,8 @@ RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeB
     return readBlock(DISCOVERY_BLOCK, host, port, block, size);
 }
 
-// The other requests for attribute blocks store the length of the block in *size. The next two functions do not change
-// *size, so they pass a copy.
+// readBlock() stores the length of the block in its last argument. The next two functions must not change *size, so
+// they pass a copy.
 RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     uint32_t blockSize = *size;

@@ -89,7 +89,8 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
         const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
         return status == RM_STATUS_OK ? value == 1 : !isNotSupportedByRemote(status);
     };
-    // After a failure, the older request may still succeed. But NIC and iSCSI functions do not support it.
+    // If readRegisters() has failed, send the older request for registers, except to NIC and iSCSI functions, which do
+    // not support the older request.
     return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsiFunction, [&](RM_PCI_REGISTERS* older) {
         return RRM_DiagReadPCIRegisters(host, port, older);
     });

@@ -4,8 +4,8 @@
 #include "RmVirtualMachines.h"
 
 RM_API RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info);
-// If the list can be longer than one reply, reads it in several requests. If one of them fails, list->count is the
-// number of entries that have been received before.
+// Sends several requests if the list can be longer than one reply. If a request fails, list->count is the number of
+// entries that were received before the failure.
 RM_API RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list);
 RM_API RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info);
 RM_API RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine);

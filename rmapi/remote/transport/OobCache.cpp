@@ -77,7 +77,8 @@ private:
     void closeSurplusIdle(OobClock::time_point now);
 
     std::mutex m_mutex;
-    // This is a deque because its entries never move. Threads use their entries without holding the mutex.
+    // The container is a deque because a deque never moves its entries in memory. Threads use their entries without
+    // holding the mutex.
     std::deque<Entry> m_entries;
     int m_idleCount = 0;
     OobClock::time_point m_nextSurplusCheck;

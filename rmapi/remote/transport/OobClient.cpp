@@ -6,8 +6,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A connection of the client to an agent. Several threads can wait for replies on the same connection. One of them
-// reads the socket, and wakes the others when their replies have arrived.
+// A connection of the client to an agent. Several threads can wait for replies on the same connection. One of these
+// threads reads the socket, and wakes each of the other threads when its reply has arrived.
 class ClientConnection : public OobConnection {
 public:
     using OobConnection::OobConnection;

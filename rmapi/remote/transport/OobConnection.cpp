@@ -127,7 +127,7 @@ void OobConnection::write()
 }
 
 // Returns the number of bytes that the socket accepted. Returns 0 if the socket would block, or if the connection is
-// lost. This function does not close a lost connection. The thread that reads the socket does this.
+// lost. This function does not close a lost connection, because the thread that reads the socket closes it.
 size_t OobConnection::send(iovec* parts, size_t count)
 {
     msghdr message{};

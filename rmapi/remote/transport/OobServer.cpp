@@ -271,7 +271,8 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
     return OOB_OK;
 }
 
-// Calls the callback for all requests that have arrived. Does nothing if the other thread is already doing this.
+// Calls the callback for all requests that have arrived. Does nothing if the other thread of the server is calling the
+// callback, because that thread then handles all requests.
 void Server::runCallbacks()
 {
     std::unique_lock lock(m_mutex);

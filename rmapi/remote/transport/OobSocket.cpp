@@ -60,8 +60,8 @@ void enableShortKeepAlive(int socket)
     constexpr int SILENCE = 60, PAUSE = 10;  // in seconds
     constexpr int PROBES = 3, MILLISECONDS = 1000;
     enableKeepAlive(socket, SILENCE, PAUSE, PROBES);
-    // The kernel sends no probes while it waits until the peer has acknowledged data. So this case needs its own time
-    // limit.
+    // The kernel sends no probes while it waits until the peer has acknowledged data. So set a separate time limit for
+    // unacknowledged data.
     setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * MILLISECONDS);
 }
 

@@ -20,8 +20,7 @@ int RizSockSetOpMode(int socket);
 // Makes an IPv6 socket refuse IPv4 connections. Returns OOB_OK or OOB_SOCKET_FAILED.
 int RizSockSetOpModeIPv6(int socket);
 
-// Ends the connection if the peer does not respond for 90 seconds. For example, the peer can have lost its power
-// without closing the connection.
+// Makes the kernel end the connection if the peer does not respond for 90 seconds, for example after a power failure.
 void enableShortKeepAlive(int socket);
 // Sends a probe each minute, because firewalls forget connections that are not used. Ends the connection only if the
 // peer has not responded for two hours. If we ended the connection earlier, an older agent would keep its end open, and

@@ -136,8 +136,8 @@ public:
         return OOB_OK;
     }
 
-    // Call lock() before a fork, and unlock() afterwards. If another thread held one of these mutexes during the fork,
-    // the mutex would stay locked in the child.
+    // Call lock() before a fork, and unlock() afterwards. If another thread held a mutex of this object or of the
+    // client during the fork, the mutex would stay locked in the child.
     void lock()
     {
         m_mutex.lock();

@@ -138,7 +138,7 @@ TEST(CimConverters, LeaveOutUnknownValues)
     record.vnTagState = UNKNOWN_BYTE;
     record.pciBusNumber = 0;
     strcpy(record.adapterId, "n/a");
-    // This text is longer than the field for the address, and continues after the field.
+    // The text "Not Available" is longer than the field for the MAC address, and continues after the field.
     strcpy(reinterpret_cast<char*>(&record) + offsetof(HBA_ATTRIBUTES, macAddress), "Not Available");
     record.kind = FUNCTION_TYPE_NIC;
 

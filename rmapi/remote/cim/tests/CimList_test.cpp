@@ -109,7 +109,7 @@ TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
     ASSERT_EQ(changeTable(makeCredentials("10.0.0.1", "ipv4"), CIM_HOST_ADD), RM_STATUS_OK);
     ASSERT_EQ(changeTable(makeCredentials("fd00::7", "ipv6"), CIM_HOST_ADD), RM_STATUS_OK);
 
-    // One host address contains the IPv4 address itself. The other contains an id of the table of IP addresses.
+    // `direct` contains an IPv4 address. `inTable` contains the id of an IPv6 address in the table of IP addresses.
     const HBA_NAME direct = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}};
     const RM_IP_INFO address = {{0xFD, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7}, 0, RM_IP_V6 | RM_IP_CIM};
     HBA_NAME inTable;

@@ -72,7 +72,7 @@ inline std::string formatRefuseOrder(const std::string& opcode, const Refusal& r
     return order.str();
 }
 
-// A reply that the test writes itself.
+// A reply whose content the test defines. The agent sends it in place of its usual reply.
 struct WrittenReply {
     bool isAccepted = true;
     uint8_t reason = 0;

@@ -293,7 +293,7 @@ TEST_F(CtRequest, IsSentAgainIfTheAgentWasRestarted)
 
 TEST_F(CtRequest, ReportsWhyThereIsNoReply)
 {
-    // The agent closes the connection after 100 bytes of its reply. It does so only on its plain port.
+    // After this order, the agent closes each connection to its plain port after 100 bytes of the reply.
     agent.sendOrder("cut 100");
     EXPECT_EQ(sendRequest(agent.plainHost()), RM_STATUS_ERROR);
     EXPECT_EQ(agent.receivedRequests().size(), 2u) << "the request must be repeated on a new connection";

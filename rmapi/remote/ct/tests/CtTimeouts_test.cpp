@@ -177,7 +177,7 @@ TEST_F(CtTimeouts, EndTheWaitForAnAgentThatDoesNotReply)
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, TEN_MINUTES), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // The agent announces a longer reply than it sends. It does so only on its plain port.
+    // After this order, the header of each reply from the plain port announces more bytes than the agent sends.
     agent.sendOrder("announce 5000");
     EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES, agent.plainHost()), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES), RM_STATUS_OK);

@@ -99,8 +99,8 @@ TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
     // No reply arrives, because the agent has stopped. The first request returns the status that its format defines for
-    // this case. The format of the second request defines none. So this request returns one of the codes for the
-    // network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
+    // this case. The format of the second request defines no such status. So the second request returns one of the
+    // codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
     EXPECT_EQ(request({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
     EXPECT_GE(request().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);

@@ -49,7 +49,7 @@ SELECTION(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(
 }  // namespace
 
 // Converts one profile of the configuration. Each function of a port has a byte with flags. Only the flags in
-// `validFlags` are copied, because the others have no meaning in this profile.
+// `validFlags` are copied, because all other flags have no meaning in this profile.
 static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t validFlags)
 {
     convertFields(&to, &wire, ProfileHead::FIELDS);

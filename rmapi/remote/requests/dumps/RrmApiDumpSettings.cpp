@@ -49,8 +49,8 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
     if (const RM_STATUS failed = RM_SendHBAFileA(host, port, info->path, info->path))
         return failed;
 
-    // Then tell the agent which file it must use. In the repository, the file has no path, and its name can differ from
-    // the original name.
+    // Then send the name of the file to the agent, which uses this file from now on. In the repository, the file has no
+    // path, and its name can differ from the original name.
     std::string name;
     if (const RM_STATUS failed = buildRepositoryName(info->path, name))
         return failed;

@@ -220,7 +220,7 @@ RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
 constexpr uint32_t VALUE_AFTER_STATUS = 8;  // offset in the payload of a reply that begins with the driver's status
 
 // Copies the value from the reply, even if the driver's status in the reply is an error. Returns the driver's status.
-// The request is sent only once: the call of sendAndReadStatus() uses the same reply.
+// The request is sent only once: sendAndReadStatus() reads the status from the reply that has already arrived.
 template <typename Value>
 static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value)
 {

@@ -52,7 +52,8 @@ TEST_F(RemoteServices, SendsTheTestPattern)
 
 TEST_F(RemoteServices, LogsDifferencesInTheReply)
 {
-    // Sends the numbers 0 to 11, and returns what the call writes to the log. The agent replies with this payload.
+    // Sends the bytes 0 to 11 as a test pattern, to which the agent replies with replyPayload. Returns what RRM_Test()
+    // writes to the log.
     RM_TestRecord record{.length = 12, .compareLength = 12, .patternKind = NUMBERED_BYTES};
     const auto captureLogFor = [&](const std::string& replyPayload) {
         agent.sendOrder(formatReplyOrder(opcodes::ECHO, {.payload = replyPayload}));

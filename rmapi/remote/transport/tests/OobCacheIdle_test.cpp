@@ -5,7 +5,7 @@
 
 TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
 {
-    // Older agents never close an unused connection, so the cache must do this.
+    // Older agents never close an unused connection, so the cache must close it.
     const PlainListener listener;
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     // Opens a connection to the host with the address 127.0.0.host.

@@ -141,7 +141,8 @@ TEST_F(OobPlaces, AreLostWithoutExecutingALateRequest)
     }
 
     // A new client gets the place of client 0, which sends a request at the same time. Client 0 must read the end of
-    // the connection, and not a reset. Then it knows that the server has ignored the request, and can send it again.
+    // the connection, and not a reset. The end shows that the server has ignored the request, so the client can send
+    // the request again.
     connectUntilServed("now?");
     EXPECT_TRUE(clients[0].write(makeFrame(2, "mine"))) << "the client must not notice the end when it writes";
     constexpr ssize_t END_OF_CONNECTION = 0;

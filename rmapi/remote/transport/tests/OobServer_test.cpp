@@ -100,7 +100,7 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
 TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
 {
     // The callback waits until the test opens the gate. During this time, a client sends 100 requests. The server reads
-    // only the first ones, and the others wait in the buffers of the sockets.
+    // only the first few requests. All other requests wait in the buffers of the sockets.
     Gate gate;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         gate.pass();

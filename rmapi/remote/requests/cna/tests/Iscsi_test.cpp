@@ -219,8 +219,8 @@ TEST_F(ManagedIscsi, CannotLogOutFromABootSession)
     ASSERT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, VAULT_TARGET, &session, &info), RM_STATUS_OK);
     EXPECT_EQ(info.iScsiBoot, 1);
 
-    // The session can be ended only after it is no longer a boot session. Until then, the call returns
-    // RM_STATUS_ERROR_VIRTUAL_WWPN, which has this meaning for iSCSI ports.
+    // The session can be ended only after it is no longer a boot session. Until then, RM_iSCSI_TargetLogout() returns
+    // RM_STATUS_ERROR_VIRTUAL_WWPN. For iSCSI ports, this status means that the session is needed for booting.
     constexpr uint8_t NO_BOOT_SESSION = 0;
     EXPECT_EQ(RM_iSCSI_TargetLogout(host, FUNCTION, VAULT_TARGET, &session), RM_STATUS_ERROR_VIRTUAL_WWPN);
     ASSERT_EQ(RM_iSCSI_SetBootSession(host, FUNCTION, VAULT_TARGET, &session, NO_BOOT_SESSION), RM_STATUS_OK);

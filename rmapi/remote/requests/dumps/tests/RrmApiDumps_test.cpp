@@ -174,7 +174,8 @@ TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
     EXPECT_EQ(state, ENABLE);
     EXPECT_EQ(level, LEVEL);
 
-    // Copy all files to this host, which has none yet. A dump consists of a text file and a binary file.
+    // Copy all dump files from the remote host to this host, whose dump directory is empty. A dump consists of a text
+    // file and a binary file.
     EXPECT_EQ(listExtensions(), "");
     for (const std::string& name : readRemoteNames())
         EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), RM_STATUS_OK);

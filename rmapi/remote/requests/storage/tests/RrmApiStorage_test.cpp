@@ -71,7 +71,7 @@ protected:
     sim::TestAgent agent{"rrm-storage=10.61.0.2", "", "none"};
     const HBA_NAME host = agent.host();
     const HBA_NAME virtualPort = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, target = {{0x50, 0, 0, 0, 0, 0, 0, 2}};
-    // The same names in hexadecimal, as they are sent
+    // The names of the ports in hexadecimal, as they are sent
     const std::string sentPort = formatHex(PORT), sentTarget = formatHex(target),
                       portAndHost = sentPort + formatHex(host),
                       virtualPortAndTarget = formatHex(virtualPort) + sentTarget;
@@ -493,8 +493,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"largest list", reportLuns,
          formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + "fffffff8" + formatZeros(100)), RM_STATUS_OK},
 
-        // The function for the mapping of targets returns only a few statuses of the agent. For all others, it returns
-        // RM_STATUS_ERROR.
+        // The function for the mapping of targets returns only a few statuses of the agent. It replaces all other
+        // statuses with RM_STATUS_ERROR.
         {"permitted status", readMapping,
          formatRefuseOrder(opcodes::TARGET_MAPPING, {.vendorByte = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}),
          RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
