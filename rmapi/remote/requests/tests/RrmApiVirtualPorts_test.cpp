@@ -224,7 +224,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
     ASSERT_EQ(functions.count(), 3u);
     EXPECT_EQ(functions[2], (HBA_NAME{{0x02, 0, 0, 0, 0, 2}}));
 
-    // The list is too small. The agent sends the functions that fit. With the order "tight", it refuses the request.
+    // The list is too small. The agent accepts the request, but refuses it after the order "tight".
     FunctionList few(2), none(0);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(few.count(), 3u);
