@@ -66,7 +66,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
     mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | FIBRE_CHANNEL_LINK;
     const int result = mailbox.issue(board);
     traceReply("Diag_GetBeaconState", result, mailbox.status(), mailbox.responseStatus());
-    // The reply contains the state in place of the port number.
+    // The reply contains the beacon state in the byte in which the request contained the port number.
     isOn = mailbox.payload()[0];
     if (result != KDL_OK)
         return result == KDL_OVERHEATED ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_ERROR;

@@ -121,9 +121,8 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     return 1;  // the worker must look for another waiting test
 }
 
-// Returns whether a test is running. A finished test does not count, even if its worker has not released the test yet.
-// As soon as a caller has read that a test is complete, it may read data of the port, which is not possible while a
-// test is running.
+// Returns whether a test is running. A test that has reached its final state does not count, even if its worker has not
+// released it yet. Otherwise, a caller that has just read the final state could not read data of the port.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);

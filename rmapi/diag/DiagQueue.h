@@ -32,8 +32,8 @@ public:
     int GetBoardNumber() const { return m_board; }
     // Returns whether the port supports diagnostics. The first call reads this from the driver.
     ReadResult<bool> HasDiagnostics();
-    // Returns RM_STATUS_OK if the port supports diagnostics, and unsupportedStatus if it does not. If the driver cannot
-    // report its support, returns the status of the failed read.
+    // Returns RM_STATUS_OK if the port supports diagnostics, and unsupportedStatus if it does not. If this cannot be
+    // read from the driver, returns the status of the failed read.
     RM_STATUS CheckDiagnosticsSupport(RM_STATUS unsupportedStatus);
     uint32_t DiagVersion() const { return m_diagVersion; }
 

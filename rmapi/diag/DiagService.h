@@ -88,8 +88,8 @@ private:
     std::mutex m_queuesLock;
     Queues m_queues;  // null until DiagInit() has been called
 
-    // Guards the members below, while a test is added to a queue and while the service stops. A thread that needs both
-    // m_poolLock and m_queuesLock must lock m_poolLock first.
+    // Guards the members below. A thread also holds this lock while it adds a test to a queue or stops the service. A
+    // thread that needs both m_poolLock and m_queuesLock must lock m_poolLock first.
     std::mutex m_poolLock;
     std::optional<CRizThreadPool> m_pool;  // the workers; exists from the first test until Stop()
     unsigned m_workerCount = 0;

@@ -10,7 +10,7 @@
 
 // ---- Checking that the port supports an operation
 
-constexpr uint32_t NO_FEATURE = 0;  // an entry in a list of features for which nothing is checked
+constexpr uint32_t NO_FEATURE = 0;  // a value that checkFeatures() ignores in the list of features
 
 // Checks that a port has all features that an operation needs. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if one of
 // them is missing. A feature that cannot be read does not count as missing.
@@ -84,7 +84,7 @@ RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- Starting a test
 
-// The arguments of a test for which the caller cannot choose these options
+// Arguments for the older functions, whose callers cannot request an infinite test or choose a pattern
 constexpr uint8_t NOT_INFINITE = 0;
 constexpr const char* NO_PATTERN = nullptr;
 

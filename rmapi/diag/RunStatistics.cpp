@@ -36,7 +36,8 @@ static void subtractCounters(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS
         after.*counter = after.*counter < 0 || before.*counter < 0 ? NOT_SUPPORTED : after.*counter - before.*counter;
 }
 
-// Does not change linkStatusCount84 and linkStatusCount88. So callers receive the total value of these two counters.
+// Subtracts the counters in `before` from the counters in `after`. Does not change linkStatusCount84 and
+// linkStatusCount88, so callers receive the total value of these two counters.
 static void subtractCounters(AddlHbaStatistics& after, const AddlHbaStatistics& before)
 {
     using Adapter = AddlHbaStatistics;

@@ -106,8 +106,8 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
 
 // ---- Programs one by one
 
-// Decides what follows after an attempt to write a program had this result. Returns 0 if a second attempt may succeed.
-// Otherwise, returns the failure with which the download must end.
+// Decides what follows after a failed attempt to write a program. `result` is the failure of this attempt. Returns 0 if
+// a second attempt may succeed. Otherwise, returns the failure with which the download must end.
 static uint32_t getFinalFailure(int board, uint32_t result)
 {
     switch (result) {
@@ -196,7 +196,7 @@ private:
     enum Step : uint8_t { START_ERASE = 1, CONTINUE_ERASE = 2, DATA = 3, LAST_DATA = 4 };
     enum Progress : uint8_t { ERASE_COMPLETE = 2, EXPECTS_MORE_DATA = 3, DOWNLOAD_COMPLETE = 4 };
 
-    // Sends the command, and stores the progress and the next address. The trace contains stepName after a failure.
+    // Sends the command, and stores the progress and the next address. After a failure, writes stepName to the trace.
     uint32_t issue(FlashCommand& command, Step step, const char* stepName);
 
     const int m_board;

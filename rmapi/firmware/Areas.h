@@ -46,7 +46,7 @@ int SkipAWC(int board, uint32_t imageFamily);
 uint32_t GetBootBiosImages(int board, ProgramList* table);
 // These functions copy a boot BIOS from flash to the expansion ROM, and write the wake-up record to the adapter. They
 // copy the program that the record names for the expansion ROM. If this program is not in flash, DWC1 and DWC2 change
-// nothing, and BWC enters `version` in the record, which is the version of the boot area.
+// nothing, and BWC enters `version`, the version of the boot area, in the record.
 //
 // The functions differ in the entry `bootBios` of the record, which enables the boot BIOS:
 // - DWC1 does not change this entry.

@@ -78,8 +78,8 @@ static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
     for (uint64_t offset = 0; offset < getErasedSize(image); offset += BLOCK_SIZE) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset),
                              BLOCK_SIZE);
-        // From the first erased block on, the adapter is half-written. issueFirstErase() notes this before it sends the
-        // command.
+        // From the first erased block on, the adapter is half-written. issueFirstErase() marks the adapter as
+        // half-written before it sends the command.
         const bool isFirstBlock = offset == 0;
         const uint32_t failed = isFirstBlock
                                     ? command.issueFirstErase(board, getWrittenParts(AdapterFamily(board), image))

@@ -30,8 +30,8 @@ public:
     // Sends the command. Returns 0, or the result of issueAndRecordFailure(). If the command fails with expectedStatus,
     // returns this mailbox status instead.
     uint32_t issue(int board, uint32_t expectedStatus = 0);
-    // Sends the first command that erases flash. Before that, the function notes the given parts as half-written (see
-    // HalfWritten.h). If the adapter refuses the command, the function removes the note again.
+    // Sends the first command that erases flash. Before that, the function marks the given parts as half-written (see
+    // HalfWritten.h). If the adapter refuses the command, the function removes these marks again.
     uint32_t issueFirstErase(int board, uint8_t parts);
 };
 

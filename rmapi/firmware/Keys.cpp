@@ -30,7 +30,8 @@ public:
               result, command(), status());
         recordFailure(*this);
     }
-    // Sends a command that reads or sets the key. The trace contains the name of the command after a failure.
+    // Sends a command that reads or sets the key. After a failure, writes `name`, the name of the command, to the
+    // trace.
     uint32_t issueKeyCommand(const char* name, uint32_t board)
     {
         constexpr uint16_t UNKNOWN_COMMAND = 0xF06;
@@ -189,7 +190,8 @@ uint32_t ProcessKek(uint32_t board, const char* targetId, int)
 
 // ---- Keys of images and programs
 
-// Does the work of the functions below. findBlock(offset) finds the key block of the image or program.
+// Does the work of AuthenticateAWC(), AuthenticatePRG() and AuthenticateFWC(). findBlock(offset) finds the key block of
+// the image or program.
 template <typename FindBlock>
 static uint32_t installKeyOfImage(uint32_t board, FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {

@@ -40,7 +40,7 @@ static uint32_t convertToFunctionFlags(const AttributeValues& values)
     return flags;
 }
 
-// Returns nothing if the host does not send all required attributes of the port.
+// Reads the attributes of a port. Returns std::nullopt if the host does not send all required attributes.
 static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& host)
 {
     FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_BRONDEL)};

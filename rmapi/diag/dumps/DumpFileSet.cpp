@@ -66,7 +66,8 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
-    // A dump about a temperature event has no file for records. If the caller passes a stream, this stream stays open.
+    // A dump about a temperature event has no file for records. If the caller passes a stream for records all the same,
+    // this stream stays open.
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
         if (!file)
             continue;

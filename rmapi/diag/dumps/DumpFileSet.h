@@ -13,9 +13,9 @@
 
 #include "RmTypes.h"
 
-// Creates the files that a dump for this family needs, and stores their streams. A file that is not needed leaves the
-// stream of the caller unchanged. Returns RM_STATUS_ERROR_CREATE_DUMP if a file cannot be created, or if the argument
-// for a necessary file is null. In both cases, the function leaves no files open.
+// Creates the files that a dump for this family needs, and stores their streams. Does not change the stream arguments
+// of the other files. Returns RM_STATUS_ERROR_CREATE_DUMP if a file cannot be created, or if the argument for a
+// necessary file is null. In both cases, the function leaves no files open.
 RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                                       uint32_t family, bool textOnly);
 // Writes the line or the byte that ends each file. Ignores null streams, and always returns RM_STATUS_OK.
@@ -23,8 +23,8 @@ RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLo
 // Closes the files. Ignores null streams. Returns RM_STATUS_ERROR_DUMP_NOT_CLOSED if a file cannot be closed.
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
 
-// Creates the files of a dump. The destructor closes them, and removes them if they are not complete. An incomplete
-// dump must not remain, because only a limited number of dumps is kept, and a complete dump would be deleted instead.
+// Creates the files of a dump. The destructor closes them, and removes them if they are not complete. Only a limited
+// number of dumps is kept, so an incomplete dump could displace a complete one.
 class DumpFileSet {
 public:
     // If callerStream is not null, create() creates no files, and the text of the dump goes to this stream. The stream

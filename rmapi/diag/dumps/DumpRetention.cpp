@@ -146,7 +146,8 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
         return hasDumpId(name, id) && !isFirmwareLog;
     });
     const size_t fileCount = writable.size() + readOnlyCount;
-    // The dump that follows creates another file of this kind, except for FAT files. So one more file must be removed.
+    // The new dump will contain another file of this kind, so one more file must be removed. FAT files are an
+    // exception.
     size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
     if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;

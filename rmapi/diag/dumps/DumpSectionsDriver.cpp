@@ -29,8 +29,8 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
     return writeSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
 }
 
-// Writes the lines of a configuration file that contain searchedText, and then endText, unless this is null. readFile()
-// reads the file, and readerName is the name of this function for the trace.
+// Writes those lines of a configuration file that contain searchedText. If endText is not null, writes it after these
+// lines. readFile() reads the file, and readerName is the name of this function for the trace.
 static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
                                   const char* searchedText, const char* endText)
 {
@@ -38,7 +38,7 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readF
     RM_STATUS status = RM_STATUS_OK;
     trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08zx\n &maxLineLength=%08zx\n &status       =%08zx",
           readerName, uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
-    // Each line fills `width` bytes.
+    // `lines` contains one line after the other. Each line has a size of `width` bytes.
     const std::unique_ptr<char[], FreeMemory> lines(readFile(&count, &width, &status));
     trace(TRACE_DUMP,
           "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08zx",

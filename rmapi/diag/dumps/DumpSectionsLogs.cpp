@@ -129,7 +129,7 @@ const char* readEventLogSize(int board, uint32_t& size)
     return UNREADABLE;
 }
 
-// Reads a part of the event log with one command. The adapter writes it directly into the memory of the host.
+// Reads a part of the event log with one command. The adapter writes this part directly into the memory of the host.
 int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, SliMailbox& mailbox)
 {
     enum Word { DESTINATION = 1, OFFSET = 2, SIZE = 3 };

@@ -33,7 +33,8 @@ struct DumpedPort {
 // Returns the kind of a Fibre Channel adapter. The kind of all adapters whose firmware does not create dumps itself is
 // DUMP_OLDER_FC.
 DumpAdapterKind getDumpAdapterKind(int board);
-// Writes the section of the management service. It says that there are 0 nodes (see Dump_DizaReport()).
+// Writes the section about the nodes of the management service. On this system, it always reports 0 nodes (see
+// Dump_DizaReport()).
 void writeServiceReport(FILE* text);
 
 // Calls attempt() until it returns true, but at most 200 times. An attempt to acquire a semaphore takes up to three

@@ -107,8 +107,8 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
 }
 
 // Saves the memory of an older adapter. The adapter is out of service during this time. When the function has acquired
-// the port, it creates the object `uncut`. From then on, an exit of the process waits until the caller has finished the
-// dump.
+// the semaphore of the port, it creates the object `uncut`. From then on, an exit of the process waits until the caller
+// has finished the dump.
 RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
 {
     std::optional<AdapterLock> lock;

@@ -298,8 +298,8 @@ void autoDumpSignalHandler(int)
 
 enum class ControllerState { ALIVE, DEAD_ONCE, DUMPED };
 
-// Checks a controller, and saves a core dump if it is dead for the second time. Returns the new state. The index only
-// appears in the trace.
+// Checks whether a controller is dead. If it was also dead in the previous check, saves a core dump. Returns the new
+// state. The index only appears in the trace.
 static ControllerState checkAndDumpController(int32_t controller, size_t index, ControllerState previousState)
 {
     const int isAlive = MAL_isControllerAlive(controller);
@@ -348,7 +348,7 @@ void Dump_BCAutoDump()
 
 // ---- Settings for the event log of the firmware
 
-// Returns the EventLogMaskMode of the adapter.
+// Returns whether the masks of PCI functions have bits for 4 or for 8 functions. This depends on the adapter family.
 static int getMaskMode(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;

@@ -144,7 +144,8 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
         return RM_STATUS_ERROR_CREATE_DUMP;
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
-    // The firmware must not write to the log while it is read. The guard stops the log, and later starts it again.
+    // The firmware must not write to the log while this function reads the log. The guard stops the log, and later
+    // starts it again.
     std::optional<StoppedFirmwareLog> stoppedLog;
     const bool isRunning = config.capturing == 1;
     if (isRunning)

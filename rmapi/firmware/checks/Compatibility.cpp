@@ -22,7 +22,7 @@ namespace {
 
 enum Check { FIRMWARE, BOOT_BIOS, SLI1, SLI2, SLI3, DWC, BWC, CHECKS };
 
-// The lines in the trace. Each line contains one of the texts in MODELS.
+// The formats of the lines in the trace. "%s" stands for one of the texts in MODELS.
 constexpr const char* MODEL_LINES[CHECKS] = {
     "[CheckFuncFwPrg]%s\n",
     "[CheckBootBiosPrg]%s\n",

@@ -77,7 +77,8 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
         return failed;
-    // A file for the revision BC3-R P2 is also for BC3-R.
+    // An adapter of the revision BC3-R also accepts files for BC3-R P2. An adapter of the revision BC3-R P2 accepts
+    // only these files.
     const bool isAccepted =
         header.asicTypeRevision == BC3_R_P2 || (header.asicTypeRevision == BC3_R && revision == BC3_R);
     char reason[64];

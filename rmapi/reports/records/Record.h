@@ -51,7 +51,8 @@ public:
     void addLabelledRecord(List list, std::string_view name, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
     // Removes all records of a list for which mustRemove() returns true. Calls mustRemove() in the order of the list.
-    // It must return false for the first record, because isFirst() of the second record would still return false.
+    // It must return false for the first record. If the first record were removed, isFirst() would return false for all
+    // remaining records.
     template <typename Kind, typename Function>
     void removeIf(List list, Function mustRemove)
     {

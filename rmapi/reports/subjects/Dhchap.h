@@ -35,11 +35,14 @@ inline constexpr Field AUTHENTICATION_STATE[] = {
 
 inline constexpr View DCHAPHeader = {adapterName, portWwn, sAuth, AUTHENTICATION_STATE};
 
-// Adds a record with the settings for the authentication between the port and a remote port, the entity. Only the
-// fabric is supported as entity; its name consists of bytes 0xFF. Returns - RM_STATUS_OK if the settings were read. If
-// the port has no settings, the record contains the default settings.
-// - DHCHAP_STATUS_NOT_OFFERED if the port does not support DH-CHAP, or if the entity is not the fabric
-// - the status of the call that failed
+// Adds a record with the settings for the authentication between the port and the remote port `entity`. The only
+// supported entity is the fabric, whose name consists of bytes 0xFF. If the port has no settings, the record contains
+// the default settings.
+//
+// Returns
+// - RM_STATUS_OK if the record contains the settings or the defaults,
+// - DHCHAP_STATUS_NOT_OFFERED if the port does not support DH-CHAP, or if the entity is not the fabric,
+// - the status of the call that failed.
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host);
 
 // Reads from the features of the driver whether the port supports DH-CHAP. secondCapability receives another feature,

@@ -114,7 +114,7 @@ inline constexpr View CnaPortStatHeader = {adapterModel, macAddress, iSCSI_PORT_
 
 inline constexpr Format DIGEST = {"", {{0, "None"}, {1, "CRC32C"}}};
 
-// The same record of the API also contains secrets. There is no field for them, so no document shows them.
+// _RM_ISCSI_INITIATOR_PROPERTIES also contains secrets. They have no fields, so no document shows them.
 inline constexpr Field iSCSI_INITIATOR_DETAILS[] = {
     {"AuthMethod",
      MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, auth.AuthMethod),

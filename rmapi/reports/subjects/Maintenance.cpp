@@ -84,7 +84,8 @@ void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host)
         reportTrace("HBAINFO_ReadWWN(): for host %s ", host.hostName.c_str());
         HBA_NAME wwpn{}, wwnn{};
         const auto status = readRecord<RM_WWN_STATUS>(host, RM_ReadWWN, port.name, pair.kind, &wwpn, &wwnn);
-        // With any other status, the current names are unknown, and their fields stay empty.
+        // If the current names were read with a status other than these two, they are unknown, and their fields stay
+        // empty.
         if (status && pair.kind == WWN_READ_CURRENT && *status != RM_WWN_STATUS_CURRENT_VOLATILE &&
             *status != RM_WWN_STATUS_CURRENT_NON_VOLATILE)
             continue;

@@ -285,7 +285,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     EXPECT_EQ(readDumpFile(listDumpFiles(".bin").back()), "image");
     EXPECT_EQ(std::filesystem::file_size("/tmp/victim"), strlen("precious"));
 
-    // A file cannot be created if its name exists.
+    // A file cannot be created if there already is a link or a file with its name.
     FILE* text = nullptr;
     EXPECT_EQ(Dump_CreateDumpFile(links[0].c_str(), &text), RM_STATUS_ERROR_CREATE_DUMP);
 
