@@ -41,8 +41,8 @@ bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 
 // Runs the power-on self test. An overheated adapter stays out of service afterwards.
 RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results);
-// Runs a loopback test. If results->TrunkLink is not 0, tests only the link of a trunk with this number. If
-// statisticsMode is RM_DIAG_STATS_NONE, the pointers `statistics` and `additional` may be null.
+// Runs a loopback test. If results->TrunkLink is not 0, it is the number of a link, and the test uses only this link of
+// the trunk. If statisticsMode is RM_DIAG_STATS_NONE, the pointers `statistics` and `additional` may be null.
 RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                rm_diag_results* results, uint8_t infinite, const char* pattern, uint32_t statisticsMode,
                                HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional);

@@ -314,7 +314,8 @@ static uint32_t findKernelInFlash(int board, FILE* file, const AbsoluteImage& im
     return 0;
 }
 
-// Sends the adapter the key for which an AWC or FWC image was signed. Only one family needs such keys.
+// Sends the key of a signed AWC or FWC image to the adapter, which otherwise refuses the image. Only FAMILY_QUENOR
+// needs keys.
 static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)

@@ -109,7 +109,7 @@ uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offse
 
 // ---- Writing
 
-// Sends the adapter the key for which the program was signed. Only one family needs such keys.
+// Sends the key of a signed program to the adapter, which otherwise refuses the program. Only FAMILY_QUENOR needs keys.
 static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header,
                                   uint8_t* signedFlag)
 {
@@ -126,7 +126,6 @@ static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64
     return failed;
 }
 
-// Makes the adapter erase enough flash for the program.
 static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 {
     constexpr size_t ID_WORD = 4;

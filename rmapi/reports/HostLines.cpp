@@ -30,7 +30,8 @@ static std::string_view extractAddress(std::string_view& text)
         const std::string_view address = extractUntil(text, "]");
         return skipCharacter(text, ']') ? address : "";
     }
-    // An IPv4 address has at most one ':', before the port.
+    // A line with an IPv4 address contains at most one ':', which precedes the port number. An IPv6 address itself
+    // contains more.
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
     const std::string_view address = extractUntil(text, isV6 ? " \t#" : " \t:#");
     // A '#' directly after the address does not start the host name, so the line "10.1.2.3#one" contains no name. With

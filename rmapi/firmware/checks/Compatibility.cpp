@@ -71,7 +71,7 @@ static uint32_t convertToResult(bool isAccepted)
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag)
 {
     constexpr uint16_t OMBREL_IMAGE = 0xFD00;
-    // The rule of the family says whether the type of the image must match, its variant, or both.
+    // An image has a type and a variant. The rule of the family says which of them the function must check.
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
     if (!row || row->isFlat() || (row->kernelRule != ImageFamily::VARIANT && imageType != row->imageType))
         return IMAGE_INCOMPATIBLE;

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
-// Downloads files of all kinds to the older adapters. Checks what their flash contains afterwards, and what they run.
+// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50 Downloads files of all kinds to the
+// older adapters. Then checks which programs the flash contains, and which of them the adapter runs.
 //
 // Kinds of files: a .prg file contains one program. The other files contain images of whole areas of the flash: .awc
 // the kernel, .dwc the programs (firmware, overlays for the SLI versions, boot BIOS), .bwc the boot code, .fwc the
@@ -48,7 +48,7 @@ protected:
 TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 {
     // A .all file contains images for all areas of the flash. One such file is downloaded to an adapter of each family.
-    // Both new releases contain the firmware 3.21a5 and the boot code 6.13b2.
+    // NEW_RELEASE and SIGNED_RELEASE both contain the firmware 3.21a5 and the boot code 6.13b2.
     for (const uint16_t device : {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL}) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << device);
         const sim::Port& adapter = port(device);

@@ -52,8 +52,8 @@ protected:
         return !start.isPending || start.comesUp;
     }
 
-    // Repeats the download once for each of its driver calls, and lets this call fail. Checks what the comment at the
-    // top of this file says.
+    // Repeats the download once for each of its driver calls, and lets this call fail. After a success, the adapter
+    // must run the new firmware. After a failure, checkFailedDownload() checks and repairs the adapter.
     void checkDownloadWithEachCallFailing(const Plan& plan) const
     {
         const sim::Port& adapter = port(plan.device);

@@ -601,7 +601,7 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
     EXPECT_EQ(countResets(older), 2u) << "one reset after each successful download";
 
-    // The library still has the note that beginPart() has made at the start of this test. Removes this note, because
+    // beginPart() has marked the newer adapter as half-written at the start of this test. Removes this mark, because
     // later tests need complete adapters.
     const AdapterLock lock(newer->board);
     endPart(newer->board, ALL_PARTS);

@@ -65,7 +65,7 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, adapter, 3), head + "ProfileManagement QEV Firmware Port Port ");
     EXPECT_EQ(listChildren(xml, adapter, 4), head + "QEV Firmware Port ");
 
-    // Each kind of port has other child elements. These are the indexes of one port of each kind.
+    // The child elements of a port depend on its kind. These are the indexes of one port of each kind.
     enum { FCOE_PORT = 0, FC_PORT = 2, NIC_WITH_TRANSCEIVER = 5, NIC_WITH_10GBASE_T = 6, ISCSI_PORT = 7 };
     const std::string port = adapter + "/Port", nic = "DCB NICAttrib VirtualFunctionList PCI ",
                       fc = "Attributes Status LoopMap Statistics Maintenance DriverParameters Diagnostics Targets "
@@ -206,11 +206,12 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     };
     const std::string fcoe = "10:00:02:D0:F0:50:00:00", iscsi = "02-D0-F0-51-00-13", nic = "02-D0-F0-51-00-10";
 
-    // The FCoE function comes first, and is on another physical port than the iSCSI function.
+    // At first, the agent lists the FCoE function before the iSCSI function. They are on different physical ports.
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
 
-    // The iSCSI function comes first. It is on the same physical port as the FCoE function and a NIC function. The
-    // reply with the list of ports contains the number of ports and an unused word before their names.
+    // Now the agent lists the iSCSI function first. This function is on the same physical port as the FCoE function and
+    // a NIC function. The reply with the list of ports contains the number of ports and an unused word before their
+    // names.
     constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
     agent.sendOrder("tag " + std::to_string(PHYSICAL_PORT_NUMBER) + "=0");
     const std::string names = formatHex(ISCSI_FUNCTION) + formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION);
@@ -404,7 +405,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
                 ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
     EXPECT_THAT(xml.findCells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
 
-    // Each kind of function has another element for its PCI registers.
+    // The name of the element with the PCI registers depends on the kind of function.
     const Texts ids = {"VendorID", "DeviceID", "SubSystID"};
     EXPECT_THAT(xml.findCells("/Port/PCI", ids), ElementsAre("FD1F|0710|FB05", "FD0F|0720|E800", "FD0F|0720|E800"));
     EXPECT_THAT(xml.findCells("/iScsiPCIRegisters", ids), ElementsAre("FD1F|0712|E722", "FD1F|0712|E722"));

@@ -145,7 +145,8 @@ TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 
-    // The hosts end, so the report does not have to wait for the timeouts. It contains them without a name.
+    // The silent agents end, so the report does not have to wait for their timeouts. It contains these hosts without
+    // names.
     silentAgents.clear();
     EXPECT_THAT(report.get().findCells("HostInformation row", {"HostName"}),
                 ElementsAre("awake", "", "", "", "", "reports-1"));

@@ -141,7 +141,7 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                     "PrimSeqProtErrs=1043", "InvalidCRCs=1045", "ExCountResp=1027", "ActiveRPIs=1047",
                     "ReceiveF_BSY=n/a", "PrimitiveSeqTimeouts=Not Available", "ArbitrationTimeouts=1059"));
 
-    // The adapter is an older one. For this family, the document shows other parts of the firmware.
+    // This adapter is an older one. Its firmware consists of different parts, which the document must show.
     setReply(opcodes::ADAPTER_ATTRIBUTES,
              makeAttributeBlock({{DeviceId, PELLIX}, {BootBiosState, BOOT_ENABLED}}, textsOfAdapter));
     EXPECT_THAT(createReport(XML).findItems("/Maintenance/Firmware").at(0).listFrom("CurrentVersion"),
@@ -173,7 +173,8 @@ TEST_F(ReportedValues, ShowsEachPciRegisterInItsField)
         "0100|0302|0504|0706|08|09|0A|0B|0C|0D|0E|0F|13121110|17161514|1B1A1918|1F1E1D1C|23222120|"
         "27262524|2B2A2928|2D2C|2F2E|33323130|34|3C|3D|3E|3F";
 
-    // Each family of adapters has other registers after the header. The table contains the ranges that must be shown.
+    // The registers after the header depend on the family of the adapter. The table contains the ranges of registers
+    // that the documents must show for each family.
     constexpr uint32_t KETTIR = 0xFA00, OMBREL = 0xFD0D;
     struct Range {
         uint32_t first, last;

@@ -17,8 +17,9 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
     writeHostList("10.72.0.2 # tired\n10.72.0.3 # awake\n10.72.0.5 # third\n");
 
     // The host "tired" stops replying after 20 requests. The host "third" does not reply to the request for the targets
-    // of virtual ports, and then not to the request that checks whether the host still replies. The report sends the
-    // second request because RM_VPListTargets() reports a timeout like any other failure.
+    // of virtual ports. Then the report sends a second request, which checks whether the host still replies, and the
+    // host does not reply to this request either. The second request is necessary because RM_VPListTargets() reports a
+    // timeout like any other failure.
     constexpr uint32_t ANSWERED_REQUESTS = 20;
     tired.sendOrder("hush " + std::to_string(ANSWERED_REQUESTS));
     third.carryOutWithoutReply(opcodes::VIRTUAL_PORT_TARGETS);

@@ -137,7 +137,8 @@ TEST(ReportTexts, FormatsSizesOfLuns)
     EXPECT_EQ(formatScsiSize(NEEDS_64_BITS, MISSING), "n/a");
     EXPECT_EQ(formatScsiSize(NEEDS_64_BITS, PB - 1), "1024.00 TB");
 
-    // The attributes of a LUN contain a number of 64 bits. Sizes from attributes have other rules for their units.
+    // The attributes of a LUN contain a number of 64 bits. For these sizes, the unit changes at different limits than
+    // for sizes from SCSI commands.
     EXPECT_EQ(capacityText(1023 * MB - 1, BLOCK_SIZE), "1023 MB");
     EXPECT_EQ(capacityText(1023 * MB + MB / 2 - 1, BLOCK_SIZE), "1.00 GB");
     EXPECT_EQ(capacityText(PB - 1, BLOCK_SIZE), "1.00 PB");

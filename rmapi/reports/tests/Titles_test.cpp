@@ -30,8 +30,9 @@ static TitleLines readListedTitles()
     return titles;
 }
 
-// Returns the place of an item as titles.txt names it: the last two names of the path of an element, or the title of a
-// section without the mark "#2" of a repeated section.
+// Returns the name that titles.txt uses for the place of an item. For an XML element, this name consists of the last
+// two names of its path. For a CSV section, it is the title. If a title occurs twice, the second section has the mark
+// "#2", which the function removes.
 static std::string getListedPlace(const Item& item)
 {
     std::string place = item.place;
@@ -77,8 +78,8 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     collectTitles();
 
-    // The adapters of this host have other layouts of the PCI registers. The layout depends on the family that the
-    // agent reports.
+    // The layout of the PCI registers depends on the family that the agent reports. The reports about this host contain
+    // further layouts.
     constexpr uint16_t KETTIR = 0xFA00, OMBREL = 0xFD0D;
     const sim::TestAgent other("reporttitles=10.79.0.3", "", "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");

@@ -31,7 +31,7 @@ protected:
         port.changeSetting("dump-size", std::to_string(size));
         ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     }
-    // Returns whether a newer adapter stores a dump.
+    // Returns whether the flash of the adapter contains a dump that the firmware has created.
     static bool hasWaitingDump(const sim::Port& port)
     {
         uint32_t isAvailable = 0;

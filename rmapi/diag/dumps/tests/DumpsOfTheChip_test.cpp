@@ -17,12 +17,13 @@ class KilledDump : public AdapterTest, public DumpFiles {};
 
 class FcoeChipDuringDump : public DumpTest {
 protected:
-    // What the dumps of a test have done to the chip.
+    // How often the dumps of a test have changed the mode of the chip, and how often they have reset the chip
     struct ChipUse {
         uint32_t modeChanges;
         uint32_t resets;
     };
-    // Checks that the chip is not in maintenance mode, and what the dumps have done to it.
+    // Checks that the chip is not in maintenance mode, and that the dumps have changed its mode and reset it as often
+    // as expected.
     void expectInServiceAfter(const ChipUse& expected) const
     {
         constexpr int ANY_BOARD = -1, SET_MODE = sim::chipCommand(0x80000002);

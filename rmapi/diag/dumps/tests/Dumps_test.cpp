@@ -24,7 +24,7 @@ struct Records {
     explicit Records(const std::string& file)
     {
         constexpr uint8_t RINGS_ID = 169;        // the only array among the records of the host
-        constexpr uint8_t ARRAY_OF_PORT = 0x20;  // a bit of the type
+        constexpr uint8_t ARRAY_OF_PORT = 0x20;  // this bit is set in the type of an array
         ByteReader in(file.data(), file.size());
         const auto readData = [&](size_t size) {
             const uint8_t* bytes = in.take(size);

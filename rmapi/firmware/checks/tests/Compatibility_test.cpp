@@ -52,7 +52,7 @@ constexpr bool OEM = true;
 
 struct Adapter {
     uint32_t family;
-    const char* programList = WITHOUT_LIST;  // the types and ids of programs that the product data of the adapter list
+    const char* programList = WITHOUT_LIST;  // the list of accepted programs in the product data of the adapter
     bool isOem = false;
 };
 

@@ -139,9 +139,9 @@ TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 
 TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
 {
-    // The agent creates dumps of dead controllers automatically. Before a user's dump of a dead controller, the library
-    // sends SIGUSR2 to the agent, which stops this. In this test, the process "sleep" runs under the name of the agent.
-    // It has no handler for the signal, so the signal ends the process.
+    // The agent creates dumps of dead controllers automatically. When a user requests a dump of a dead controller, the
+    // library first stops these automatic dumps by sending SIGUSR2 to the agent. In this test, the process "sleep" runs
+    // under the name of the agent. It has no handler for the signal, so the signal ends the process.
     ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
     const auto isAgentRunning = [] { return GetAdmServerPid() > 0; };
     constexpr bool RUNNING = true, ENDED = false;
