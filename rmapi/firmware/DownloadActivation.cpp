@@ -146,8 +146,9 @@ constexpr struct {
      "ERROR_DIGITAL_SIGNATURE_MISSING. SKIPPING RESET!!!..."},
 };
 
-// Reads whether changes of other settings are waiting for a reset. Returns RM_STATUS_CHANGES_WAIT if changes are
-// waiting, and RM_STATUS_OK if there are none, or if the adapter does not report them.
+// Reads whether the adapter has changed settings, apart from the firmware, that take effect only after a reset. Returns
+// RM_STATUS_CHANGES_WAIT if changes are waiting, and RM_STATUS_OK if there are none, or if the adapter does not report
+// them.
 RM_STATUS checkPendingChanges(int board)
 {
     constexpr size_t CHANGES_OFFSET = 1, VERSION_OFFSET = 3;

@@ -140,9 +140,9 @@ RM_STATUS Verification::readAttributes()
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// Copies the list of programs that the adapter accepts from the attributes. The attributes contain no list if the
-// adapter has no list, but also if the list could not be read. To find out the reason, the function reads the list of a
-// local port again.
+// Copies the adapter's list of accepted programs from the attributes. The attributes contain no list if the adapter has
+// no list, but also if the list could not be read. To find out the reason, the function reads the list of a local port
+// again.
 RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int board, std::string& list) const
 {
     constexpr size_t LONGEST_LIST = 255;

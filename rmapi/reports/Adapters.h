@@ -9,8 +9,8 @@ namespace report {
 // name, only the first is used. An adapter with both FCoE and iSCSI functions gets two records, one for each kind.
 void createAdapters(_HOSTINFO& host);
 
-// Adds a port to the adapter with one of the functions below. The kind of the adapter decides which function this is.
-// The adapter gets its kind from its first port.
+// Adds a port to the adapter by calling one of the functions below. The kind of the adapter decides which function is
+// called. The first port of an adapter determines this kind.
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info);
 
 // These functions add a port to an adapter of one kind. On an FCoE or iSCSI adapter, a function of another kind is

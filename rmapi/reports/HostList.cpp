@@ -201,7 +201,7 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
     size_t portCount = count;
     std::set<HBA_NAME> seenNames;
     for (const uint32_t board : boards) {
-        // Both calls below fail if word2 is 0. All other values have the same effect.
+        // word2 must not be 0, because the two calls below would fail. Any other value is accepted.
         RM_LocalPort port{.adapterIndex = board, .word2 = count};
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)

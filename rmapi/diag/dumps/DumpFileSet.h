@@ -27,7 +27,7 @@ RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, F
 // number of dumps is kept, so an incomplete dump could displace a complete one.
 class DumpFileSet {
 public:
-    // If callerStream is not null, create() creates no files, and the text of the dump goes to this stream. The stream
+    // If callerStream is not null, create() creates no files, and the text of the dump is written to this stream, which
     // stays open.
     explicit DumpFileSet(uint32_t family, FILE* callerStream = nullptr);
     ~DumpFileSet() { finish(); }

@@ -25,9 +25,9 @@ RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_
 
 // ---- Core dumps
 //
-// The name of the file ends with ".core.part" while the management service writes the dump. Then the function changes
-// the extension to ".core", and returns RM_STATUS_OK or RM_STATUS_ERROR_REBOOT_REQUIRED. If the file cannot be renamed,
-// the function returns RM_STATUS_ERROR_CREATE_DUMP.
+// The name of the file ends with ".core.part" while the management service writes the dump. When the dump is complete,
+// the function changes the extension to ".core", and returns RM_STATUS_OK or RM_STATUS_ERROR_REBOOT_REQUIRED. If the
+// file cannot be renamed, the function returns RM_STATUS_ERROR_CREATE_DUMP.
 
 // Saves a core dump. If the options begin with "dead", the function also stops Dump_BCAutoDump() in the agent of this
 // host. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is unknown, for example because its controller no longer

@@ -144,8 +144,8 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
                                            .status = MAILBOX_STATUS_TIMEOUT,
                                            .takesEffect = true};
 
-    // The first three tests fail before the adapter starts them, so the port needs no reset. The others fail when their
-    // results are read.
+    // The first three tests fail before the adapter starts them, so the port needs no reset. The other tests fail when
+    // their results are read.
     const struct {
         const char* reason;
         sim::Fault fault;

@@ -93,7 +93,7 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
                                   std::jthread(startAndCancelTests, 3)};
     }
 
-    // All tests are canceled.
+    // All tests are canceled, so that their slots can be used again.
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
         EXPECT_EQ(cancelTest(firstPort, SlotToDiagHandle(wwpnOf(firstPort), slot)), RM_STATUS_OK);
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)

@@ -102,7 +102,7 @@ protected:
         std::lock_guard lock(port);
         return sim::linkTestsOf(port).dport.running;
     }
-    // Returns the WWPN of a target that the port sees.
+    // Returns the WWPN of one of the targets that the port can reach.
     static HBA_NAME getTargetWwpn(sim::Port& port, size_t index)
     {
         std::lock_guard lock(port);

@@ -41,7 +41,7 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(port(DIREZOV_G6)), &version), RM_STATUS_OK);
 
-    // The driver replies again.
+    // When the driver replies again, the port supports diagnostics.
     sim::removeFault(fault);
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_OK);
     EXPECT_EQ(version, 4u);
@@ -157,7 +157,7 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
     for (const sim::Port* port : {&sli3Port, &sli4Port}) {
         SCOPED_TRACE(port == &sli3Port ? "SLI-3" : "SLI-4");
 
-        // The beacon is switched on.
+        // The beacon is off at first, and can be switched on.
         EXPECT_EQ(readBeacon(*port), RM_BEACON_OFF);
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), RM_BEACON_ON), RM_STATUS_OK);
         const int numberOfPort = port->index() + 1;  // the simulated adapter stores which port has the beacon
@@ -168,7 +168,7 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), INVALID_STATE), RM_STATUS_OK);
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, 0);
 
-        // The state cannot be read.
+        // If the state cannot be read, the function returns RM_BEACON_UNKNOWN.
         const int readCommand = port == &sli3Port ? int(MBX_BEACON) : int(COMMON_GET_BEACON);
         sim::injectFault({.command = readCommand, .result = KDL_MAILBOX_FAILED});
         EXPECT_EQ(readBeacon(*port, RM_STATUS_ERROR), RM_BEACON_UNKNOWN);
@@ -217,7 +217,8 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 6);
 
-    // Both reads fail. So the library reads the registers in an older way, which returns generation 0.
+    // Both reads fail. So the library reads the registers in the older version (RM_PCI_REGISTERS), and returns
+    // generation 0.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);
@@ -289,8 +290,8 @@ TEST_F(Diagnostics, LoopMapDistinguishesThisPortFromOthers)
 
 TEST_F(Diagnostics, FindsNoEnclosure)
 {
-    // The function searches for the enclosure of an adapter. A port in a fabric has no enclosure, so the function does
-    // not even read the first remote port.
+    // RM_GetAdapterFiSpySwitch() searches for the enclosure of an adapter. A port in a fabric has no enclosure, so the
+    // function does not even read the first remote port.
     HBA_NAME enclosure{};
     EXPECT_EQ(RM_GetAdapterFiSpySwitch(wwpnOf(sli4Port), &enclosure), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 0u);

@@ -12,7 +12,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// The commands of the console.
+// The numbers of the commands (see ObjectConsole.h)
 enum Command {
     COUNT_OBJECTS = 1,
     READ_SIZE = 2,
@@ -76,8 +76,7 @@ TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
 
 TEST_F(ObjectConsole, WritesListsAndDeletesObject)
 {
-    // A file with 8 bytes is written into an object. LIST_USUAL_OBJECTS looks only for certain names, and this name is
-    // one of them.
+    // A file with 8 bytes is written into an object. The object has one of the names that LIST_USUAL_OBJECTS looks for.
     const char* const OBJECT = "/xrom/ntr.xrom";
     m_folder.write("object", "12345678");
     EXPECT_EQ(run(WRITE_OBJECT, OBJECT, m_file.c_str()), RM_STATUS_OK);

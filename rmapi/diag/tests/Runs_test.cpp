@@ -515,7 +515,7 @@ TEST_F(DiagTestRuns, EchoReportsWhyTheRemotePortDidNotReturnTheData)
     sli4Port.changeSetting("spoiled-byte", "99");
     EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)), (Outcome{.status = RM_DIAG_STATUS_ECHO_INVALID_DATA, .cycles = 1}));
 
-    // The cable is unplugged.
+    // Without a cable, the test ends after the first cycle.
     sim::setLink(sli4Port, sim::LinkState::Unplugged);
     EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_LINK_DOWN, .cycles = 1, .cycleErrors = 1}));

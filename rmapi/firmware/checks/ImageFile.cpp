@@ -149,7 +149,7 @@ bool ImageWalker::next(AbsoluteImage& image)
     const uint32_t failed = seekTo(m_file, m_next) ? readHeader(m_file, image.header) : IMAGE_FILE_ERROR;
     const bool hasImage = image.header.compress_br == NOP_IMAGE_TYPE;
     if (!failed && hasImage) {
-        // The size of an image includes its read-write part. But the next image begins as if there were no such part.
+        // image.size() includes header.rwsize. But the next image in the file begins as if this value were 0.
         m_next += image.size(m_checksumKind) - image.header.rwsize;
         return true;
     }

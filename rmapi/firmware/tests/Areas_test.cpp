@@ -177,7 +177,7 @@ TEST_F(Areas, KernelInAnAllFileIsSkippedIfTheAdapterRunsIt)
     ASSERT_EQ(downloadFirmware(pellix, "new.all", allFile), RM_STATUS_OK);
     EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must not be written";
 
-    // If the same kernel is in a file of its own, it is written nevertheless.
+    // The same kernel in a .awc file is written nevertheless.
     ASSERT_EQ(downloadFirmware(pellix, "same.awc", sameKernel), RM_STATUS_OK);
     EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, imageBodyOf(sameKernel)));
 
@@ -227,8 +227,8 @@ TEST_F(Areas, AllFileDoesNotEnableOrDisableTheBootBios)
 
 TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
 {
-    // The tested function enters the programs of an image in a copy of the wake-up record. The kind of the file decides
-    // what happens to the boot BIOS of the image.
+    // BuildWakeupParms2Mb_DWC() enters the programs of an image in a copy of the wake-up record. The kind of the file
+    // decides what happens to the boot BIOS of the image.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     const ImageFile file = openImageFile(folder.write("new.dwc", image::createDwcImage(PELLIX, NEW_RELEASE)).c_str());
     WakeupRecord record;

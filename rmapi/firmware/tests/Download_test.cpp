@@ -523,7 +523,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     sim::removeFault(fault);
 
     // Two functions would normally restart the adapter now: bringPortBack(), because the port has a mark that requests
-    // a reset, and RMDL_Reset(). Neither of them may do so.
+    // a reset, and RMDL_Reset(). Neither function may restart the half-written adapter.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);

@@ -190,9 +190,9 @@ struct Fields {
         changed.name = newName;
         return changed;
     }
-    // Returns these fields with a condition. If a record does not meet the condition, the documents do not show the
-    // fields. A CSV row must still have cells for them if other cells follow. Therefore it shows the fallback text
-    // instead, if there is one.
+    // Returns these fields with a condition. If a record does not meet the condition, the XML document omits the
+    // fields, and the CSV document shows the fallback text in their cells. Without a fallback text, the CSV document
+    // omits the cells. This is only possible at the end of a row, because all later cells would move.
     constexpr Fields when(Condition newCondition, const char* newFallbackText = nullptr) const
     {
         Fields changed = *this;

@@ -34,7 +34,7 @@ void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
     if (callHost(host, RM_GetVPD, port.name, buffer, &size) != RM_STATUS_OK)
         return;
     // Returns whether the buffer contains the whole entry. RM_GetNextVpdEntry() does not check this, because it does
-    // not know the size of the buffer.
+    // not receive the size of the buffer.
     const auto isInBuffer = [&](const uint8_t* entry) {
         const size_t left = size_t(std::end(buffer) - entry);
         return left >= HEADER_SIZE && left - HEADER_SIZE >= entry[KEYWORD_SIZE];

@@ -431,8 +431,8 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
                                 "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
         agent.sendOrder(setOfHba + "InitiatorLoginOptions/Authentication/" + setting);
 
-    // The CSV document contains the aliases up to a line break. XML does not allow all characters, so this document
-    // leaves some out, and contains "?" in place of others.
+    // The CSV document contains the aliases up to a line break. XML does not allow all characters, so the XML document
+    // omits some of them, and contains "?" in place of some others.
     const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
     EXPECT_EQ(csv.findCells("InitiatorLoginDetails row", titles).at(0),

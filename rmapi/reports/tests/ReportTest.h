@@ -30,7 +30,7 @@ struct Item {
     std::string place;                                       // see findItems()
     std::vector<std::pair<std::string, std::string>> cells;  // the title and the text of each cell or attribute
 
-    // Returns the text below a title.
+    // Returns the text of the cell or attribute with this title. Returns NO_SUCH_CELL if there is none.
     std::string operator[](std::string_view title) const
     {
         const auto found = std::ranges::find(cells, title, [](auto& cell) -> std::string_view { return cell.first; });
@@ -73,7 +73,7 @@ inline bool parseReports(Format format, Texts files, int output = -1)
     return runProgram(files, output) == 0;
 }
 
-// The contents of a report.
+// The text of a report, and the items that read_report.py finds in it
 struct Document {
     Document(Format format, const std::string& file) : text(contentOf(file))
     {

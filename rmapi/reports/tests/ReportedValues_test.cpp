@@ -84,7 +84,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                                                            {PortSupportedFc4Types, "76"},
                                                            {PortActiveFc4Types, "77"}}));
 
-    // Counters contain the number of their tag too, except for two. These contain the values for a missing counter.
+    // Each counter contains the number of its tag. There are two exceptions, which contain the special values for a
+    // missing counter.
     std::map<uint16_t, uint64_t> counters;
     for (uint16_t tag = SecondsSinceLastReset; tag <= CnaStat1064; ++tag)
         counters[tag] = tag;
@@ -209,8 +210,8 @@ TEST_F(ReportedValues, ShowsEachPciRegisterInItsField)
 
 TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
 {
-    // The host has 160 parameters with the names p0, p1 and so on. Only two have other names: one contains characters
-    // with a meaning in CSV or XML, another fills its whole field.
+    // The host has 160 parameters. Most of them have names such as p0 and p1. One name contains characters with a
+    // meaning in CSV or XML, and another name fills its whole field.
     constexpr uint32_t PARAMETERS = 160;
     constexpr size_t NAME_SIZE = 32, FLAGS_AND_HELP_SIZE = 84;
     const std::string specialName = "1,\"<&\x01\xE9", longName(NAME_SIZE, 'x');

@@ -36,7 +36,7 @@ TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 {
     // The scenario gives the adapter a model name with quotes, markup, a control character, an invalid character and a
     // line break. The CSV document shows the text up to the line break. XML does not allow all of these characters, so
-    // the document leaves some out, and contains "?" in place of others.
+    // the XML document omits some of them, and contains "?" in place of some others.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_EQ(csv.findItems("AdapterInformation row").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,b\"c<d&e\x01"

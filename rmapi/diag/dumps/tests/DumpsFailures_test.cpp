@@ -262,8 +262,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         if (isNewer)
             crashFirmware(adapter, DUMP_SIZE);
 
-        // Several dumps fail: on request of a user, on request of the driver, and after an event of the driver. They
-        // must not remove more than the oldest dump, and clients are not notified of them.
+        // Several dumps fail: on request of a user, on request of the driver, and after an event of the driver. The
+        // failed dumps must not remove more than the oldest dump, and clients must not be notified of them.
         Client client(adapter);
         for (int i = 0; i < ATTEMPTS; ++i) {
             EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_WRITING_FILE);
@@ -278,8 +278,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
             EXPECT_TRUE(hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
         }
 
-        // The file "more" uses the space that the removed dump has left. Clients are notified of a temperature event
-        // although its text cannot be written, and no further dump is removed.
+        // The file "more" fills the space of the removed dump. Clients are notified of a temperature event although its
+        // text cannot be written, and no further dump is removed.
         writeDumpFile("more", LARGE_CONTENT);
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");

@@ -119,8 +119,8 @@ TEST_F(ExitDuringDump, CompletesDumpForDriver)
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 
-    // After such a dump, the driver brings the adapter online. This host has no driver that does so. So the test brings
-    // the adapter online, because TearDown() checks this.
+    // After such a dump, the driver normally brings the adapter online. The simulated host has no such driver. So the
+    // test does this itself, because TearDown() checks that the adapter is online.
     ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 

@@ -93,7 +93,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({0xFD00}, "a.prg", prg(Sli3, 0xCD)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", prg(Sli3, 0xCD)), OK);
 
-    // In some families, a single program has another id than the same program in an image.
+    // In some families, the accepted id of a program depends on whether the program has a file of its own or is part of
+    // an image.
     EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x39)), OK);
     EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x31)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xF912}, "a.prg", prg(Firmware, 0xD0)), OK);

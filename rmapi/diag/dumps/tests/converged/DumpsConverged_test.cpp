@@ -108,7 +108,7 @@ TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
     EXPECT_NE(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, NO_OPTIONS), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".part");
 
-    // The dump is complete.
+    // Now the service reports that the dump is complete. So the file gets its final name.
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".core"), "live core of KZ50217001\n");
 }
