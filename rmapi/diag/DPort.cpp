@@ -79,7 +79,7 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         return RM_STATUS(failed);
     }
     if (const RM_STATUS failed = checkDPortSupport(board, port)) {
-        // The caller reads the reason from this field.
+        // The caller reads from OverallTestResult why the port cannot run the test.
         record->OverallTestResult = uint8_t(failed);
         setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
         return failed;

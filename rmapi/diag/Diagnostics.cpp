@@ -84,7 +84,7 @@ RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- Starting a test
 
-// Arguments for the older functions, whose callers cannot request an infinite test or choose a pattern
+// Arguments for the functions whose callers cannot request an infinite test or choose a pattern
 constexpr uint8_t NOT_INFINITE = 0;
 constexpr const char* NO_PATTERN = nullptr;
 

@@ -194,8 +194,8 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return failed;
     }
 
-    // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM. A program that was only checked
-    // is not in flash yet.
+    // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM. This is not possible if the
+    // program was only checked, and is not in flash yet.
     if (!doProgram)
         setWakeupProgram(board, header.id, *wakeupRecord);
     else if (const uint32_t failed = ignoreMissingEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))

@@ -109,7 +109,7 @@ RM_STATUS DumpFileSet::finish(bool writesEndMarks)
     bool hasFailed = isImageUnsaved && ftell(image) > 0;  // an empty image is no failure: the adapter may store no dump
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);
-    // A part of the text about a temperature event is better than no text.
+    // An incomplete text about a temperature event is kept, because it is better than no text.
     const bool isTemperatureText = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
     const std::pair<DumpFileKind, bool> removableFiles[] = {
         {DUMP_TEXT, text && !m_isCallerStream && !isTemperatureText},

@@ -11,7 +11,7 @@
 #include "rmapi/diag/dumps/DumpSections.h"
 #include "rmapi/fcoechip/ChipSession.h"
 
-// An adapter may store several dumps. One call saves at most this number of them.
+// An adapter may store several dumps. One call of a function in Dumps.h saves at most this many dumps.
 constexpr int MAX_DUMPS_PER_CALL = 32;
 
 // The port of which a dump is created, and the attributes that the dump contains

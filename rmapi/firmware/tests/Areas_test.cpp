@@ -1,5 +1,6 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50 Downloads files of all kinds to the
-// older adapters. Then checks which programs the flash contains, and which of them the adapter runs.
+// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
+// Downloads files of all kinds to the older adapters. Then checks which programs the flash contains, and which of them
+// the adapter runs.
 //
 // Kinds of files: a .prg file contains one program. The other files contain images of whole areas of the flash: .awc
 // the kernel, .dwc the programs (firmware, overlays for the SLI versions, boot BIOS), .bwc the boot code, .fwc the

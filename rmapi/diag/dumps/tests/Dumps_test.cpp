@@ -48,8 +48,7 @@ struct Records {
                 legend += character;
             EXPECT_EQ(in.u8(), id) << "the id follows again after the legend";
             ofHost[legend] = readData(readSize(id == RINGS_ID));
-            if (id >= SID_REVISION && id <= SID_DRIVER_PARAMS)  // the data of these records are texts, and zeros up to
-                                                                // a multiple of 4 bytes
+            if (id >= SID_REVISION && id <= SID_DRIVER_PARAMS)  // texts, with zeros up to a multiple of 4 bytes
                 in.skip(-in.position() % 4);
         }
         EXPECT_TRUE(in.ok() && in.remaining() == 0)
