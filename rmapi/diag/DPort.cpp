@@ -151,7 +151,7 @@ static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record
     if (!isNotSupported && !hasNoLink)
         sendTestCommand(board, DPORT_STOP);
     const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
-    // If the test was canceled, it is normal that there is no link. Then the missing results are no failure.
+    // A canceled test may end without a link, and so without results. This is not a failure.
     const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
     if (!isEndOfCanceledTest)
         return readStatus;

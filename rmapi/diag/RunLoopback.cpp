@@ -112,8 +112,8 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     return status;
 }
 
-// Brings the port back into service. If one of the steps fails, stores the reason in the results. This reason also
-// replaces the status of a test that has failed.
+// Brings the port back into service. If this fails, the reason replaces the status in the results. If only one of the
+// steps fails, its status is stored only if the results do not contain an earlier failure.
 static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;

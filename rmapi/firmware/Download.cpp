@@ -146,8 +146,8 @@ Versions PortDownload::readNewVersions() const
     }
     const LocalAdapterHandle adapter(m_port);
     Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
-    // A newer adapter may still run the old firmware. But it also reports the version in flash, which is the new
-    // version.
+    // A newer adapter may still run the old firmware. But it also reports the version of the firmware in flash, which
+    // is the new version.
     AddlHbaAttributesSLI4 firmware;
     if (m_portsShareFirmware &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&

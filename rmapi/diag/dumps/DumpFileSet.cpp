@@ -71,7 +71,7 @@ RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* im
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
         if (!file)
             continue;
-        // The file must be complete before it is unlocked, because other processes may then read it.
+        // Other processes may read a file as soon as it is unlocked. So the file must be complete before that.
         const bool isWritten = fflush(file) == 0;
         tryLock(fileno(file), F_UNLCK);
         if (fclose(file) != 0 || !isWritten)

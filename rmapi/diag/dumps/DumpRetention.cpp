@@ -73,7 +73,7 @@ bool hasExtension(std::string_view name, std::string_view extension)
     return position != name.npos && position + extension.size() == name.size();
 }
 
-// Finds the files of this kind for whose names isWanted(name) returns true.
+// Finds the files of this kind. isWanted(name) decides whether the result contains a file.
 template <typename IsWanted>
 MatchingFiles findDumpFiles(const Descriptor& directory, int kind, IsWanted isWanted)
 {

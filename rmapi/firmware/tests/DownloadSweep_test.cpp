@@ -92,7 +92,8 @@ protected:
         EXPECT_EQ(countResets(adapter), 0u) << "an adapter that cannot start must not be reset";
         EXPECT_TRUE(plan.method == OVER_OLD_PROGRAMS || restartPort(adapter)) << "the old firmware must still work";
 
-        // A test program contains no missing part of the firmware. So it must be refused if the adapter cannot start.
+        // An adapter that cannot start lacks a part of its firmware. A test program does not contain this part. So the
+        // download must refuse the test program.
         const std::string testProgram = folder.write(
             "test.prg",
             image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1", .size = 512, .key = plan.key}));
@@ -353,8 +354,8 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 
 TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // Newer adapters store their whole firmware as one object. It does not change the boot code (12.8.351.40). The
-    // test repeats the download once for each of its driver calls, and lets this call fail.
+    // Newer adapters store their whole firmware as one object. The download of this object does not change the boot
+    // code (12.8.351.40). The test repeats the download once for each of its driver calls, and lets this call fail.
     constexpr size_t SIZE = 8192;
     checkDownloadWithEachCallFailing({.device = DIREZOV_G5,
                                       .name = "a.grp",

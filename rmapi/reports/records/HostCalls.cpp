@@ -30,8 +30,8 @@ ReportLog::ReportLog()
     constexpr bool FOLLOW_LAST_LINK = false;
     if (!isTracing(TRACE_DETAIL))
         return;
-    // Members of the management groups can write to this folder. They could have replaced the log by a symbolic or hard
-    // link. So the old file is removed, and O_EXCL makes sure that the log is a new file.
+    // Members of the management groups can write to the install directory. They could have replaced the log by a
+    // symbolic or hard link. So the old file is removed, and O_EXCL makes sure that the log is a new file.
     const ResolvedPath path = resolvePath(getInstallDirectory() + ReportLogFileName, FOLLOW_LAST_LINK);
     if (!path.directory || path.isBehindForeignLink)
         return;

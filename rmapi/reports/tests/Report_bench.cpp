@@ -46,7 +46,7 @@ static union {
     uint8_t bytes[4104];
 } buffer;
 
-// Returns a pointer to a variable with this value, for a parameter that contains the size of the buffer.
+// Many functions receive the size of the buffer through a pointer. Returns a pointer to a variable with this size.
 static uint32_t* makeSizeParameter(uint32_t value = 4096)
 {
     static uint32_t size;

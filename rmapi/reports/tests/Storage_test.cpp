@@ -67,7 +67,7 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
     EXPECT_THAT(xml.findCells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
                 ElementsAre("45|disabled|"));
 
-    // The scenario has a target with the name that stands for the fabric. The list of targets does not show this name.
+    // In this scenario, a target has the name that stands for the fabric. The list of targets must not show this name.
     EXPECT_THAT(csv.findCells("TargetInformation row", {"TargetPortWWN"}), Contains("Not Available"));
 }
 
@@ -122,7 +122,7 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
 
 TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
 {
-    // Give the port new names. They are used only after a restart.
+    // The port gets new names, but uses them only after a restart.
     const HBA_NAME wwpn = {{0x10, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}}, wwnn = {{0x20, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}};
     RM_WWN_STATUS names;
     const auto changeNames = [&] {

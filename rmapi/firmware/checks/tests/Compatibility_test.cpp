@@ -187,8 +187,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}).substr(0, 900)), TOO_SHORT);
 
     // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
-    // argument of prg() is the number of the key for which the program is signed. Without this argument, it is not
-    // signed.
+    // argument of prg() is the number of the key for which the program is signed. Without this argument, the program is
+    // not signed.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72, 0)), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);

@@ -61,7 +61,8 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(listExtensions(), "");
 
     // The files normally have the serial number in their names. But a serial number with a "/" could lead out of the
-    // directory. So it is replaced. RM_RetrieveFATDump() creates a FAT dump and an EFD dump.
+    // directory. So the file names contain "NO_SERIAL_NUM" instead. RM_RetrieveFATDump() creates a FAT dump and an EFD
+    // dump.
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
     EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
@@ -180,8 +181,8 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
     runAutomaticDumps(5);
     EXPECT_EQ(readSingleDumpFile(".core"), "core of KZ50217004\n");
 
-    // Without the management service, the function returns at once. It must still install the handler for SIGUSR2, or
-    // the signal would end this process.
+    // Without the management service, Dump_BCAutoDump() returns at once. It must still install the handler for SIGUSR2,
+    // or the signal would end this process.
     setMalService(nullptr);
     signal(SIGUSR2, SIG_DFL);
     Dump_BCAutoDump();
