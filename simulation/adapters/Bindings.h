@@ -35,7 +35,7 @@ enum class BindResult {
 // number in the binding can differ from the current target number of the remote port.
 enum class BindingSet { Running, Stored };
 
-// Lock the port before you call these functions, and as long as you use the bindings.
+// Lock the port before you call these functions, and keep it locked while you use the returned bindings.
 std::span<const Binding> bindings(const Port& port, BindingSet from = BindingSet::Running);
 BindResult addBinding(Port& port, const Binding& binding, BindingSet from = BindingSet::Running);
 // These functions remove stored bindings. The bindings of the running driver cannot be removed.

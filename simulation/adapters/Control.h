@@ -55,7 +55,7 @@ struct Event {
 //     while (reader.wait(event))        // until another thread calls stop()
 //         report(store->port(event.portIndex), event.change, event.value);
 //
-// Only the last 1024 events are kept. A reader that is slower misses the older events.
+// Only the last 1024 events are kept. A reader that is further behind misses the older events.
 class EventReader {
 public:
     EventReader();

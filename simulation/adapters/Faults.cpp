@@ -248,7 +248,7 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     if (fault.kill == Kill::BeforeCall)
         killOwnProcess();
-    // The call must succeed first. Then applyFaultAfterCall() kills the process.
+    // Kill::AfterEffect lets the call take effect first. Then applyFaultAfterCall() kills the process.
     if (fault.kill == Kill::AfterEffect)
         return false;
     // A fault with takesEffect, but without a result and a status, only delays or holds the call. Then the call

@@ -339,7 +339,7 @@ void Reader::addKind(Section& section)
 
 void Reader::readHostSection(const Section& section)
 {
-    // m_scenario.settings[0] contains the settings of the host. The other elements contain those of the ports.
+    // m_scenario.settings[0] contains the settings of the host. The other elements contain the settings of the ports.
     for (const Entry& entry : section.entries) {
         uint64_t number;
         if (entry.key == "hba-order" && entry.value == "reversed")
@@ -364,8 +364,8 @@ void Reader::finish()
     assignFreeNumbers(&PortState::scsiHost, FIRST_SCSI_HOST);
 }
 
-// Sets `member` for all ports for which the scenario does not define this number. Each port gets the next number that
-// no other port has.
+// Assigns a number to each port for which the scenario does not define `member`. The port gets the next number that no
+// other port has.
 void Reader::assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder)
 {
     std::vector<PortState*> undefinedPorts;
@@ -418,7 +418,8 @@ void Reader::createPorts()
                                         "\". The first port is 0, and \"ports\" defines how many there are.");
     }
 
-    // Create the ports of the first adapter. The other adapters are copies of it, with their own numbers and names.
+    // Create the ports of the first adapter. The other adapters are copies of the first adapter, with their own numbers
+    // and names.
     std::vector<ScenarioPort> adapterPorts;
     for (uint64_t i = 0; i < portCount; ++i)
         adapterPorts.push_back(createPort(i, entries));
@@ -460,8 +461,8 @@ ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entri
     return port;
 }
 
-// Stores the entries of a section. An entry that has a member in PortState is stored there, and all others in
-// `settings`.
+// Stores the entries of a section. If PortState has a member for an entry, the value is stored in this member. All
+// other entries are stored in `settings`.
 void Reader::setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
 {
     for (const Entry& entry : entries) {

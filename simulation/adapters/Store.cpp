@@ -189,8 +189,8 @@ struct StoreFiles {
     // `owner` is the index of the port, or the number of ports for a record of the whole host.
     void* mapRecord(size_t owner, const std::string& directory, const char* name, size_t size);
 
-    // Returns a port that matches, or null. The search begins at the index where the port probably is, because a search
-    // through all ports is slow on hosts with many ports.
+    // Returns the port for which `matches` returns true, or null if there is none. The search begins at the index where
+    // the port probably is, because a search through all ports is slow on hosts with many ports.
     template <typename Predicate>
     Port* find(int probableIndex, Predicate matches)
     {
@@ -366,7 +366,8 @@ Port* Store::findPortByHbaIndex(int hbaIndex)
 {
     if (hbaIndex < 0)
         return nullptr;
-    // Many scenarios let the HBA API list the ports in reverse order. So the search begins at this index.
+    // Many scenarios let the HBA API list the ports in reverse order. So the search begins at the index that the port
+    // has in such a scenario.
     const int probableIndex = portCount() - 1 - hbaIndex;
     return m_files->find(probableIndex, [&](const PortState& state) { return state.hbaIndex == hbaIndex; });
 }

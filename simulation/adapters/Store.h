@@ -1,5 +1,5 @@
-// The store contains the adapters of a simulated host. All processes of the host share it, and it remains when they
-// end.
+// The store contains the adapters of a simulated host. All processes of the host share the store, and the store remains
+// when these processes end.
 //
 // The store is the folder STORE_DIR, in the memory of the host:
 //
@@ -13,11 +13,11 @@
 //     OasState& state = port.record<OasState>("oas");      // contains zeros at first
 //
 // Data without a fixed size are stored in blobs, for example the regions and objects of the flash. So new parts of the
-// simulation do not have to change any other file. They can also have settings in the scenario:
-// port.setting("oas.supported") returns the value of this key.
+// simulation do not have to change any other file. A part can also have settings in the scenario. For example,
+// port.setting("oas.supported") returns the value of the key "oas.supported".
 //
-// Lock a port while you read or change it. The driver library and the HBA API do this for each call, and tests have to
-// do it themselves. If the process that holds the lock dies, the next process gets the lock.
+// Lock a port while you read or change it. The driver library and the HBA API do this for each call, but tests have to
+// lock the port themselves. If the process that holds the lock dies, the next process gets the lock.
 #pragma once
 
 #include <cstdint>

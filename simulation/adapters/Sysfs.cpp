@@ -82,7 +82,8 @@ std::string formatWwn(const uint8_t (&name)[8])
     return formatText("0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(name)));
 }
 
-// Writes a new file, and then replaces the old one by it. So a program that reads the file always gets a complete text.
+// Writes the text to a new file, which then replaces the old file. So a program that reads the attribute always gets a
+// complete text.
 void writeAttribute(const fs::path& file, const std::string& text)
 {
     const fs::path newFile = file.parent_path() / formatText(".%s", file.filename().c_str());
@@ -221,7 +222,8 @@ void PortFiles::updateRemotePorts() const
         if (!fs::exists(m_device / remotePortName(target)))
             writeRemotePort(target);
     }
-    // The folders are collected first, because a folder must not change while it is being read.
+    // The folders of removed ports are collected first, because m_device must not change while this loop lists its
+    // content.
     std::set<fs::path> removedPorts;
     for (const auto& entry : fs::directory_iterator(m_device)) {
         const std::string name = entry.path().filename();

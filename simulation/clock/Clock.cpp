@@ -344,8 +344,8 @@ int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* pr
     return real_timerfd_settime(timer, flags, &shorter, previous);
 }
 
-// Shortens the times after which the kernel closes a connection to a silent host. They are at least one second, because
-// the kernel only supports whole seconds for most of them.
+// Shortens the times after which the kernel closes a connection to a silent host. Each shortened time is at least one
+// second, because the kernel supports only whole seconds for most of these options.
 int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
 {
     const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;  // in the unit of the option

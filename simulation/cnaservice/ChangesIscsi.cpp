@@ -41,7 +41,7 @@ constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 }  // namespace
 
 // Returns the storage system to which the target belongs. If the tree does not describe this storage system, returns
-// the kind "storage" instead.
+// the default values, which are in the kind "storage" of the tree's description.
 static const Node& getStorageSystem(const Node& target)
 {
     const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
@@ -179,8 +179,8 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
 }
 
 // Compares the authentication settings of the initiator with those that the storage system requires. For one-way CHAP,
-// both must contain the same name and secret of the target. For mutual CHAP, both must also contain the same name and
-// secret of the initiator.
+// the name and the secret of the target must be the same in both settings. For mutual CHAP, the name and the secret of
+// the initiator must also be the same.
 static StatusCode authenticate(const Node& initiatorOptions, const Node& targetOptions)
 {
     const auto isSame = [&](const char* property) {

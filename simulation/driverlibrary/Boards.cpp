@@ -90,7 +90,7 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
     });
 }
 
-// The setting "library-version" of the port with board number 0 can replace the version.
+// The setting "library-version" of the port with board number 0 replaces the default version.
 int KDL_GetLibVer(char* text)
 {
     constexpr size_t BUFFER_SIZE = 256;

@@ -66,7 +66,7 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
 // Afterwards, list.count is the number of all entries, including those that did not fit. Returns KDL_MORE_DATA if some
 // entries did not fit.
 //
-// The records of some lists are larger than their entries. `spare` is the number of bytes after the last entry.
+// Some lists have unused bytes after the last entry. `spare` is the number of these bytes.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {

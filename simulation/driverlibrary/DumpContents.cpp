@@ -7,7 +7,7 @@
 
 namespace sim {
 
-// ---- Memory of older adapters
+// ---- Memory of adapters below SLI-4
 
 uint32_t readDumpWord(const Port& port, uint32_t address)
 {

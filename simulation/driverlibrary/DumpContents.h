@@ -3,13 +3,13 @@
 // contain.
 //
 // Settings of a port in the scenario:
-//   dump-table          0 if an older adapter has no table of the memory regions to dump
+//   dump-table          0 if an adapter below SLI-4 has no table of the memory regions to dump
 //   event-log-size      size of the event log in the flash of a Pellix adapter, in bytes
 //   event-log-piece     maximum number of bytes that one command can read from the event log
 //   firmware-log-size   size of the driver's buffer for the firmware log, in bytes; 0 if the log is disabled
 //   firmware-log-burst  number of bytes that the firmware writes during a capture
 //   firmware-log-piece  maximum number of bytes that one call can read from the firmware log
-//   dump-size           size of the next firmware dump of a newer adapter, in bytes (see ObjectStore.h)
+//   dump-size           size of the next firmware dump of an SLI-4 adapter, in bytes (see ObjectStore.h)
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@
 
 namespace sim {
 
-// ---- The memory of older adapters
+// ---- The memory of adapters below SLI-4
 
 // Addresses in this memory.
 inline constexpr uint32_t DUMP_TABLE_POINTER = 0x654, DUMP_TABLE_ADDRESS = 0x3000;

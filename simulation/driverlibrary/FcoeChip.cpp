@@ -155,9 +155,9 @@ ChipStatus accessMemory(Exchange& exchange, bool writes)
     return CHIP_OK;
 }
 
-// Adds `count` counters, and then zeros up to `listLength`. A counter has 64 bits. The upper half is the code of the
-// command, and the lower half is 1000 * source + position. The source is the number of the port or interface. So all
-// counters are different, and a test notices if a program confuses two of them.
+// Adds `count` counters to the response, and then zeros until the list has `listLength` elements. A counter has 64
+// bits. The upper half is the code of the command, and the lower half is 1000 * source + position. The source is the
+// number of the port or interface. So all counters are different, and a test notices if a program confuses two of them.
 ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count, uint32_t listLength)
 {
     const uint32_t command = exchange.word(0), source = exchange.word(1);
@@ -203,8 +203,8 @@ uint16_t nextLogEntryOf(const Exchange& exchange, const Log& log)
     return exchange.isDamaged("log-head") ? log.entries : uint16_t(countLogLines(exchange) % log.entries);
 }
 
-// Adds all entries of a log. The log is a ring buffer: when all entries are used, a new line overwrites the oldest one.
-// An entry contains the name of the log and the number of the line, for example "events 0".
+// Adds all entries of a log to the response. The log is a ring buffer: when all entries are used, a new line overwrites
+// the oldest one. An entry contains the name of the log and the number of the line, for example "events 0".
 ChipStatus addLogEntries(Exchange& exchange, const Log& log)
 {
     std::vector<std::string> texts(log.entries);
@@ -286,7 +286,7 @@ ChipStatus setPause(Exchange& exchange)
 
 ChipStatus setFru(Exchange& exchange)
 {
-    // The data follow the code of the command, which has 4 bytes.
+    // The first 4 bytes of the command are its code. The data follow.
     memcpy(exchange.chip.fru, &exchange.command[4], sizeof exchange.chip.fru);
     return CHIP_OK;
 }
@@ -303,7 +303,7 @@ ChipStatus setPriorityGroups(Exchange& exchange)
 {
     if (exchange.word(1) != PRIORITY_GROUP_COUNT)
         return BAD_VALUE;
-    // The groups follow the code of the command and their number.
+    // The command consists of its code, the number of groups, and the groups.
     memcpy(exchange.chip.priorityGroups, &exchange.command[8], sizeof exchange.chip.priorityGroups);
     return CHIP_OK;
 }
@@ -322,7 +322,7 @@ ChipStatus readPriorityGroups(Exchange& exchange)
     exchange.add({PRIORITY_GROUP_COUNT});
     exchange.addBytes(exchange.chip.priorityGroups, sizeof exchange.chip.priorityGroups);
 
-    // An invented value for each priority. Programs must use only the lowest byte of each word.
+    // Add an invented value for each priority. Programs must use only the lowest byte of each word.
     constexpr uint32_t PRIORITIES = 8, FIRST_VALUE = 0x5A10;
     for (uint32_t priority = 0; priority < PRIORITIES; ++priority)
         exchange.add({FIRST_VALUE + priority});

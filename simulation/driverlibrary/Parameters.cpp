@@ -172,7 +172,7 @@ int GetCfgParam(int board, KdlParameter* parameters)
         if (!parameters)
             return KDL_FAILED;
         const Values& values = valuesOf(port);
-        // A test can let this parameter be set for a single port, too.
+        // A test can select one more parameter that can be set for a single port.
         const std::string extraPortParameter = port.setting("port-parameter");
         for (size_t position : parametersOf(port)) {
             const Parameter& from = PARAMETERS[position];

@@ -1,5 +1,5 @@
-// The functions write the fields of a record at byte offsets, and do not use the structures of the product. So tests
-// can find mistakes in these structures.
+// The functions of this library write the fields of a record at byte offsets, and do not use the structures of the
+// product. So tests can find mistakes in these structures.
 #include "simulation/encryptionlibrary/Seal.h"
 
 #include <algorithm>

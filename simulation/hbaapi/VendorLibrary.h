@@ -1,5 +1,5 @@
-// The simulated vendor library for the HBA API. Programs call the HBA API library of the SNIA. That library loads this
-// one, and calls its functions through a table.
+// The simulated vendor library for the HBA API. Programs call the HBA API library of the SNIA. The SNIA library loads
+// this vendor library, and calls its functions through a table.
 //
 // Each file of this folder contains functions for one subject, and adds them to the table:
 //

@@ -1,5 +1,5 @@
-// The program holdport acquires the semaphore of a port, which does not have to exist. It is used to check that 32-bit
-// and 64-bit programs respect each other's semaphores.
+// The program holdport acquires the semaphore of a port. The port does not have to exist. Tests use this program to
+// check that 32-bit and 64-bit programs respect each other's semaphores.
 //
 //     holdport keep        prints "held", and keeps the semaphore until the process is killed
 //     holdport try         prints the status of acquiring the semaphore

@@ -105,7 +105,8 @@ std::string createPrgImage(const Program& program)
     return createProgram(program, SIGNED_END);
 }
 
-// Creates the programs one after the other. They end with a word that looks like erased flash.
+// Creates all programs, without gaps between them. After the last program, there is a word that looks like erased
+// flash.
 static std::string joinPrograms(const std::vector<Program>& programs)
 {
     constexpr uint32_t END = 0xFFFFFFFF;

@@ -14,8 +14,8 @@
 
 namespace sim::image {
 
-// ---- Older adapters: files whose content the caller chooses. The parameter `id` is the byte in the id of a program
-// that identifies the family of adapters.
+// ---- Adapters below SLI-4: files whose content the caller chooses. The parameter `id` is the byte in the id of a
+// program that identifies the family of adapters.
 
 using KeyIndex = std::optional<size_t>;  // index in DOWNLOAD_KEYS; no value if the firmware is not signed
 
@@ -50,7 +50,7 @@ std::string createFlatAwcImage(uint8_t id, const std::string& version, const std
 // the range that `offset` and `size` define.
 void updateChecksum(std::string& file, size_t offset = 0, size_t size = std::string::npos);
 
-// ---- Older adapters: files like those of a real release for a family of adapters. These functions throw
+// ---- Adapters below SLI-4: files like those of a real release for a family of adapters. These functions throw
 // std::out_of_range if the family is unknown.
 
 // The byte that identifies the family is different for each of its programs.
@@ -72,7 +72,7 @@ std::string createAwcImage(uint16_t family, const Release& release);
 std::string createDwcImage(uint16_t family, const Release& release);
 std::string createAllFile(uint16_t family, const Release& release);  // contains the images of all areas
 
-// ---- Newer adapters. `device` is their PCI device id.
+// ---- SLI-4 adapters. `device` is the PCI device id of the adapter.
 
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size = 4096);
 

@@ -74,7 +74,7 @@ inline constexpr size_t KERNEL_ID_AT = 496, BOOT_ID_AT = 8;
 
 // ---- Checksums
 
-// Calculates the checksum that must follow after these words.
+// Calculates the checksum that must follow these words.
 inline uint32_t imageChecksumOf(std::string_view words)
 {
     uint32_t sum = 0x55555555;
@@ -122,7 +122,7 @@ inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
      "92a3b4c5d6e7f809"},
 }};
 
-// ---- Flash objects of newer adapters. Firmware files for these adapters have the same format: a header, a body, and
+// ---- Flash objects of SLI-4 adapters. Firmware files for these adapters have the same format: a header, a body, and
 // the checksum of the body. The header begins with the length, a magic number, and the number of the family.
 
 inline constexpr size_t OBJECT_MAGIC_AT = 4, OBJECT_FAMILY_AT = 8, OBJECT_VERSION_AT = 16, OBJECT_VERSION_SIZE = 32;

@@ -21,9 +21,9 @@ std::mutex& agentLock();
 // once, later from another thread, or not at all.
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send);
 
-// Starts a thread that also replies to messages on the plain port, without the transport library. On this port, tests
-// can make the agent close a connection in the middle of a reply, or send a wrong length. The thread runs until the
-// process ends.
+// Starts a thread that replies to messages on the plain port. For this TCP port, the agent does not use the transport
+// library. So on this port, tests can make the agent close a connection in the middle of a reply, or send a wrong
+// length. The thread runs until the process ends.
 void startPlainPort();
 // Starts a thread that reads the orders of tests, one line for each connection, and replies to them; see Orders.h. The
 // thread runs until the process ends.

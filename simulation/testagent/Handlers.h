@@ -24,8 +24,8 @@ struct Handler {
 };
 bool hasHandler(uint16_t opcode);
 
-// A special handler is called before the normal handler of its opcode. It returns false if it does not handle the
-// request; then the normal handler runs.
+// A special handler is called before the normal handler of its opcode. If the special handler returns false, it has not
+// handled the request, and the normal handler runs.
 struct SpecialHandler {
     using Function = std::function<bool(const Request& request, Reply& reply)>;
     SpecialHandler(uint16_t opcode, Function function);

@@ -67,7 +67,7 @@ static const Entry* findEntry(const Node& owner, const std::string& name)
 
 // ---- Actions
 
-// `text` is a parameter in the form that Action explains.
+// Parses a parameter such as "[Cycles=1..4096]". The comment of struct Action explains this form.
 static Action::Parameter parseParameter(std::string text)
 {
     const bool isRequired = !text.starts_with('[');

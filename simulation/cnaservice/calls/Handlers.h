@@ -22,7 +22,7 @@ namespace service {
 // The result of a call. The client receives only `status`. The client can read `code` and `text` with another call,
 // which returns the last status of its thread.
 struct CallResult {
-    static constexpr int32_t FIRST_BACKEND_CODE = 16;  // from this code on, `status` is FAILED
+    static constexpr int32_t FIRST_BACKEND_CODE = 16;  // for this code and all higher codes, `status` is FAILED
 
     CallResult(int32_t code = DONE, std::string text = {})
         : code(code), text(std::move(text)), status(uint32_t(code < FIRST_BACKEND_CODE ? code : FAILED))

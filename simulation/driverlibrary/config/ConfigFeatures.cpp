@@ -6,16 +6,17 @@
 namespace sim {
 namespace {
 
-// SET FEATURE cannot change this feature. It only reports the value, which is 1 if the scenario contains "oem = 1".
+// SET FEATURE cannot change this feature. The command only reports its value: 1 if the scenario contains "oem = 1",
+// otherwise 0.
 constexpr uint32_t OEM_INDICATOR = 20;
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 
 constexpr uint32_t FEC_ON = 0x10000;
 
-// The value of the feature in the request.
+// Bits of the topology in the request.
 constexpr uint32_t TOPOLOGY_MASK = 3, TOPOLOGY_FAILOVER = 4;
-// The byte in which PortSettings stores the value.
+// Bits of the topology in PortSettings::topology.
 constexpr uint8_t TOPOLOGY_BYTE_VALID = 0x80, TOPOLOGY_BYTE_FAILOVER = 0x40;
 constexpr int TOPOLOGY_BYTE_SHIFT = 4;
 
@@ -83,8 +84,8 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     if (feature == NVME_BOOT_DEVICE) {
         if (!abilitiesOf(port).nvmeBoot)
             return refuseUnsupported(command);
-        // The simulation ignores the value. For this feature, programs do not count the first two words of the request
-        // in the length in the header.
+        // The simulation ignores the value. For this feature, the length in the header does not include the first two
+        // words of the request.
         in.take(length);
         const bool isValid = in.ok() && length == NVME_BOOT_DEVICE_SIZE && command.claimedRequestLength >= length;
         return isValid ? CONFIG_DONE : CONFIG_BAD_FIELD;

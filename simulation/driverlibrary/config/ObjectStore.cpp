@@ -182,11 +182,11 @@ bool removeObject(const Port& port, const std::string& objectName)
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
     home.removeBlob(CONTENT + name);
-    // This mark prevents the object from having the content of the factory again.
+    // Without this mark, the object would exist again, with the content from the factory.
     if (findFactoryObject(port, name) && name != DUMP_OBJECT)
         home.writeBlob(REMOVED + name, "", 0);
     const std::vector<std::string> waitingDumps = home.listBlobs(NEXT_DUMP);  // the oldest one is first
-    // The next dump has waited for the removal of this one.
+    // The oldest waiting dump takes the place of the removed dump.
     if (name == DUMP_OBJECT && !waitingDumps.empty())
         home.renameBlob(waitingDumps[0], CONTENT + name);
     return true;

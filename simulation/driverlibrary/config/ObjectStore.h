@@ -1,7 +1,8 @@
 // The file system in the flash of an SLI-4 adapter. It stores named objects. Each port has its own objects for its
 // configuration and its VPD. All other objects belong to the whole adapter.
 //
-// The content of an object that the factory has written is created each time when it is read. It is not stored.
+// The content that the factory has written to an object is not stored. It is calculated whenever a program reads the
+// object.
 //
 // Lock the port before you call these functions.
 #pragma once

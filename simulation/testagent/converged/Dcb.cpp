@@ -242,7 +242,7 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
         for (size_t i = 0; i < words.size(); ++i)
             reply.writeNumber(offset + at + 4 * i, words[i]);
     };
-    // The first words of a feature: its number, and that it is enabled, willing and advertised.
+    // Writes the first words of a feature: its number, and a 1 each for "enabled", "willing" and "advertised".
     const auto writeFeature = [&](size_t at, const Feature& feature) { writeWords(at, {feature.number, 1, 1, 1}); };
     reply.writeZeros(offset, ALL_SIZE);
     writeWords(0, {1, 1, 0, 1, 0, 1});  // the LLDP settings, in the order of LLDP

@@ -188,7 +188,7 @@ static const Handler forwarders(0x139, replyForwarderList);
 
 // ---- Order of the test
 
-// Lets one command to the chip fail, after this number of commands that succeed. Tests that let each command of a
+// Lets one command to the chip fail, after `commandsBefore` successful commands. Tests that let each command of a
 // sequence fail use this order, because it is much faster than the program adapterctl.
 static std::string refuseOneCommand(const std::string& commandsBefore)
 {

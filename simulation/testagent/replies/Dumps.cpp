@@ -80,8 +80,8 @@ static const Handler piece(0x110, replyPieceOfFile);
 // The reason is that the library would take a refusal with status 34 for a failure of secure management, and would
 // repeat the request.
 
-// Request 0x11B: if byte 4 contains 0xEFD000 and a mode, the request is for a dump of the
-// controller's processor (EFD).
+// Request 0x11B: byte 4 contains a word. If its upper 24 bits are 0xEFD000, the request is for a dump of the
+// controller's processor (EFD), and the lower 8 bits are the mode.
 static void generateDump(const Request& request, Reply& reply)
 {
     constexpr uint32_t EFD_REQUEST = 0xEFD000;

@@ -1,6 +1,6 @@
-// Requests for DH-CHAP, the authentication between a port and a remote entity. The library does not support the first
-// version of these records for local ports. Therefore the agent stores the records, and passes them to the driver when
-// a request starts an authentication.
+// Requests for DH-CHAP, the authentication between a port and a remote entity. These requests contain the first version
+// of the DH-CHAP records, which the library does not support for local ports. Therefore the agent stores the records,
+// and passes them to the driver when a request starts an authentication.
 //
 // Byte 4 of a request contains the port, and the other fields begin at byte 12. The reply has a status at byte 4, and
 // its data begin at byte 8.

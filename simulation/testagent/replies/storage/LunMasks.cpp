@@ -1,5 +1,5 @@
-// Requests for LUN masking: a port does not use a masked LUN. The library does not support this for local ports, so
-// the agent stores the masks. A port has an active list and a stored list. A rescan copies the entries of a target
+// Requests for LUN masking: a port does not use a masked LUN. The library does not support LUN masking for local ports,
+// so the agent stores the masks. A port has an active list and a stored list. A rescan copies the entries of a target
 // from the stored list to the active one.
 //
 // If the setting "lun-0-maskable" of a port is 0, the replies say that LUN 0 cannot be masked.
@@ -13,8 +13,8 @@
 namespace agent {
 namespace {
 
-// The masks of one target. If the target has no setting, the setting of the port applies. If a LUN has no setting, that
-// of its target applies.
+// The masks of one target. If the target has no setting, the setting of the port applies. If a LUN has no setting, the
+// setting of its target applies.
 struct TargetMasks {
     std::optional<bool> unmasked;
     std::map<uint32_t, bool> luns;  // says for each LUN number whether the LUN is unmasked

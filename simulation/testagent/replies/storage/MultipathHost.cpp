@@ -9,7 +9,8 @@
 namespace agent::multipath {
 namespace {
 
-// Request 0x198: the reply has a head of 208 bytes that contains the number of types, and then 40 bytes for each type.
+// Request 0x198: the reply has a head of 208 bytes that contains the number of control types, and then 40 bytes for
+// each of these types.
 void listControlTypes(const Request&, Reply& reply)
 {
     const std::string names[] = {"one path", "path set", "round robin"};
