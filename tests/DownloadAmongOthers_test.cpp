@@ -116,7 +116,7 @@ void waitUntilDiscoveredOnline(std::initializer_list<HBA_NAME> ports)
 
 // ---- The cases
 
-// Commands to an adapter. LOAD_PROGRAM writes firmware to an older adapter, and WRITE_OBJECT to a newer adapter.
+// Commands to an adapter. LOAD_PROGRAM writes firmware to an SLI-3 adapter, and WRITE_OBJECT to an SLI-4 adapter.
 constexpr int LOAD_PROGRAM = 0x1C, WRITE_OBJECT = 0x1AC, DELETE_OBJECT = 0x1AE, RESTART = 0x1A;
 
 // The adapter to which the test downloads firmware, and the new firmware.
@@ -288,7 +288,7 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     secondPiece.waitUntilMade();
 
     // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end
-    // of the download. The dump of a newer adapter must wait, too, and may fail because the port is busy for too long.
+    // of the download. The dump of an SLI-4 adapter must wait, too, and may fail because the port is busy for too long.
     ChildProcess daemon([] { becomeDaemon({}); });
     ChildProcess reader(withLibrary([&] { readAttributesRepeatedly(); }));
     ChildProcess tester(withLibrary([&] { runDiagnosticTest(); }));

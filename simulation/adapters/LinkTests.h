@@ -16,7 +16,8 @@ struct LinkTests {
     uint8_t isRunning;        // 1 if any of these tests is running
     LinkState linkBefore;     // the link state before the first of these tests started
 
-    // A D_Port test finishes after a fixed number of requests for its results, and not after a fixed time.
+    // A D_Port test finishes after a fixed number of requests for its results, and not after a fixed time. So tests do
+    // not depend on the speed of the machine.
     struct {
         uint8_t running;
         uint8_t finished;

@@ -88,7 +88,8 @@ bool setNumber(PortState& state, const std::string& text)
     return true;
 }
 
-// Parses an index. "none" sets the index to -1: the port is not in this list.
+// Parses the index of the port in a list, for example in the list of boards. "none" sets the index to -1, because the
+// list does not contain the port.
 template <auto Member>
 bool setIndex(PortState& state, const std::string& text)
 {

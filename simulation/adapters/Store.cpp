@@ -65,7 +65,7 @@ constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
 
 [[noreturn]] void abortForOtherSize(const std::string& path)
 {
-    // Otherwise abortWithError() would print the description of an earlier error.
+    // Without this line, abortWithError() would also print the description of an earlier error.
     errno = 0;
     abortWithError(path + " has another size. Build all programs again, and start a new simulated host.");
 }
@@ -336,7 +336,8 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
     const std::vector<char> content = createPortsFile(scenario);
     writeFile(std::string(STORE_DIR) + "/ports", content.data(), content.size());
 
-    // get() must open the new store. The ports of the previous store stay valid, because callers may still use them.
+    // Reset g_store, so that get() opens the new store. The ports of the previous store stay valid, because callers may
+    // still use them.
     Store* previous = g_store.exchange(nullptr);
     Store* store = get();
     if (previous)

@@ -95,7 +95,7 @@ static int64_t readMachineClock(clockid_t clock)
     timespec time;
     if (real_clock_gettime.isFound())
         real_clock_gettime(clock, &time);
-    else  // searching the address can make a sanitizer read the time, which must not start another search
+    else  // while the address is searched, a sanitizer can read the time, which must not start another search
         syscall(SYS_clock_gettime, clock, &time);
     return toNanoseconds(time);
 }

@@ -20,7 +20,7 @@ namespace sim {
 
 // ---- The memory of adapters below SLI-4
 
-// Addresses in this memory.
+// Addresses in the memory of the adapter.
 inline constexpr uint32_t DUMP_TABLE_POINTER = 0x654, DUMP_TABLE_ADDRESS = 0x3000;
 inline constexpr uint32_t DUMPED_MEMORY = 0x800000, DUMPED_MEMORY_END = 0x900000;
 inline constexpr uint32_t DUMP_REGION_POINTER = 0x3800, POINTED_REGION = 0x830000;

@@ -1,5 +1,5 @@
 // Simulates a user without rights who locks files of the product. Tests check that programs of root do not wait
-// endlessly for such a lock. They need a simulated host.
+// endlessly for such a lock. These tests need a simulated host.
 #pragma once
 
 #include <fcntl.h>

@@ -48,8 +48,10 @@ public:
     Java operator[](const char* value) const;  // null if no setter has stored this value, and no getter returns it
     const Java& set(const char* value, const Java& content) const;
     Java call(const char* member, const JavaList& arguments = {}) const;
-    Java recordedCalls(const char* member) const;  // a list with the arguments of each call that natives have made
-    Java lastArguments(const char* member) const;  // the arguments of the last of these calls; null if there was none
+    // These functions return the arguments of the calls that natives have made to this member: a list with the
+    // arguments of each call, or the arguments of the last call. lastArguments() returns null if there was no call.
+    Java recordedCalls(const char* member) const;
+    Java lastArguments(const char* member) const;
 
     // ---- Lists and arrays
 

@@ -42,8 +42,8 @@ protected:
         std::function<void()> prepare = [] {};
     };
 
-    // Makes each change as many times as it has calls to the service. Each time, a different call fails. The change
-    // must report this failure, and must succeed when it is repeated.
+    // Repeats each change once for each call that the change makes to the service. Each time, a different call fails.
+    // The change must report this failure, and must succeed when it is repeated.
     void testWithEachCallFailing(const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {

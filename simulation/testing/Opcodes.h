@@ -1,8 +1,8 @@
 // The opcodes of the requests to an agent, for the orders that tests send to the test agent. They are texts of
 // hexadecimal digits, because orders are texts too.
 //
-// The product has its own list of these numbers. Tests must not use that list: then a wrong number would be in both,
-// and no test would fail.
+// The product has its own list of these numbers. Tests must not use that list: then a wrong number would be on both
+// sides, and no test would fail.
 #pragma once
 
 namespace opcodes {

@@ -109,8 +109,9 @@ struct SweepPlan {
     std::function<void(const Outcome& outcome)> check;
     std::vector<CallSource*> sources = {};  // default: the driver library and the HBA API
     uint32_t expectedStatus = 0;            // what the operation returns if no call fails
-    // Saves time if an operation repeats the same calls many times, for example to send data in pieces. If it repeats a
-    // call more often than this number, only the first, the middle and the last of these calls fail.
+    // Saves time if an operation repeats the same calls many times, for example to send data in pieces. If the
+    // operation repeats a call more often than this number, only the first, the middle and the last of these calls
+    // fail.
     size_t sampleAbove = SIZE_MAX;
     bool isLasting = false;                             // true if the call also fails when the operation repeats it
     std::function<bool(const Call& call)> filter = {};  // returns false for calls that shall not fail
@@ -136,9 +137,9 @@ inline std::vector<Turn> numberCalls(const std::vector<Call>& calls)
     return turns;
 }
 
-// Selects some of the turns if the operation repeats a call more often than `maxCount`, see SweepPlan::sampleAbove. A
-// call that is not repeated so often separates two series of repeated calls. From each series, the function selects the
-// first, the middle and the last of equal calls.
+// Selects some of the turns if the operation repeats a call more often than `maxCount`, see SweepPlan::sampleAbove.
+// Calls that are repeated less often divide the turns into series. From each series, the function selects the first,
+// the middle and the last of equal calls.
 inline std::vector<Turn> sampleTurns(const std::vector<Turn>& turns, size_t maxCount)
 {
     std::map<Call, size_t> total;

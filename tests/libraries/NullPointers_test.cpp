@@ -149,7 +149,8 @@ public:
             return;
         hba_discovery_info port;
         while (find<decltype(HBADisc_GetFirstHba)>("HBADisc_GetFirstHba")(&port) == 0) {
-            startDiscovery(0);  // a client of the discovery daemon reads the current list of the daemon
+            startDiscovery(
+                0);  // a client of the discovery daemon reads the daemon's list again, which is empty at first
             find<decltype(HBADisc_StartDiscoveryCycle)>("HBADisc_StartDiscoveryCycle")();
             std::this_thread::sleep_for(std::chrono::seconds(1));
         }

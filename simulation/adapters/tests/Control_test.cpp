@@ -26,8 +26,8 @@ TEST_F(Control, RebootBringsUpLinksThatMayComeUp)
     sim::Port& unplugged = port(SILVAR);
     sim::setLink(unplugged, sim::LinkState::Unplugged);
 
-    // The reboot restarts the overheated adapter, and brings up its link. The reasons of the other two ports remain, so
-    // their links must not come up.
+    // The reboot restarts the overheated adapter, and brings up its link. The other two ports are still unplugged or
+    // configured to stay down, so their links must not come up.
     constexpr bool LOSES_POWER = true;
     sim::reboot(LOSES_POWER);
     EXPECT_EQ(overheated->adapter, sim::AdapterState::Online);

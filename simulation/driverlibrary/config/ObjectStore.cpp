@@ -17,7 +17,7 @@ using Bytes = std::vector<uint8_t>;
 
 // Objects are stored in blobs. The name of a blob is one of these prefixes, followed by the name of the object.
 constexpr char CONTENT[] = "object";         // the content of the object
-constexpr char UNFINISHED[] = "unfinished";  // the pieces of a new content that were already written
+constexpr char UNFINISHED[] = "unfinished";  // the pieces of the new content that were already written
 constexpr char REMOVED[] = "removed";        // an empty blob, which says that an object of the factory was removed
 constexpr char NEXT_DUMP[] = "next-dump/";   // a dump that waits until the dump in DUMP_OBJECT is removed
 
@@ -197,7 +197,8 @@ bool writeObjectPiece(const Port& port, const std::string& objectName, size_t of
     const std::string name = makeAbsolute(objectName);
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
-    // The piece at offset 0 begins a new content. The pieces must be written in order, without gaps.
+    // The piece at offset 0 is the first piece of the object's new content. The pieces must be written in order,
+    // without gaps.
     if (offset == 0)
         home.removeBlob(UNFINISHED + name);
     size_t written = 0;

@@ -25,8 +25,9 @@ bool removeObject(const Port& port, const std::string& name);
 // Reads up to `size` bytes of an object, beginning at `offset`. Returns the number of bytes that were read.
 size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
 
-// Writes a piece of a new content. The first piece has the offset 0, and each other piece must begin where the previous
-// one ended. Otherwise this function returns false. The object keeps its old content until finishObject() is called.
+// Writes a piece of an object's new content. The first piece has the offset 0, and each other piece must begin where
+// the previous one ended. Otherwise this function returns false. The object keeps its old content until finishObject()
+// is called.
 bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
 void finishObject(const Port& port, const std::string& name);
 
@@ -44,13 +45,13 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& direct
 // 0xD6, and so on.
 void writeFirmwareDump(const Port& port);
 
-// Checks a new firmware that was written to FIRMWARE_OBJECT. Call this function before finishObject().
+// Checks new firmware that was written to FIRMWARE_OBJECT. Call this function before finishObject().
 enum class ImageVerdict { Good, OtherDevice, Damaged };
 ImageVerdict checkFirmwareImage(const Port& port);
 // Returns the version of the firmware in FIRMWARE_OBJECT. The adapter may still run an older version.
 std::string flashFirmwareVersionOf(const Port& port);
 
-// What must happen before the adapter runs a new firmware. The scenario can set these values with "activation" and
+// What must happen before the adapter runs new firmware. The scenario can set these values with "activation" and
 // "activation-csf". For objects other than firmware, it can set `change` with "object-activation".
 struct Activation {
     // 0 nothing, 1 reboot, 2 depends on `csf`, 3 and 4 reset of the adapter, 5 reset of the PCI bus

@@ -44,8 +44,8 @@ void onData(uint32_t board, void* data, uint32_t size)
     storeEvent({board, 0, 0, std::vector<uint8_t>(bytes, bytes + size), {}});
 }
 
-// Registers a handler for one kind of event. The size is that of the largest payload that the handler wants. Returns
-// the id of the registration, or 0 after a failure.
+// Registers a handler for one kind of event. `size` is the size of the largest payload that the handler can receive.
+// Returns the id of the registration, or 0 after a failure.
 template <typename Handler>
 uint32_t registerHandler(const sim::Port& port, uint32_t mask, uint32_t size, Handler handler)
 {

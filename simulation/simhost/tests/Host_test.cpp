@@ -133,8 +133,6 @@ static void copyBuild(const fs::path& copy)
 // must still use the real folder of the project, and not a copy.
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
-    // A host has its own folders /tmp, /opt, /run and /etc. But it must still use the real folder of a project in one
-    // of them.
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
         SCOPED_TRACE(folder);
         const fs::path project = folder;
@@ -192,8 +190,7 @@ TEST(SimulatedHost, DoesNotStartInAFolderThatItDoesNotHave)
 // own folder, and not on this disk.
 TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
 {
-    // On some machines, /opt/dovove is a link to another disk. The folder /tmp/machine simulates the folder /opt of
-    // such a machine.
+    // The folder /tmp/machine simulates the folder /opt of a machine on which /opt/dovove is a link to another disk.
     fs::create_directories("/other-disk/vorevuzad");
     fs::create_directories("/tmp/machine");
     fs::create_symlink("/other-disk", "/tmp/machine/dovove");

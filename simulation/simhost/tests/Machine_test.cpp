@@ -54,7 +54,7 @@ TEST(Simhost, LeavesNothingBehind)
     AdditionalHost host({"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c", SCRIPT});
     EXPECT_EQ(host.wait(), SUCCESS);
 
-    // Nothing of this is visible outside the host.
+    // None of these changes is visible outside the host.
     EXPECT_EQ(listTraces(), before);
     EXPECT_FALSE(fs::exists("/etc/x-simhost"));
     EXPECT_FALSE(fs::exists("/tmp/x-simhost"));

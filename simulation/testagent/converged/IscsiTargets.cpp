@@ -85,8 +85,8 @@ static RM_STATUS removeTarget(Node& target, const Request&, Reply&)
 }
 
 static constexpr uint16_t MIN_TIMEOUT = 1, MAX_TIMEOUT = 3600;
-// Requests 0x30A and 0x316 use a longer record, which also contains the time-out of the target. These are the offsets
-// of the additional fields.
+// In requests 0x30A and 0x316, the record of a target is longer, because it also contains the time-out of the target.
+// These are the offsets of the additional fields.
 static constexpr size_t TIMEOUT = TARGET_SIZE, LOWEST_TIMEOUT = 518, HIGHEST_TIMEOUT = 520, PORTAL_COUNT = 522,
                         HAS_TIMEOUT = 523;
 

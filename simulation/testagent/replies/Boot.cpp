@@ -30,7 +30,7 @@ static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_EFI&)
 
 static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_EFI_V2& params)
 {
-    // This record begins with a record of the first version.
+    // A record of the second version begins with a record of the first version.
     std::vector<NumberFields> numbers = listNumbers(params.Efi);
     numbers.insert(
         numbers.end(),

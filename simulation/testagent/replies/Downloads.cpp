@@ -24,7 +24,7 @@ static RM_STATUS download(HBA_NAME port, const std::string& name)
                                           : LRM_DownloadFirmware(port, name.c_str(), 0);
 }
 
-// The replies to older download requests contain a special code instead of a status. FAILED is the code for all
+// The replies to the requests 0x123 and 0x126 contain a special code instead of a status. FAILED is the code for all
 // statuses that are not in this map.
 static void replyWithDownloadCode(Reply& reply, RM_STATUS status)
 {

@@ -194,8 +194,8 @@ TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
     ASSERT_EQ(before.size(), 32u);
     const Bytes newContent = makePattern(2 * PIECE_SIZE);
 
-    // The adapter accepts the first piece. But it rejects the next piece, because there is a gap between the two. The
-    // object keeps its old contents.
+    // The adapter accepts the first piece. But it rejects the next piece, because there is a gap between the two
+    // pieces. The object keeps its old contents.
     ObjectRequest piece{.opcode = WRITE_OBJECT,
                         .name = NAME,
                         .length = PIECE_SIZE,

@@ -47,8 +47,8 @@ constexpr size_t reversed(size_t offset)
     return offset ^ 3;
 }
 
-// Reads a region or a transceiver page, as programs do it for adapters below SLI-4. Returns the result of the call.
-// `mailbox` receives the reply of the adapter.
+// Reads a region or a transceiver page with the command that programs use for adapters below SLI-4. Returns the result
+// of the call. `mailbox` receives the reply of the adapter.
 int readContent(const sim::Port& port, uint8_t type, uint16_t number, Bytes& content, TestMailbox& mailbox)
 {
     content.resize(BUFFER_SIZE);

@@ -114,7 +114,7 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 {
     // This adapter runs only signed firmware. If the signature is missing or wrong, the adapter rejects the program,
-    // and then it cannot start.
+    // and then cannot start.
     const sim::Port& port = this->port(PELLIX_S);
     const struct {
         const char* title;

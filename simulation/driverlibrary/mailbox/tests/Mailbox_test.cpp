@@ -123,7 +123,7 @@ TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
 TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
 {
     // The caller of IssueMbox() requests a length in bytes, and the caller of KDL_IssueMboxWithRetry() a length in
-    // words. Neither function may change the bytes of the mailbox behind this length.
+    // words. Neither function may change the bytes of the mailbox after this length.
     const sim::Port& port = this->port(PELLIX);
     constexpr uint32_t REQUESTED_BYTES = 30, REQUESTED_WORDS = 7;
     const struct {
