@@ -149,8 +149,9 @@ public:
             return;
         hba_discovery_info port;
         while (find<decltype(HBADisc_GetFirstHba)>("HBADisc_GetFirstHba")(&port) == 0) {
-            startDiscovery(
-                0);  // a client of the discovery daemon reads the daemon's list again, which is empty at first
+            // If the library is a client of the discovery daemon, this call reads the daemon's list of ports again. The
+            // list is empty until the first discovery cycle has found the ports.
+            startDiscovery(0);
             find<decltype(HBADisc_StartDiscoveryCycle)>("HBADisc_StartDiscoveryCycle")();
             std::this_thread::sleep_for(std::chrono::seconds(1));
         }

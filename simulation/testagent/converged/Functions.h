@@ -32,7 +32,7 @@ enum Kinds : uint8_t { NIC = 0x1, ISCSI = 0x2, FCOE = 0x4, NETWORK = NIC | ISCSI
 inline constexpr size_t LOGICAL_HBA_BYTE = 6;
 
 struct Function {
-    HBA_NAME name;  // MAC address, index of the logical HBA, and a zero byte; for FCoE the port name
+    HBA_NAME name;  // permanent MAC address, index of the logical HBA, and a zero byte; for FCoE the port name
     Kinds kind;
     Node& node;  // a node "NICPhysicalHBA" or "iSCSIPhysicalHBA"; for FCoE the same as `port`
     Node& port;  // the node "PortDiscoveryAndConfiguration" to which the function belongs
