@@ -55,10 +55,12 @@ protected:
     const std::string separatorLine = std::string(75, '-') + "\n";
 };
 
-TEST_F(ChipConsole, PrintsWhatOtherTestsHaveWritten)
+TEST_F(ChipConsole, PrintsWhatOtherConsoleTestsHaveWritten)
 {
-    // Write the two words 0xA and 0xB to the memory. The test ignores its last two parameters (0xC and 0xD), because
-    // the number of words is 2. Then read these two words, the word before them and the word after them.
+    // The console has numbered tests. Each of them sends a command to the chip, and prints the command and the
+    // response. The first test writes the two words 0xA and 0xB to the memory. It ignores its last two parameters (0xC
+    // and 0xD), because the number of words is 2. The second test reads these two words, the word before them and the
+    // word after them.
     EXPECT_EQ(runTest({WRITE_MEMORY, 0x10, 2, 0xA, 0xB, 0xC, 0xD}),
               "\n"
               "Issuing WriteMem, Board=0, Address=00000010, WordCount=00000002\n"
@@ -182,7 +184,7 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
     // has space for four, so the newest entry has replaced the oldest one.
     constexpr uint32_t FCOE_LOG = 1, MISSING_LOG = 2, ALL_LOGS = 99;
 
-    // All tests that print logs first read the sizes of the logs, and a table of the logs.
+    // All tests of the console that print logs first read the sizes of the logs, and a table of the logs.
     const std::string readingTable =
         "\n"
         "Issuing GetConfig, Board=0\n"
@@ -275,8 +277,8 @@ TEST_F(ChipConsole, DamagedLogsAreRefused)
 
 TEST_F(ChipConsole, PrintsNothingForWrongArgumentsAndOnlyTheCommandIfItFails)
 {
-    // Each of these tests has an argument that is not valid. The console prints nothing, not even the name of the
-    // command.
+    // The console has numbered tests. Each row starts one of them with an argument that is not valid. The console
+    // prints nothing, not even the name of the command.
     const struct {
         const char* fault;
         Arguments arguments;

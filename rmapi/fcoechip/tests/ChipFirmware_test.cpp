@@ -175,8 +175,8 @@ TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
     EXPECT_EQ(download(), RM_STATUS_ERROR);
     EXPECT_EQ(readRunningVersion(), OLD);
 
-    // The chip does not reply to the reset, but it restarts with the new firmware. The library finds a new version, and
-    // reports success.
+    // The chip does not reply to the reset, but it restarts with the new firmware, and replies again after 20 seconds.
+    // Then the library finds a new version, and reports success.
     constexpr int DRIVER_FAILURE = 1;
     sim::removeAllFaults();
     changeChipSetting("silent-ms", "20000");
@@ -188,8 +188,9 @@ TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
 
 TEST_F(ChipFirmware, WaitForTheChipEndsAfterATimeLimit)
 {
-    // After a reset, the chip does not reply for ten minutes. With the flag DOWNLOAD_NO_WAIT, the library does not try
-    // to read the version of the chip. So it does not wait, and reports success.
+    // After a reset, the chip does not reply for ten minutes. These minutes pass quickly, because the clock of the
+    // simulated host runs faster. With the flag DOWNLOAD_NO_WAIT, the library does not try to read the version of the
+    // chip. So it does not wait, and reports success.
     importFile(newFirmware);
     changeChipSetting("silent-ms", "600000");
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_OK);
@@ -198,7 +199,7 @@ TEST_F(ChipFirmware, WaitForTheChipEndsAfterATimeLimit)
     // Without this flag, the library reads the version once before the download. After the download, it tries to read
     // the version at most six times, and gives up after 30 seconds or more.
     constexpr uint32_t MAX_READS = 1 + 6;
-    chip().silentUntilNs = 0;
+    chip().silentUntilNs = 0;  // now the chip replies again, until its next reset
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(download(), RM_STATUS_ERROR);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 30s);

@@ -497,7 +497,7 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
     // zeros: the library does not send the parameters 1 to 6.
     constexpr uint32_t SET_MAINTENANCE_TEST = 3, UNKNOWN_TEST = 11;
     constexpr size_t PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + 4;
-    agent.replyNormally();
+    agent.replyNormally();  // clears the list of received requests
     EXPECT_EQ(RM_ZozoviTest(host, port, SET_MAINTENANCE_TEST, 1, 2, 3, 4, 5, 6), RM_STATUS_OK);
     const std::string request = agent.receivedRequests().at(0);
     EXPECT_EQ(request.size(), HEADER_SIZE + PAYLOAD_SIZE);
@@ -549,7 +549,8 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 
 TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
 {
-    // A reply that ends before its record is complete must be refused.
+    // A reply that ends before its record is complete must be refused. setReply() makes the agent send a reply of the
+    // given size. In such a reply, the list of forwarders has three entries.
     constexpr size_t RECORD = HEADER_SIZE + 4, PARAMETERS_RECORD = HEADER_SIZE + 32;  // offsets in a reply
     constexpr size_t WORD = 4, LIST_HEADER_SIZE = 8, FORWARDER_SIZE = 42;
     const struct {

@@ -65,8 +65,9 @@ protected:
 
 TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
-    // Both names are made from the address that the factory has written. The names differ from this address only in
-    // their first byte. The port names of most SLI-3 adapters are equal to the address.
+    // The default port name and the default node name are made from the address that the factory has written. Both
+    // names differ from this address only in their first byte. The port names of most SLI-3 adapters are equal to the
+    // address.
     constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;  // first bytes of names
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -151,7 +152,8 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         flash.hardAlpa = HARD_ALPA;
         sim::writeFlashNames(port, flash);
 
-        // The port gets volatile names. Its names in flash and its hard address must not change.
+        // The port gets volatile names. Its names in flash and its hard address must not change. sim::nextNames()
+        // returns the names and the hard address that the port uses from its next start.
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_OK);
         EXPECT_TRUE(isOnline(port));
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_VOLATILE), NEW_NAMES);
@@ -359,7 +361,7 @@ TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
             std::find(std::begin(WITHOUT_SENSOR), std::end(WITHOUT_SENSOR), deviceId) == std::end(WITHOUT_SENSOR);
 
         // The temperature is normal. The result contains the temperature in its lowest byte, and then the two
-        // thresholds. For an adapter without a sensor, the result is 0.
+        // thresholds. For an adapter without a sensor, the library sends no command, and the result is 0.
         constexpr uint32_t CELSIUS = 77;
         sim::setTemperature(port, CELSIUS, NOT_OVERHEATED);
         sim::resetCallCounts();

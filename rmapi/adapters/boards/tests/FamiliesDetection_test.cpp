@@ -126,7 +126,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 {
     // An adapter reports the id of its chip in the reply to a command. Usually, the id is in word 2 of the reply. This
-    // adapter reports the id in word 3.
+    // adapter reports the id in word 3. Its family code is the same number as its device id, PELLIX.
     const sim::Port& board = port(PELLIX);
     board.changeSetting("chip-word", "3");
     EXPECT_EQ(findFamily(board), PELLIX);

@@ -195,8 +195,8 @@ static Bytes copyPart(const Bytes& space, size_t offset, size_t length)
 
 TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 {
-    // The configuration space contains five capabilities, at the offsets 0x50, 0x60 and so on. In the record, each
-    // capability has a fixed place.
+    // The configuration space contains five capabilities. The test passes the offset and the id of each capability to
+    // makeSpace(). In the record, each capability has a fixed place.
     const Bytes space =
         makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
     PcieConfigRecord record;
@@ -242,7 +242,8 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 
 TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 {
-    // The configuration space has 4096 bytes. After the first 256 bytes, it contains two extended capabilities.
+    // The configuration space has 4096 bytes. After the first 256 bytes, it contains two extended capabilities. The
+    // last argument of writeExtendedCapability() is the offset of the next capability.
     constexpr uint32_t FIRST = SPACE_SIZE, SECOND = 0x140;
     Bytes space = makeSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST, ERROR_REPORTING, SECOND);

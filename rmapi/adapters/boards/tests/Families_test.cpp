@@ -181,6 +181,8 @@ bool isExpected(const char* name, uint16_t device, uint16_t subsystem, uint16_t 
 
 TEST(Families, RecognizesEachFamilyByItsCodes)
 {
+    // Each row contains a function, and all family codes for which this function must return true. findAcceptedCodes()
+    // calls the function with all possible codes.
     for (const FamilyCase& row : FAMILY_CASES) {
         SCOPED_TRACE(row.name);
         EXPECT_THAT(findAcceptedCodes(row.predicate), UnorderedElementsAreArray(row.codes));
@@ -219,7 +221,8 @@ TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE300, MAKER, 0xE374, MAKER));
     EXPECT_FALSE(isDirezovFCBladeBoard(0xE200, MAKER, 0xE374, MAKER));
 
-    // The FCoE port and the NIC of a converged blade, and a NIC with the subsystem of an FCoE port.
+    // The next two adapters are the FCoE port and the NIC of a converged blade. The last adapter is not recognized,
+    // because it is a NIC with the subsystem id of an FCoE port.
     EXPECT_TRUE(isDirezovCNABladeBoard(0xE260, MAKER, 0x0434, OEM_VENDOR_2));
     EXPECT_TRUE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0433, OEM_VENDOR_2));
     EXPECT_FALSE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0434, OEM_VENDOR_2));

@@ -31,7 +31,8 @@ protected:
 
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
-    // port1 and another port get the same serial number. So they belong to one adapter.
+    // port1 and another port get the same serial number. So they belong to one adapter. An AllPortsLock acquires the
+    // semaphores of all ports of an adapter.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 

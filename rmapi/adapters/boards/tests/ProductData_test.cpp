@@ -52,7 +52,8 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
     // The adapter stores its product data as resources, which contain keywords. CRM_ConvertVPD() replaces them by a
     // list of entries in the same buffer. The key of an entry has two bytes. For most entries, this is the keyword. The
-    // identifier has no keyword. So its key consists of its tag 0x82, which is repeated to fill both bytes.
+    // identifier has no keyword. So its key consists of its tag 0x82, which is repeated to fill both bytes. The table
+    // contains the expected entries as "KEY=TEXT;".
     const std::string id = makeResource(IDENTIFIER, "Card");
     const struct {
         std::string description;

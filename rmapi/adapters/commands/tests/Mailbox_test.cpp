@@ -199,7 +199,8 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     EXPECT_EQ(loadLe<uint16_t>(config + LOGINS), 512);
     EXPECT_EQ(loadLe<uint16_t>(config + EXCHANGES), 1024);
 
-    // An older adapter reports its revision in two forms. Byte 7 of the mailbox says which form the reply has.
+    // An older adapter reports its revision in two forms. Byte 7 of the reply contains flags. The flag 0x04 is set only
+    // in the form for SLI-3.
     constexpr int SLI2_FORM = 0, SLI3_FORM = 1;
     constexpr size_t FORM = 7;
     SliMailbox revision;
@@ -238,7 +239,8 @@ TEST_F(MailboxCalls, ReadsAndResetsCounters)
         const int board = (*port)->board;
 
         // A simulated port returns other values than the other ports: its first counter is 1001 for the port with the
-        // index 0, 2001 for the next port, and so on.
+        // index 0, 2001 for the next port, and so on. Each further counter of a port is larger by 1. The test checks
+        // the first and the seventh counter.
         const uint32_t base = static_cast<uint32_t>(port->index() + 1) * 1000;
         uint8_t status[48], link[92];
         ASSERT_EQ(ReadStatus(board, status, KEEP_COUNTERS), SUCCESS);
@@ -390,8 +392,8 @@ TEST_F(MailboxCalls, ReturnsAdapterToDriverAfterSettingPolledMode)
         return value;
     };
 
-    // The second register cannot be written. So the function has written only the first one, and the third one still
-    // contains 0.
+    // The second register cannot be written. So the function writes only the first one, which changes from 0x77 to 0.
+    // The third one still contains 0.
     WriteCtlReg(sli3->board, 0x77, FIRST);
     sim::injectFault({.board = sli3->board, .call = "WriteCtlReg", .skip = 1, .result = 1});
     EXPECT_EQ(SetPolledMode(sli3->board), MBX_REGISTER_WRITE_FAILED);

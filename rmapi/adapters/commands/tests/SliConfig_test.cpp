@@ -334,12 +334,12 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 
     // The ROM is disabled. This changes only one byte of the profile. So the profile is read before and after the
     // change, and compared.
-    constexpr size_t PCI_FUNCTION = 3, ROM_SETTING = 23;
+    constexpr size_t FUNCTION_DESCRIPTOR = 3, ROM_SETTING = 23;  // index of the descriptor, offset of the setting
     constexpr uint8_t ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
     ProfileDescriptor expected[DESCRIPTORS], after[DESCRIPTORS];
     uint32_t count = DESCRIPTORS;
     ASSERT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, expected, &count), RM_STATUS_OK);
-    expected[PCI_FUNCTION].bytes[ROM_SETTING] = ROM_OFF | ROM_CHANGEABLE;
+    expected[FUNCTION_DESCRIPTOR].bytes[ROM_SETTING] = ROM_OFF | ROM_CHANGEABLE;
     ASSERT_EQ(SC_SetXROMPresentation(board, port->pciFunction, 0), RM_STATUS_OK);
     ASSERT_EQ(SC_GetXROMPresentation(board, &enabled, &fixed), RM_STATUS_OK);
     EXPECT_EQ(enabled, 0);

@@ -346,7 +346,7 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
     }
 }
 
-TEST_F(Regions, HaveLimitedLength)
+TEST_F(Regions, AreLimitedTo1024Bytes)
 {
     // The region has 2000 bytes, but older adapters return at most 1024 bytes.
     constexpr int REGION = 12;
@@ -427,10 +427,10 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
-    // Each row contains the results of the reads, in their order, and the final status. After two unreadable results,
-    // the library reads another region, to find out whether the adapter replies: "reply" or "no reply".
-    // RM_STATUS_ERROR_NOT_SUPPORTED means that the region is missing. A whole region consists of bytes with the
-    // value 7.
+    // Each row contains the results of the reads, in their order, and the final status. returnNextResult() takes the
+    // place of the function that reads the flash, and returns one of these results at each call. After two unreadable
+    // results, the library reads another region, to find out whether the adapter replies: "reply" or "no reply".
+    // RM_STATUS_ERROR_NOT_SUPPORTED means that the region is missing. All bytes of a whole region have the value 7.
     const struct {
         std::vector<std::string> results;
         RM_STATUS status;

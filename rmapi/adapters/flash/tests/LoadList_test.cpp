@@ -94,7 +94,8 @@ TEST_F(LoadLists, CanBeReadOneByOne)
 
 TEST_F(LoadLists, CanBeEmpty)
 {
-    // The head of an empty list points to itself, or contains 0.
+    // The head of an empty list points to itself, or contains 0. The second argument of readIds() is the expected
+    // result of the function.
     writeMemory(FLASH_LIST, {FLASH_LIST});
     writeMemory(RAM_LIST, {0});
     EXPECT_EQ(readIds(ReadFlashLoadList, EMPTY_LIST), Words{});
@@ -141,8 +142,9 @@ TEST_F(LoadLists, EndAtMaximumLength)
 
 TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 {
-    // Two programs can be read, and then a command fails. ReadFlashLoadList() sends one command for the head of the
-    // list, and five commands for each program: one for the node, and four for the description.
+    // Two programs can be read, and then a command fails. So the function returns MBX_READ_FAILED, but the list
+    // contains the two programs. ReadFlashLoadList() sends one command for the head of the list, and five commands for
+    // each program: one for the node, and four for the description.
     constexpr uint32_t COMMANDS_FOR_HEAD = 1, COMMANDS_FOR_PROGRAM = 5;
     constexpr uint32_t SUCCEEDING_COMMANDS = COMMANDS_FOR_HEAD + 2 * COMMANDS_FOR_PROGRAM;
     sim::injectFault(

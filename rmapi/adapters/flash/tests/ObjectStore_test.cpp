@@ -73,6 +73,7 @@ protected:
 
 TEST_F(Objects, CanContainOneMegabyte)
 {
+    // write() writes the contents of an object, and stores the number of written bytes in the member "written".
     constexpr int MEGABYTE = 1 << 20;
     const Bytes content = createContent(MEGABYTE);
     ASSERT_EQ(write(content), RM_STATUS_OK);
@@ -254,7 +255,8 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
 
 TEST_F(Objects, HaveOneStatusForEachRefusal)
 {
-    // These operations fail in the rows below. writeTwoParts() sends two commands, and the second command fails.
+    // These operations fail in the rows below. writeTwoParts() sends two commands, and the second command fails. So the
+    // member "written" then contains only the size of the first part.
     const auto list = [&] {
         uint32_t count;
         return SLI_CFG_GetObjectListCount(board(), "/prg", &count);

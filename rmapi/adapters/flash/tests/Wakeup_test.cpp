@@ -64,7 +64,8 @@ protected:
 TEST_F(Wakeup, EntersProgramAccordingToItsType)
 {
     // The wake-up record has one entry for each of these types of programs. The adapter loads the programs in the
-    // record when it starts.
+    // record when it starts. The test uses an adapter without an expansion ROM, so a boot BIOS is not copied to this
+    // ROM.
     const struct {
         ProgramType type;
         ProgramId WakeupRecord::*entry;

@@ -114,7 +114,7 @@ static void setValue(CachedValue<T>& cachedValue, const T& value)
     });
 }
 
-TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
+TEST_F(CapabilitiesTest, ReturnsAttributesOfPortObjectWithoutAdapter)
 {
     // No simulated adapter has the combinations of data that this test needs. So the test creates a port object without
     // an adapter, and sets its data.
@@ -215,7 +215,8 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(readPortFunctionType(wwpnOf(withoutRecord), value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
-    // The texts are a part of the product data (VPD), which this adapter does not have. The device id is not a text.
+    // The texts are a part of the product data (VPD), which this adapter does not have. The device id is not a text. If
+    // an attribute cannot be read, readText() returns the status as a text.
     EXPECT_EQ(readText(withoutVpd, VpdModelName), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, VpdV3Text), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, DeviceId), statusText(RM_STATUS_ERROR_NOT_SUPPORTED));

@@ -356,7 +356,7 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 {
     // A port has each of these capabilities if the adapter accepts a certain command. The inventory reports that the
     // capability is missing only if the adapter rejects this command three times.
-    constexpr uint32_t ALWAYS = 0;
+    constexpr uint32_t ALWAYS = 0;  // as the number of failures: each call fails until the fault is removed
     const struct {
         uint32_t tag;
         int command;  // a mailbox command, or subsystem << 8 | opcode of a configuration command
@@ -390,7 +390,8 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
                                      .responseStatus = 1});
         };
 
-        // The adapter does not reply: the capability is unknown. startLocalAdapters() has deleted the stored values.
+        // The adapter does not reply: the capability is unknown, and readOne() returns the failure.
+        // startLocalAdapters() has deleted the stored values.
         startLocalAdapters();
         for (const auto& row : MISSING_REPLIES) {
             const int fault = failCommand(ALWAYS, row.result, row.mailboxStatus);

@@ -166,7 +166,8 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 {
-    // An adapter gets a new name. Then a firmware download to this adapter begins.
+    // An adapter gets a new name. Then a firmware download to this adapter begins. testDownloadsWithAndWithoutName()
+    // checks that the adapter must not restart during the download, even while the driver does not report its name.
     uint8_t& lastByteOfName = halfWritten->wwpn[7];
     {
         SCOPED_TRACE("renamed");

@@ -440,7 +440,8 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
     // command must report the failure, and print nothing.
 
     // Some commands expect the tag of a node as an argument. tagOf() returns the tag as a text, and `tags` owns the
-    // text.
+    // text. The action receives the number in the name of this node: 5 for the target `archive`, whose node has the
+    // name "Target5".
     std::deque<std::string> tags;
     const auto tagOf = [&](const std::string& path) { return tags.emplace_back(tagText(path)).c_str(); };
     const std::string tcpIp = ISCSI + std::string("/Network/TCPIPConfiguration");

@@ -223,7 +223,8 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
         EXPECT_EQ(count, row.count);
     }
 
-    // The record of a target has entries for 64 portals. The members after these entries are not overwritten.
+    // The record of a target has entries for 64 portals. The first entry is the portal that the target already had, so
+    // the last entry is the added portal with the TCP port 63. The members after these entries are not overwritten.
     MAL_TargetProperties target{};
     ASSERT_EQ(MAL_GetTargetProperties(archive, &target), RM_STATUS_OK);
     EXPECT_EQ(target.portals[63].TargetPortNumber, 63);
@@ -232,7 +233,8 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
 
 TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 {
-    // Add two portals with similar IPv6 addresses, and find the second one.
+    // The initiator already has the portal SendTargetPortal1. Add two portals with similar IPv6 addresses, and find the
+    // second one, which is SendTargetPortal3.
     for (const char* address : {"fd20::1", "fd20::70"})
         service::addSendTargetPortal(node(""), {address, 3260});
     RM_IP_INFO wanted = {.port = 3260, .flags = RM_IP_V6};
@@ -371,7 +373,7 @@ TEST_F(MalTargets, ReadsAnIpv6Connection)
     EXPECT_STREQ(connection.DestinationIPAddress.v6.text, VAULT_IPV6);
     EXPECT_STREQ(connection.SourceIPAddress.v6.text, "fd20:0000:0000:0000:0000:0000:0000:0005");
 
-    // Copy the connection to a record of the public API.
+    // Copy the connection to a record of the public API. All simulated connections have the ID 9.
     RM_IscsiConnection copy{};
     iSCSI_CopyFromMal_Connection(&copy, &connection);
     EXPECT_EQ(malIpv6Text(copy.DestinationIPAddress.address), VAULT_IPV6);

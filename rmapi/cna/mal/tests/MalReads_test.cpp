@@ -302,7 +302,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
 
     // The list has space for two addresses, so the first call fails. It stores the required number of entries, which
     // the second call uses.
-    constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;
+    constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;  // an address has 6 bytes
     uint32_t memory[COUNT_WORDS + WORDS_OF_THREE_ADDRESSES] = {2};
     auto* list = reinterpret_cast<MalSriovVfList*>(memory);
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_ERROR_MORE_DATA);

@@ -115,7 +115,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
         {{1, 0, 1, 0, 0}, {FEATURE_CNA_NIC_FCOE_COMBO}},
 
-        // The adapter decides.
+        // These capabilities depend on the adapter, which is the older one for the first three functions.
         {{1, 1, 1, 0, 0}, {FEATURE_BRONDEL, FEATURE_CNA_QEV_ENABLED}},
         {{0, 0, 0, 1, 1}, {SRIOV_ENABLED, FEATURE_MORVANE, MORVANE_437, PORTS_REMOVABLE, LINKS_CONFIGURABLE}},
         {{0, 0, 0, 1, 1}, {SRIOV_SETTABLE, FEATURE_CNA_441, FEATURE_CNA_445, HAS_ZJFLEX}},

@@ -295,7 +295,8 @@ TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
 TEST_F(Operations, ReportEachFailedCall)
 {
     // Runs each operation several times. Each time, a different call to the management service fails. If the operation
-    // has not changed its setting, it must report the failure.
+    // has not changed its setting, it must report the failure. In the table, an empty value means that the operation
+    // deletes the property.
     constexpr RM_STATUS AT_REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED;
     constexpr int NO_CABLE_LENGTH = -1;
     const struct {
