@@ -83,7 +83,8 @@ TEST(Files, FailedReplacementKeepsTheOldFileAndLeavesNoOtherFile)
 {
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
-    // A child process tries to replace the file, and returns the result of replaceFile() as its exit status.
+    // A child process tries to replace the file, and returns the result of replaceFile() as its exit status. Its files
+    // cannot become larger than 100 bytes. It ignores the signal that it receives at this limit.
     const int status = replaceFileOnFullDisk(file, SIG_IGN);
     EXPECT_TRUE(WIFEXITED(status));
     EXPECT_EQ(WEXITSTATUS(status), false) << "replaceFile() must report the failure";
@@ -109,8 +110,9 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
     folder.write("file.%not-ours", "");
     const auto countFiles = [&] { return listDirectory(folder.path("").c_str()).size(); };
 
-    // Three writers are killed by this signal handler while they write. Each writer leaves a temporary file, which the
-    // next writer removes. So there is at most one temporary file beside the two other files.
+    // Three writers receive a signal while they write, because their files cannot become larger than 100 bytes. The
+    // handler of this signal kills them. Each one leaves a temporary file, and the next one removes it. So there is at
+    // most one temporary file beside the two other files.
     for (int writer = 0; writer < 3; ++writer) {
         const int status = replaceFileOnFullDisk(file, [](int) { raise(SIGKILL); });
         EXPECT_TRUE(WIFSIGNALED(status));

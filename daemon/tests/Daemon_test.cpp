@@ -108,7 +108,8 @@ TEST_F(Daemon, CannotStartTwiceButWaitsForADaemonThatIsEnding)
     });
     ASSERT_TRUE(first.waitUntilServing());
 
-    // While the first daemon runs, a second one cannot start. The first one still serves its client.
+    // While the first daemon runs, a second one cannot start. The first one still serves its client: when discovery
+    // calls the callback of the daemon, the client receives a push.
     RegisteredClient client;
     EXPECT_EQ(RunningDaemon(runInBackground).wait(), START_FAILED);
     directed::triggerCallback(DISC_REASON_EVERY);
@@ -210,7 +211,8 @@ TEST_F(Daemon, CreatesItsSocketAgainIfItIsLost)
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
 
-    // The client that connected before these changes must still receive pushes.
+    // The client that connected before these changes must still receive a push when discovery calls the callback of the
+    // daemon.
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(earlierClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
@@ -228,7 +230,7 @@ bool hasOpenFile(pid_t process, const char* path)
 
 TEST_F(Daemon, CanBeStoppedWhileItStarts)
 {
-    // Stop a daemon that is starting discovery.
+    // Stop a daemon that is starting discovery. Its first call to discovery registers its callback.
     RunningDaemon stoppedDuringStart(runInBackground);
     EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
     EXPECT_EQ(stoppedDuringStart.stop(), 0);
@@ -264,7 +266,8 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
     });
     ASSERT_TRUE(daemon.waitUntilServing());
 
-    // Three clients are connected. One of them does not read the push that the daemon is sending.
+    // Three clients are connected. One of them does not read the push that the daemon is sending. The list has 2000
+    // ports, so a push does not fit into the buffer of a socket.
     RegisteredClient first, second, notReading;
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));
@@ -279,7 +282,8 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
 
 TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
 {
-    // A client requests the list. The daemon is stopped when it has sent only the beginning of the list.
+    // A client requests the list, which has 2000 ports and does not fit into the buffer of a socket. The daemon is
+    // stopped when it has sent only the beginning of the list.
     RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient registered;
@@ -301,6 +305,7 @@ TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
 
 TEST_F(Daemon, StartsACycleOnSigcont)
 {
+    // When the daemon starts, it makes two calls to discovery.
     RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);

@@ -77,6 +77,7 @@ TEST_F(ProgramEnd, WaitsUntilAnUpdateOfTargetsHasFinishedItsCallToTheDriver)
 
 TEST_F(ProgramEnd, GivesUpOnAnAdapterThatDoesNotReply)
 {
+    // The daemon is stopped during a cycle, in a call to the driver that takes a minute.
     EXPECT_LT(measureStopDuringCall(60s, requestCycle), 20s) << "the daemon must not wait for the end of this call";
 }
 

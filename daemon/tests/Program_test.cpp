@@ -89,7 +89,8 @@ TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
 
 TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
 {
-    // Two clients receive pushes until the daemon closes the connection of the third client, and also after that.
+    // The daemon runs a discovery cycle every 5 seconds, and sends a push to each client afterwards. Two clients
+    // receive these pushes until the daemon closes the connection of the third client, and also after that.
     RegisteredClient notReading, first, second;
     while (!notReading.isClosedByDaemon(0s)) {
         ASSERT_TRUE(first.receivePush());

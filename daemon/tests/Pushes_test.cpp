@@ -78,7 +78,8 @@ std::vector<PushedPort> createManyPorts(uint8_t name)
 TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 {
     // The same list is sent to ten clients, which do not read it yet. So the list must stay in memory, but only one
-    // copy of it. Other data also need some memory, so the test accepts the size of up to three copies.
+    // copy of it. Other data also need some memory, so the test accepts the size of up to three copies. Each push has
+    // another reason, which only distinguishes the pushes.
     constexpr uint32_t CLIENTS = 10;
     constexpr size_t MAX_COPIES = 3;
     const auto oldPorts = createManyPorts(1);

@@ -67,7 +67,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
     // The NIC gets three virtual functions with two addresses. It also gets a target, and two virtual ports, of which
-    // one has a target.
+    // one has a target. createTarget() returns a target in which each byte is this letter.
     port.info.virtualFunctionCount = 3;
     port.addressCount = 2;
     port.addresses = {HBA_NAME{{1}}, HBA_NAME{{2}}};

@@ -197,7 +197,8 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
 
     // The second host does not reply. The cycle is stopped while it waits for this host, and must not change the list.
-    // waitForRequest() returns when the host has received the request.
+    // waitForRequest() returns when the host has received the request. With GIVE_UP_LATER, KillDiscoveryCycle() waits
+    // at most 5 seconds for the end of the cycle.
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     discoverer->Startup(ONE_HOUR);
     waitForRequest(second);

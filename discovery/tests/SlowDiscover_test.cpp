@@ -57,7 +57,8 @@ protected:
 
 TEST_F(SlowDiscovery, MovesReadablePortsToTheMainList)
 {
-    // Every 10 seconds, slow discovery tries to read the ports of its list.
+    // Every 10 seconds, slow discovery tries to read the ports of its list. It calls its callback only after a cycle
+    // that has read a port.
     addReadablePortAndMissingPort();
     waitForCallbacks(1);
 

@@ -15,7 +15,8 @@ TEST_F(ForkedJob, DoesNotWaitForJobsOfItsParent)
     ASSERT_TRUE(parentJob.waitFor(BOE_CB_FWDL_START));
 
     // While this job is running, the parent cannot start a job with another file of the same name. But a forked child
-    // can start this job, because it does not have the job of its parent.
+    // can start this job, because it does not have the job of its parent. BOE_PreExecuteBatchJob() is sufficient to
+    // check this: it is refused like a start, but writes nothing to the port.
     const TestFolder secondFolder;
     const std::string otherFile = writeFirmwareFile(secondFolder, "14.2.0.2");
     const auto prepareJobWithOtherFile = [&] {

@@ -16,7 +16,8 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
     const sim::TestAgent agent("batch-read-only=10.74.0.2", createFolder + "\n" + createFile + "\n" + makeRootReadOnly,
                                "storage_2.scn");
 
-    // The agent refuses the copy of the file. BOE_PreExecuteBatchJob() must not report this failure.
+    // The agent refuses the copy of the file. BOE_PreExecuteBatchJob() must not report this failure. The order
+    // "opcodes" returns the requests that the agent has received.
     agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
     Batch batch(BOE_JOB_FIRMWARE, path);
     batch.addPort("other", REMOTE_PORT, agent.host());

@@ -128,7 +128,8 @@ TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
     daemon.push(REQUESTED_CYCLE);
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
 
-    // The new cycle does not find the second port, which must be removed at once.
+    // The new cycle finds only one of the two ports in the list. After the removal of a host, a missing port must be
+    // removed at once, and not be reported as undiscovered first.
     daemon.setPorts({portBytes(1)});
     daemon.push(REQUESTED_CYCLE | DISC_REASON_CHANGED);
     EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_REMOVED));

@@ -57,6 +57,7 @@ TEST_F(Changes, AreReportedWithTheirTypes)
 {
     // Each row changes a part of a port. The callback must receive exactly the expected events, and the record of the
     // port must contain the change. In the commands of adapterctl, the first number is the board of the port.
+    // runCyclesAndTakeEvents() runs discovery cycles until the callback has received this number of events.
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const HBA_NAME firstLocalPort = wwpnOf(port(DIREZOV_G5, 0)), secondLocalPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto onRemoteHost = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };

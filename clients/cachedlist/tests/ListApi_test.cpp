@@ -100,8 +100,9 @@ TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
     setDiscConfigIntValue(-2, "EXP_TIME");
     EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), DEFAULT) << "the settings contain an invalid time";
 
-    // The settings contain two intervals. The interval of in-band cycles is 0, which means that cycles run only on
-    // request. The interval of out-of-band cycles is 3 seconds, which is not allowed, so the list reports the default.
+    // The settings contain two intervals. The fixture has set the interval of in-band cycles to 0, which means that
+    // cycles run only on request. The test sets the interval of out-of-band cycles to 3 seconds. This is not allowed,
+    // so the list reports the default.
     constexpr uint32_t DEFAULT_INTERVAL = 45, DEFAULT_OOB_INTERVAL = 90, MIN_INTERVAL = 5;
     setDiscConfigIntValue(3, "OOB_DISC_INTERVAL");
     EXPECT_EQ(HBAList_GetDiscoveryInterval(), 0u);

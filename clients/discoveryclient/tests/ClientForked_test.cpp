@@ -23,7 +23,7 @@ protected:
 TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
 {
     // The parent forks while one of its threads is in a callback. This thread has received a push with the ports 2 and
-    // 3.
+    // 3. The second argument of the daemon means that its first discovery cycle has already ended.
     static std::counting_semaphore<> callbackEntered(0);
     static std::latch callbackMayReturn(1);
     const auto slowCallback = [](uint32_t reason, void* callbacks) {
@@ -101,7 +101,8 @@ TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
 TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
 {
     // A program can start the client first, and then call daemon() to run in the background. The function daemon()
-    // forks, so the program continues in a child.
+    // forks, so the program continues in a child. The parent has also paused its callbacks. This pause must not affect
+    // the child.
     ScriptedDaemon daemon({portBytes(1)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     HBADisc_PauseDiscovery();

@@ -257,7 +257,8 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
     // scheduled. So the client requests the list after each registration.
     constexpr uint32_t MASK = DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
-    // The list changes after the start of the client, but before its registration.
+    // The list changes after the start of the client, but before its registration. The last argument of the daemon
+    // means that its first cycle has already ended.
     std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     daemon->setPorts({portBytes(2)});
@@ -346,7 +347,7 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
     restartClient(daemon, DISC_REASON_EVERY);
 
     // The daemon closes the connection in the middle of each push. The client must register again, and keep its list.
-    int registrations = 1;
+    int registrations = 1;  // restartClient() has registered the client once
     const size_t incompleteSizes[] = {
         2, 4, HEADER_SIZE, HEADER_SIZE + PORT_SIZE + 100, LIST_SIZE - TARGET_SIZE, LIST_SIZE - 1};
     for (const size_t size : incompleteSizes) {
@@ -400,6 +401,7 @@ TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
     ScriptedDaemon daemon;
     restartClient(daemon, DISC_REASON_EVERY);
     HBADisc_RegisterCallBack(slowCallback, DISC_REASON_EVERY, &state);
+    // restartClient() has registered another callback before. The daemon counts all registrations since its start.
     ASSERT_TRUE(daemon.waitForRegistrations(2));
     daemon.push(CYCLE_WITH_CHANGE);
     while (!state.hasBegun)

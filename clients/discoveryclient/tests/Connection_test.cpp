@@ -187,7 +187,8 @@ TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 {
     EXPECT_TRUE(runInOtherProcess([] {
         // The search reads /proc. This process gets a /proc of its own, and counts how often the client opens /proc.
-        // After a failed search, the client does not search again for 5 seconds.
+        // After a failed search, the client does not search again for 5 seconds. On a slow machine, the 100 attempts
+        // can take longer than that, so the test accepts a few searches.
         constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
         const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
         if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||
@@ -261,6 +262,7 @@ TEST_F(Connection, AgentStartsDaemonIfSecureManagementIsEnabled)
 {
     // If secure management is enabled, users who are not root can use the client, but only root can start the daemon.
     // So the client must send a request to the agent, which then starts the daemon. Without an agent, this fails.
+    // SM_Init() reads the new setting.
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();

@@ -74,8 +74,9 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
         OtherProcess holder([] { return acquire(PORT_0); });
         Waiters waiters;
 
-        // In the first round, the processes already wait for the port when its holder is killed. None of them may get
-        // the port before that. In the other rounds, they begin to wait after the holder has been killed.
+        // Waiters has started eight processes, which acquire PORT_0 as soon as `start` is set. In the first round, they
+        // already wait for the port when its holder is killed. None of them may get the port before that. In the other
+        // rounds, they begin to wait after the holder has been killed.
         if (round == 0) {
             waiters.shared.start = true;
             std::this_thread::sleep_for(50ms);
@@ -93,7 +94,8 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 TEST_F(SemaphoresHolders, ProcessesThatReplaceForeignFilesTogetherNeverHoldAPortTogether)
 {
     // The holders' file and the semaphore of the port belong to another user. When a process fills its table of ports,
-    // it replaces these files by its own. Several processes do this at the same time.
+    // it replaces these files by its own. The eight processes of Waiters do this at the same time, and then acquire the
+    // port.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
         for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
@@ -130,7 +132,8 @@ static pid_t startBusyProcess(int number, PortUse& use)
 
 TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
 {
-    // In each round, processes that use the port all the time are killed at a random time.
+    // In each round, processes that use the port all the time are killed at a random time. They set use.hadTwoHolders
+    // if two of them hold the port at the same time.
     constexpr int ROUNDS = 150;
     PortUse& use = createSharedObject<PortUse>();
     std::minstd_rand random(std::random_device{}());

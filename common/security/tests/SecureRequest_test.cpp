@@ -206,7 +206,8 @@ TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
     const ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, key);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);
 
-    // The header begins with its revision, with the type and the options of the request, and with the number 0x0117.
+    // The header begins with three words: its revision, the type and the options of the request, and the number of the
+    // request (0x0117) with the maximum size of the reply (0x4000).
     const ByteString revision = {3, 0, 0, 0}, typeAndOptions = {0x0A, 0x10, 0x24, 0},
                      numberAndSize = {1, 0x17, 0x40, 0};
     EXPECT_EQ(getPart(request, 0, 4), revision);

@@ -112,6 +112,7 @@ TEST_F(LocalFunctions, AreFoundWithDataFromTheManagementService)
 {
     // The adapters also have an iSCSI function. It is not found, because the names of local initiators cannot be read.
 
+    // Each text contains the name, model, serial number, function flags, link status and number of targets of a port.
     // The link status contains the state of the physical port, and the state of the port itself. 2 means "online".
     EXPECT_THAT(describePorts(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",
                                              "02d0f05100110000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",

@@ -199,8 +199,9 @@ TEST_F(WorkerTest, SetsFlagsOfSpecialModels)
 
 TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
 {
-    // Older hosts do not support the attributes for discovery. In the attributes of the adapter, some tags have another
-    // meaning: FCUniversalBIOSVersion has the number of DiscoveryInVirtualMachine. It must not set a flag.
+    // Older hosts do not support the attributes for discovery, so the attributes of the adapter are read instead.
+    // There, the tag of DiscoveryInVirtualMachine means FCUniversalBIOSVersion. So a BIOS version must not set the flag
+    // FUNCTION_IN_VIRTUAL_MACHINE.
     api.callStatuses["GetDiscoveryAttributes"] = {NOT_SUPPORTED};
     api.adapterAttributes = api.attributes;
     api.adapterAttributes[HostName] = "older";

@@ -55,8 +55,9 @@ std::string formatLine(std::string address, const std::string& name)
 
 TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
 {
-    // The rows are successive cycles. A host gets five tries in a cycle, but only two if it could not be reached in the
-    // last cycle. Only NOT_RESPONDING causes another try. GetAllNodeAddr reads the names of the two ports of the host.
+    // The rows are successive cycles. A host gets five tries in a cycle, but only two if its last try in the previous
+    // cycle has failed, with any status. Only NOT_RESPONDING causes another try. GetAllNodeAddr reads the names of the
+    // two ports of the host.
     const struct {
         std::vector<RM_STATUS> statuses;  // the results of the successive tries; the last result is repeated
         int expectedTries;
@@ -456,7 +457,7 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
     EXPECT_EQ(countCyclesWithin(20), 0);
 }
 
-TEST_F(Hosts, StoppingACycleDoesNotWaitForeverAfterTheEnd)
+TEST_F(Hosts, StoppingACycleDoesNotWaitForeverIfDiscoveryHasEnded)
 {
     // If discovery ends before a requested cycle has begun, this cycle never runs. Then KillDiscoveryCycle() must not
     // wait for it.

@@ -239,10 +239,10 @@ TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 }
 
-TEST_F(PortInfo, StorageOfAFullCycleIsNoChangeForTheNextLiteCycle)
+TEST_F(PortInfo, LiteCycleDoesNotReportStorageThatAFullCycleHasFound)
 {
-    // The full cycle finds new storage, which no other test uses. It has read all data, so the lite cycle after it must
-    // report no change.
+    // The full cycle finds new storage, and reads all its data. So the lite cycle after it must report no change. The
+    // process remembers storage even after the end of a test, so storage is only new if no other test uses it.
     api.nodes = {createStorage(400, READY)};
     api.calls.clear();
     runFullCycle();
@@ -250,7 +250,7 @@ TEST_F(PortInfo, StorageOfAFullCycleIsNoChangeForTheNextLiteCycle)
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 2) << "the targets must be read once in each cycle";
 }
 
-TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
+TEST_F(PortInfo, LiteCycleReportsStorageThatChangesBackAfterAFullCycle)
 {
     // When a link has come back, a full cycle can run before the storage is visible again. So the storage seems to
     // disappear and to come back.
@@ -272,7 +272,7 @@ TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
     }
 }
 
-TEST_F(PortInfo, StorageThatIsNotReadyIsAChangeOnlyOnce)
+TEST_F(PortInfo, LiteCycleReportsStorageThatIsNotReadyOnlyOnce)
 {
     // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
     // lite cycle must not report the storage again, because each report causes another full cycle.
@@ -370,7 +370,8 @@ TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
 
 TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 {
-    // Some targets appear late. So workers read the targets of a new port again in each of the next three lite cycles.
+    // The port is new, because the fixture has just added it. Some targets appear late. So workers read the targets of
+    // a new port again in each of the next three lite cycles.
     listedPort().AddTarget(createStorage(1));
     const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};
     for (const uint32_t expectedPorts : expectedPortsToRead) {

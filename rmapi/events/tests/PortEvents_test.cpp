@@ -58,8 +58,8 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
                                        " temperature event");
     }
 
-    // The fabric reports a change (an RSCN). Its first byte consists of the qualifier (1) and the address format (1).
-    // The address 01:02:03 follows.
+    // The fabric reports a change (an RSCN). Its first byte is 5: the last two bits are the address format (1), and the
+    // bits above are the qualifier (1). The address 01:02:03 follows.
     sim::notifyChange(port, sim::Change::Targets, 0x05010203);
     event = waitForEvent().value();
     EXPECT_EQ(event.type, PORT_EVENT_RSCN);
@@ -75,6 +75,7 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
 TEST(RscnPayload, ContainsOneEventForEachWord)
 {
     constexpr uint32_t WORD_SIZE = 4;
+    // The last two bits of an event's first byte are the address format. The bits above are the qualifier.
     const uint8_t payload[] = {
         0x61, 4, 0, 12,  // command, length of an event, total length
         0x05, 1, 2, 3,   // qualifier and address format, domain, area, port
