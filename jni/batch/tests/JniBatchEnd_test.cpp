@@ -83,7 +83,7 @@ TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
 {
     // The job reports the start of a download a little earlier than the download really begins. hasDownloadBegun()
     // returns true after the download has sent its first command to the local port, or its first request to the remote
-    // host.
+    // host. The local port belongs to the first element of `adapters`.
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
     const auto hasDownloadBegun = [&](HBA_NAME host) {
         return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0

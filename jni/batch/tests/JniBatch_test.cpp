@@ -15,6 +15,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
     const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), "other");
+    // startBatch() executes a parameter job at once. A firmware job starts only after JniBOEExecuteBatchJob.
     const Java download =
         startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), {createSelectedPort(localPort), remotePort}));
     const Java settings = startBatch(
@@ -30,7 +31,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_BUSY);
 
     // While the firmware job is paused, the parameter job reports its start. The firmware job has no event yet.
-    constexpr bool IS_GLOBAL = false;
+    constexpr bool IS_GLOBAL = false;  // a running job does not report this flag of the port
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(waitForNextEvent(settings).lastArguments("setBatchEvent"),
               (JavaList{settings, BOE_CB_DPDL_START, "other", REMOTE_PORT, IS_GLOBAL, RM_STATUS_OK, NO_PARAM}));
@@ -113,7 +114,7 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 
     // The event must contain the port, and the reason why the port was refused.
     ASSERT_NE(event, nullptr) << "no port was refused";
-    constexpr bool IS_GLOBAL = true;
+    constexpr bool IS_GLOBAL = true;  // createSelectedPort() has set this flag of the port
     constexpr char NO_PARAM[] = "";
     EXPECT_EQ(event.lastArguments("setBatchEvent"), (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, "other", REMOTE_PORT,
                                                               IS_GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
@@ -171,5 +172,6 @@ TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
         _exit(UNEXPECTED_EXIT);
     };
     EXPECT_EXIT(pauseAndInterrupt(), testing::ExitedWithCode(0), "");
+    // The process must have completed the download before its end, although the job was paused.
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 }

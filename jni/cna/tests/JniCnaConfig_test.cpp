@@ -114,7 +114,9 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(info.lastArguments("setChannelInfo"),
               (JavaList{CHANNEL_MODE_QEV, CHANNEL_MODE_QEV, ENABLED, ENABLED, SUPPORTED_MODES}));
 
-    // The port has four channels. The third channel has the VLAN 103 (LPVID), and 20 to 40 % of the bandwidth.
+    // The port has four channels. The third channel has the VLAN 103 (LPVID), and 20 to 40 % of the bandwidth. The
+    // arguments of SetQEVChannelEntry() are: number of the function, its type, MAC address, link state, LPVID, smallest
+    // and largest bandwidth.
     EXPECT_EQ(info["channelList"][2].lastArguments("SetQEVChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, 103, 20, 40}));
     EXPECT_EQ(collectValues(info["channelList"], "functionType"),
@@ -123,7 +125,7 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
               (JavaList{LINK_UP, LINK_UP, LINK_UP, LINK_DOWN}));
 
     // Set the mode that the port already has. The native sends no request.
-    constexpr char WRITE_MODE[] = "602";
+    constexpr char WRITE_MODE[] = "602";  // the opcode of the request that sets the mode
     EXPECT_EQ(enableChannels(CHANNEL_MODE_QEV), RM_STATUS_OK);
     EXPECT_THAT(takeRequests({{WRITE_MODE, "write mode"}}), IsEmpty());
 
@@ -181,7 +183,9 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
     EXPECT_THAT(getLpvidAndBandwidths(1), ElementsAre(102, 50, 90));
     EXPECT_THAT(getLpvidAndBandwidths(2), ElementsAre(78, 10, 40));
 
-    // Change all values of a channel. The caller can forbid the native to change the protocol and the link state.
+    // Change the other values of the first channel. Its LPVID and its bandwidth are still the ones that were set above.
+    // Each row restores the old values of the port, and writes all changes again. The caller can forbid the native to
+    // change the protocol and the link state.
     list[0].set("functionType", CHANNEL_ISCSI).set("logicalLinkStatus", 0).set("innerVlanID", 5);
     const struct {
         bool canChangeProtocol, locksProtocolAndLink;
@@ -342,6 +346,8 @@ TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
 
 TEST_F(CnaConfig, RefusesTooManyPortsOrFunctions)
 {
+    // A configuration can have up to MAX_PORTS ports, and a port can have up to MAX_FUNCTIONS functions. Create a
+    // configuration with one port too many, and a configuration with one function too many.
     const auto addCopiesOfFirstElement = [](const Java& list, int newSize) {
         while (list.size() < newSize)
             list.call("add", {list[0]});
@@ -365,6 +371,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
                               {"channel mode", [&] { return enableChannels(CHANNEL_MODE_NPAR); }},
                               {"number of functions", [&] { return setFunctionCount(16); }},
                               {"default configuration", [&] { return restoreDefaults(); }}};
+    // Returns the titles of the requests that the remote host has received. Each row contains an opcode and its title.
     const auto takeWrites = [&] {
         return takeRequests({{"602", "mode"},
                              {CHANNELS, "channels"},

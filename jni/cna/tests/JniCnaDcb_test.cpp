@@ -141,7 +141,8 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
     EXPECT_EQ(dcbx["maxVersion"], 3);
 
     // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The active
-    // groups differ from the configured ones.
+    // groups differ from the configured ones. describeFeature() returns the number of a feature, and its flags that are
+    // set.
     const Java groups = info["priorityGroupConfig"];
     EXPECT_EQ(groups["priorityMatrix"][0], createPriorityList({0, 1, 2, 5, 6}));
     EXPECT_EQ(groups["priorityMatrix"][2], createPriorityList({4}));
@@ -237,7 +238,8 @@ TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
 {
     // The Java object has the WWPN of one port and the MAC address of another. Only the port with this MAC address has
-    // congestion notification. So the test can see which port the native has read.
+    // congestion notification. So the test can see which port the native has read. The native must use the MAC address
+    // for the kind BY_MAC, and the WWPN for all other kinds.
     const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
         SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
@@ -246,7 +248,8 @@ TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
         EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC);
     }
 
-    // The native that writes settings identifies the port in the same way.
+    // The native that writes settings identifies the port in the same way. So it must write the congestion
+    // notification, which only the port with the MAC address has.
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port, readAndMarkAllModified(), BY_MAC}), RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), testing::Contains(PART_NAMES[CONGESTION]));
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port.set("mac", nullptr), readAndMarkAllModified(), BY_MAC}),
@@ -444,7 +447,7 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
     EXPECT_NE(writeSettings(info), RM_STATUS_OK);
 }
 
-TEST_F(Dcb, WritesNothingAfterPartThatCannotBeRead)
+TEST_F(Dcb, WritesOnlyPartsBeforePartThatCannotBeRead)
 {
     // While the native reads the settings from Java, each call into Java throws an exception in turn.
     const Java info = readAndMarkAllModified();
@@ -461,7 +464,8 @@ TEST_F(Dcb, WritesNothingAfterPartThatCannotBeRead)
               RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), testing::ElementsAreArray(PART_NAMES)) << "without an exception";
 
-    // The list of priorities for PFC has only seven elements. So the native ends before it writes PFC.
+    // The list of priorities for PFC has only seven elements. So the native ends before it writes PFC. It has already
+    // written the two parts that come before PFC.
     info["pfcConfig"].set("priorityList", JavaList(7, 0));
     EXPECT_EQ(writeSettings(info), BRIDGE_NO_OBJECT);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(PART_NAMES[DCBX], PART_NAMES[LLDP]));

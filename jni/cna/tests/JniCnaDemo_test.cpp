@@ -122,8 +122,9 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 TEST_F(Demo, KeepsChangeBeforeFirstRead)
 {
-    // This test runs first, so JniSetAriFuncs() must fill the table of adapters before it sets the number of functions.
-    // The adapter stores only the lowest six bits of this number.
+    // The fixture has switched on demo mode, in which natives show a table of invented adapters. This test runs first,
+    // so JniSetAriFuncs() must fill the table of adapters before it sets the number of functions. The adapter stores
+    // only the lowest six bits of this number.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
     EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
@@ -132,6 +133,8 @@ TEST_F(Demo, KeepsChangeBeforeFirstRead)
 
 TEST_F(Demo, ReportsAdapterOfEachIndex)
 {
+    // In demo mode, natives show invented adapters, which are selected by an index. Compare the first 13 adapters with
+    // the table of expected values.
     for (int index = 0; index < int(std::size(EXPECTED_ADAPTERS)); ++index) {
         SCOPED_TRACE(testing::Message() << "adapter " << index);
         const ExpectedAdapter& expected = EXPECTED_ADAPTERS[index];
@@ -280,8 +283,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 
 TEST_F(Demo, DividesFunctionsAmongPorts)
 {
-    // JniSetAriFuncs() sets the number of functions of the adapter. This adapter has two ports, which share the
-    // functions.
+    // JniSetAriFuncs() sets the number of functions of the adapter. The test uses the invented adapter 8. It has two
+    // ports, which share the functions.
     const struct {
         int count;  // the argument of JniSetAriFuncs()
         RM_STATUS expectedStatus;

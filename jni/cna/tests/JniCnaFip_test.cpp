@@ -94,7 +94,8 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
                                                                   402, 1,  // VLAN of the entry, which is valid
                                                                   FABRIC, SWITCH, entry.flags}));  // from the entry
 
-        // Write the settings back, with a VLAN that is not valid. The other flags of the entry remain.
+        // Write the settings back, with a VLAN that is not valid. The other flags of the entry remain. Java calls the
+        // entry "cee".
         constexpr int NOT_VALID = 2;  // any number except 1
         info.set("ceeChangedFlag", true).set("ceeVlanIDValid", NOT_VALID);
         EXPECT_EQ(callNative("JniSetFip", {row.host, row.port, info}), RM_STATUS_OK);
@@ -104,7 +105,8 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
 
 TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 {
-    // Only one of the two parts is marked as changed.
+    // The settings consist of two parts: the entry of the connect list, which Java calls "cee", and the parameters,
+    // which Java calls "cin". Mark only one of the two parts as changed.
     EXPECT_EQ(writeSettings(createChangedSettings().set("ceeChangedFlag", false)), RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(PARAMETERS));
     EXPECT_EQ(writeSettings(createChangedSettings().set("cinChangedFlag", false)), RM_STATUS_OK);
@@ -133,10 +135,11 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
     EXPECT_EQ(writeSettings(info), BRIDGE_NO_CLASS);
 }
 
-TEST_F(Fip, ReportsFailureOfEachPart)
+TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
 {
-    // The remote host refuses to write the entry of the connect list. The native must still write the parameters. The
-    // statuses with which the remote host refuses requests can be any numbers.
+    // The FIP settings consist of two parts: an entry of the connect list, and the parameters. The remote host refuses
+    // to write the entry of the connect list. The native must still write the parameters. The statuses with which the
+    // remote host refuses requests can be any numbers.
     constexpr int ENTRY_NOT_WRITTEN = 100;
     constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
     ASSERT_EQ(writeSettings(createChangedSettings()), RM_STATUS_OK);
@@ -156,6 +159,7 @@ TEST_F(Fip, ReportsFailureOfEachPart)
     const Java info = createObject("JxFcoeFipInfo");
     agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
+    // These are the values that Java must have received. The test compares them after the next step.
     const JavaList parametersOnly = {
         1,        // version of the parameters
         0,        // version of the connect list
@@ -169,7 +173,8 @@ TEST_F(Fip, ReportsFailureOfEachPart)
         0,        // flags of the entry
     };
 
-    // The remote host also refuses to send the parameters. Java receives nothing this time.
+    // The remote host also refuses to send the parameters. Java receives nothing this time, so there is still only the
+    // call of the setter from the step before.
     agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
     EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(JavaList(1, parametersOnly)));
