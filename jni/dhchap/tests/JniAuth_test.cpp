@@ -252,8 +252,9 @@ protected:
 
 TEST_F(Dhchap, ReportsStatusOfEachEntry)
 {
-    // Set three entries with one call. The second entry has an invalid mode, so only the first and the third entry are
-    // stored.
+    // createEntry() derives the timeout and the interval of an entry from its number: the first entry has the timeout
+    // 301 and the interval 1001. Set three entries with one call. The second entry has an invalid mode, so only the
+    // first and the third entry are stored.
     constexpr int INVALID_MODE = 9;
     const JavaList entries = {createEntry(1).set("bidirectional", true).set("hashPriority", true),
                               createEntry(2).set("mode", INVALID_MODE),
@@ -362,6 +363,8 @@ TEST_F(Dhchap, SavesAndRemovesWholeConfiguration)
 
 TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 {
+    // readSecrets() returns the length, the type and the text of the local secret, and then the same values of the
+    // remote secret.
     EXPECT_EQ(readSecrets(DHCHAP_STATUS_NOT_CONFIGURED), NO_SECRETS);
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
 
@@ -470,8 +473,9 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
     EXPECT_NE(refused["failureReason"], 0);
     EXPECT_EQ(withoutLocalEntity["authState"], DHCHAP_INACTIVE);
-    // Only the local entity had to authenticate. The number of seconds since the authentication can have any value. The
-    // pair authenticates again after 1001 minutes, as createEntry(1) has set.
+    // Java receives the same three details as a caller of the management API. Only the local entity had to
+    // authenticate. The number of seconds since the authentication can have any value. The pair authenticates again
+    // after 1001 minutes, as createEntry(1) has set.
     constexpr int NO_FAILURE = 0, LOCAL_SIDE = 1, REMOTE_SIDE = 0, SECONDS_UNTIL_NEXT = 1001 * 60;
     const Java secondsSinceAuthentication = accepted["stateWord1"];
     EXPECT_EQ(accepted.lastArguments("setAuthenticateEntryState"),
@@ -554,6 +558,8 @@ TEST_F(Dhchap, ReportsEachFailedChange)
         testChangeWithJavaExceptions(row.change);  // the last run, without an exception, makes the change
         const std::string after = readConfiguration();
         ASSERT_NE(before, after);
+        // This function begins again with the first configuration, and lets a different call to the driver fail each
+        // time. It needs `after` to find out whether the change was made.
         testChangeWithDriverFailures(row.change, after);
     }
 }

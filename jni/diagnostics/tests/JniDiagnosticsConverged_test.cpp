@@ -42,7 +42,7 @@ protected:
 
 }  // namespace
 
-TEST_F(JniConvergedDiagnostics, ReadsChangesAndRestoresEventLogSettings)
+TEST_F(JniConvergedDiagnostics, EventLogSettingsCanBeReadChangedAndRestored)
 {
     // The module "Link" has its own settings at first (see simulation/scenarios/converged_service.tree). The kernel has
     // the default settings.

@@ -123,7 +123,7 @@ TEST_F(JniDumps, FailedReadsDoNotChangeJavaObjects)
     EXPECT_THAT(listDumpFiles(host, remotePort), ElementsAre("a"));
 }
 
-TEST_F(JniDumps, DownloadsOtherFilesAfterOneFails)
+TEST_F(JniDumps, DownloadsOtherFilesIfSomeFail)
 {
     // The fixture has created ten files on the remote host. Download the first three.
     const Names names = listDumpFiles(host, remotePort);
@@ -132,7 +132,8 @@ TEST_F(JniDumps, DownloadsOtherFilesAfterOneFails)
     EXPECT_EQ(downloadFiles(list, 3), RM_STATUS_OK);
     EXPECT_THAT(listDumpDirectory(), ElementsAre("0", "1", "2"));
 
-    // Download all ten files. The remote host refuses to send files 3 and 7.
+    // Download all ten files. The remote host refuses to send files 3 and 7, because the fixture has created them as
+    // symbolic links.
     EXPECT_EQ(downloadFiles(list, 10), NOT_ALL_DOWNLOADED);
     EXPECT_EQ(failedFiles.call("toString"), "3\n7\n");
     EXPECT_THAT(listDumpDirectory(), ElementsAre("0", "1", "2", "4", "5", "6", "8", "9"));

@@ -79,6 +79,7 @@ protected:
 
 TEST_F(JniReads, ReadsPciRegisters)
 {
+    // expectSamePciRegisters() expects that Java receives the same registers as a caller of the management API.
     expectSamePciRegisters(LOCAL_HOST, olderPort);
     expectSamePciRegisters(LOCAL_HOST, newerPort);
 

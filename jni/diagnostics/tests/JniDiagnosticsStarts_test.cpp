@@ -99,6 +99,9 @@ protected:
 TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 {
     const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
+    // `expected` is the content of the request. A row leaves out the default values: the test has seven cycles, stops
+    // at the first error, is not internal, and has neither a target nor a pattern. ABSENT means that the port does not
+    // report its diagnostic level.
     const struct {
         int type, internal, level;
         StartRequest expected;
@@ -189,7 +192,8 @@ TEST_F(JniTests, TracesTestAndFailedStart)
 
 TEST_F(JniTests, RefusesExternalTestsWithoutLink)
 {
-    // The state of the port says whether it has a link. In this test, the remote host reports different states.
+    // The state of the port says whether it has a link. In this test, the remote host reports different states. ABSENT
+    // means that it reports no state.
     const struct {
         int type, internal, portState, expectedStatus;
     } rows[] = {
@@ -224,7 +228,7 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
     ASSERT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
 
     // From diagnostic level 4 on, the request also contains the number of the lane. The state of the port does not show
-    // whether this lane has a link. So the test starts although the port has no link.
+    // whether this lane has a link. So the test starts although the port has no link. createTest() selects the lane 1.
     constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;  // Java counts lanes from 0, and requests count them from 1
     const struct {
         int level;
@@ -406,7 +410,7 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
     ASSERT_TRUE(waitForLinkTest(LOCAL_HOST, localPort, test)) << "the test must end";
     EXPECT_EQ(test["status"], RM_STATUS_OK);
     EXPECT_EQ(test["result"], PASSED);
-    EXPECT_EQ(test["wordAt56"], 20);
+    EXPECT_EQ(test["wordAt56"], 20);  // the length of the link
 
     // The remote host reports a test with two phases. The first phase has a latency, and the second phase has errors.
     constexpr uint32_t LATENCY = 12, LOCAL_ERRORS = 1, REMOTE_ERRORS = 3, IGNORED = 9;

@@ -297,8 +297,9 @@ TEST_F(Items, VirtualPortsAndFunctionsKeepTheirOrder)
 
 TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 {
-    // Cancel the cycle that the start of discovery has requested. Java must receive no event at the end of this cycle.
-    // So the first event must belong to the new port.
+    // The fixture replaces the discovery daemon. So the test itself decides when the daemon ends a cycle, or finds a
+    // port. Cancel the cycle that the start of discovery has requested. Java must receive no event at the end of this
+    // cycle. So the first event must belong to the new port.
     EXPECT_EQ(callNative("JniKillDiscoveryCycle"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);  // the end of a requested cycle
     pushNewPort();

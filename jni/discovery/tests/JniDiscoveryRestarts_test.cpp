@@ -74,6 +74,7 @@ protected:
 TEST_F(Restarts, EventsContinueAfterUnloadAndLoad)
 {
     // The second round begins after the unload and load of the first round. Its events must arrive as before.
+    // expectEventsForCable() unplugs the cable of port 1 and plugs it in again, and expects an event for each change.
     for (int round = 0; round < 2; ++round) {
         const int slot = startDiscovery(LOCAL_PORTS);
         EXPECT_EQ(slot, 0) << "an unload must release all slots";
@@ -104,7 +105,8 @@ TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
         }
     }
 
-    // After the last load, a client must receive all events again.
+    // After the last load, a client must receive all events again, also when the cable of port 1 is unplugged and
+    // plugged in.
     const int slot = startDiscovery(LOCAL_PORTS);
     waitForEvent(slot, HBALIST_ADDED, port1);
     expectEventsForCable(slot);

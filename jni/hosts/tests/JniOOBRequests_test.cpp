@@ -80,6 +80,7 @@ TEST_F(HostRequests, ScanCanBeStoppedAndPreventsSecondScan)
     scanning.join();
     EXPECT_EQ(statistics[STATUS], IDLE);
     constexpr size_t ANNOUNCEMENT = 1;  // the first request only announces the scan
+    // takeRequests() returns what the discovery daemon has received: one request for each address that was tried.
     EXPECT_EQ(statistics[TRIED_ADDRESSES], takeRequests().size() - ANNOUNCEMENT);
 }
 

@@ -167,8 +167,10 @@ protected:
 
 TEST_F(Attributes, PassesEachAttributeToItsArgument)
 {
-    // The numbers are the tags of the attributes. They stand in the order of the setter's arguments. Some tags are
-    // followed by the value that Java receives if the attribute is missing.
+    // expectArguments() lets the remote host send a different value for each attribute, and compares these values with
+    // the arguments of a Java setter. The numbers are the tags of the attributes. They stand in the order of the
+    // setter's arguments. Some tags are followed by the value that Java receives if the attribute is missing. given()
+    // stands for an argument that has this fixed value here.
     expectArguments(HOST, {text(257), text(258), text(259), text(260), text(264), number(266, -1)});
 
     // clang-format off

@@ -156,7 +156,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     // This test does the same as a user who adds a portal, finds a target, logs in to the target, and removes
     // everything again.
 
-    // Add a portal with login settings. Only the lowest byte of "persist" counts.
+    // Add a portal with login settings. addChap() adds the names and secrets that the target VAULT_TARGET requires.
+    // Only the lowest byte of "persist" counts.
     const Java portal = createPortal("fd20::70", 3262);
     const Java properties =
         addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
@@ -256,6 +257,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
 TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 {
+    // A target can be added with the request to log in at once, and to boot from the new session. Then no other call is
+    // necessary.
     const Java settings = addChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
     ASSERT_EQ(addTarget(settings.set("autoLogin", 1).set("enableBoot", 1)), RM_STATUS_OK);
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET).at(0)))

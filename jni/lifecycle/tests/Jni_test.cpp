@@ -71,6 +71,7 @@ protected:
 
 TEST_F(LifeCycle, OneUnloadStopsLibraryAfterSeveralLoads)
 {
+    // Load the library twice, and unload it only once. The second round shows that it can be loaded again after this.
     for (int round = 0; round < 2; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         EXPECT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);

@@ -40,6 +40,8 @@ TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherSlotsAreReservedAndReleased)
 {
     openDiscEventQueues();
     const int slot = reserveDiscEventSlot();
+    // Two threads report events. Each event contains a target with the number of its producer (pathID) and the number
+    // of the event (targetID). Two other threads reserve and release slots.
     const std::jthread threads[] = {std::jthread(reportEvents, 0), std::jthread(reportEvents, 1),
                                     std::jthread(reserveAndReleaseSlots), std::jthread(reserveAndReleaseSlots)};
 
