@@ -144,6 +144,7 @@ TEST(NativeNames, EachNativeDeclaredInJavaIsExported)
 
 TEST_F(Natives, FindAllClassesAndMethodsThatTheyLookUp)
 {
+    // lookUps() returns the classes and methods that the last native has looked up in Java.
     for (const Native& method : listExportedNatives()) {
         SCOPED_TRACE(method.name);
         EXPECT_NO_THROW(callNative(method.name, createArguments(method))) << "an exception must not reach Java";

@@ -91,6 +91,7 @@ protected:
 
 TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 {
+    // The remote host reports that LUN 0 cannot be masked.
     selectRemotePort({"set 0 lun-0-maskable 0"});
 
     // Mask LUN 1 at once, without storing the mask. readMasks() returns a character for each of the six LUNs: "m" if
@@ -146,7 +147,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 
 TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 {
-    // An old driver has already finished the rescan when the request returns.
+    // An old driver has already finished the rescan when the request returns. So the native must not wait for three
+    // seconds, as it does for newer drivers.
     selectRemotePort();
     agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));
     agent->refuse(opcodes::RESCAN_LUNS, RM_STATUS_ERROR_TARGET_NOT_FOUND);  // so that the calls are fast

@@ -39,7 +39,8 @@ ON_BOTH_HOSTS(LunPrioritiesOfBothHosts);
 
 TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
 {
-    // The target has six LUNs: 0 to 4 and 300.
+    // The test runs twice: for a port of this host, and for a port of a remote host. The target has six LUNs: 0 to 4
+    // and 300.
     constexpr uint32_t LUN_COUNT = 6;
     selectPort(isLocal());
     EXPECT_EQ(setStateAndPriority(1, ON, PRIORITY), RM_STATUS_OK);
@@ -69,6 +70,7 @@ TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
 
 TEST_P(LunPrioritiesOfBothHosts, OlderDriverStoresStateWithoutPriority)
 {
+    // This adapter has an older driver, and its target has only two LUNs.
     constexpr uint16_t ADAPTER_WITH_OLDER_DRIVER = DIREZOV_G6;
     selectPort(isLocal(), {}, ADAPTER_WITH_OLDER_DRIVER);
     EXPECT_EQ(setStateAndPriority(1, ON, PRIORITY), RM_STATUS_OK);

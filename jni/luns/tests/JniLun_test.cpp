@@ -39,6 +39,7 @@ ON_BOTH_HOSTS(LunsOfBothHosts);
 
 TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
 {
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     selectPort(isLocal(), {ADD_VIRTUAL_PORT});
 
     // List the LUNs of the port. Processors, such as LUN 4, are reported as disks.
@@ -99,7 +100,8 @@ TEST_P(LunsOfBothHosts, VirtualPortReportsSilentLunAsDiskAndLimitsCapacity)
 
 TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 {
-    constexpr int LAST_LUN = 299;  // the first buffer has space for 256 LUNs
+    // The large target has the LUNs 0 to 299. The first buffer of the native has space for only 256 LUNs.
+    constexpr int LAST_LUN = 299;
     selectPort(isLocal());
     EXPECT_EQ(collectNumbers(readLunList(largeTarget), "scsiOSLun").at(LAST_LUN), LAST_LUN);
 }

@@ -12,6 +12,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     const Java params = readNvme(), last = params["nvmeBootDevices"][LAST_DEVICE];
     constexpr bool IS_ENABLED = true, DEFAULT = false;
     EXPECT_EQ(params["nvmeBfsEnabled"].lastArguments("setBootParamBoolean"), (JavaList{IS_ENABLED, DEFAULT}));
+    // Java receives the WWPN and the WWNN of the target, the number of the namespace, and the name of the subsystem.
     EXPECT_EQ(last.lastArguments("setNVMeBootDeviceParams"), (JavaList{LAST_TARGET, FIRST_TARGET, 23, "nqn.last_one"}));
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
     EXPECT_TRUE(haveSameBytes(readNvmeParams(), expected));

@@ -21,7 +21,8 @@ TEST_F(Names, ChangeTakesEffectAfterRestart)
               getExpectedInfo({.current = factory, .pending = NO_NAMES, .nonVolatile = factory, .factory = factory},
                               NOTHING_PENDING));
 
-    // After the change, the new names are pending, and the port still uses its old names.
+    // After the change, the new names are pending, and the port still uses its old names. changeNames() returns the
+    // result of the native, and the status that Java has received.
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_NON_VOLATILE),
               (JavaList{RM_STATUS_OK, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT}));
     EXPECT_EQ(readNames(adapter, ALL_NAMES),
@@ -42,6 +43,7 @@ TEST_F(Names, ReportsVolatileChange)
 {
     sim::Port& adapter = port(ZEVUDE);
     const NamePair changed{OTHER_WWPN, OTHER_WWNN};
+    // changeNames() returns the result of the native, and the status that Java has received.
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_VOLATILE),
               (JavaList{RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT}));
     EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),

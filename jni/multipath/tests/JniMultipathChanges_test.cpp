@@ -273,6 +273,7 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 {
     // A route combines several paths to a disk. Each path belongs to a route, or is exported, or is free. At first, all
     // 12 paths to the shared disk are exported, and this disk is selected. Another disk already has a route.
+    // describePaths() lists the twelve paths to the shared disk, but leaves out the free paths.
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     for (int number = 0; number < 12; ++number)
@@ -340,7 +341,8 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 {
     // The text of path 1 ends with ":lun:1", and the text of path 0 ends with ":lun:12". So the text of path 1 is the
-    // beginning of the text of path 0.
+    // beginning of the text of path 0. describePaths() lists the twelve paths to the shared disk, but leaves out the
+    // free paths.
 
     // Export path 1, while path 0 is free. A second attempt must fail, and must not export path 0 instead.
     prepareHost();
@@ -463,7 +465,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     expectedSet.slots[1] = {.slotInUse = 1, .pathId = allPaths[2].pathId, .validationId = sharedDisk};
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
 
-    // Java receives that options 1 to 5 are off, that the first two of three slots are used, and that option 6 is off.
+    // The set has eight slots, but Java only receives whether the first three are used. Java also receives that options
+    // 1 to 5 and option 6 are off.
     constexpr int OFF = 0, USED = 1, UNUSED = 0;
     EXPECT_EQ(readControlWithNative(),
               (JavaList{"payroll", MPL_CONTROL_PATH_SET, OFF, OFF, OFF, OFF, OFF, USED, USED, UNUSED, OFF}));
@@ -483,6 +486,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     constexpr uint32_t OTHER_TYPE = 3;
     EXPECT_EQ(setControl(CONTROL_TYPE, OTHER_TYPE), RM_STATUS_OK);
     EXPECT_EQ(readControlOfLastRoute().controlType, OTHER_TYPE);
+    // With this type, the first path of the route becomes its primary path. This is path 1, because the test has
+    // removed path 0 from the route.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_ONE_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 2, exported 0 3 4");
 }

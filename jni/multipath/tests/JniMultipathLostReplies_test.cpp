@@ -151,7 +151,8 @@ TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
 
     // While the second thread waits for the list, the first thread removes one of the paths. In the end, all three
-    // paths must be exported.
+    // paths must be exported. replyNormallyTo() only concerns later requests: the list for the second thread is still
+    // delayed.
     agent->replyNormallyTo(opcodes::PATHS_OF_ROUTE);
     EXPECT_EQ(removePathFromRoute(0), RM_STATUS_OK);
     deletion.join();

@@ -77,6 +77,7 @@ INSTANTIATE_TEST_SUITE_P(, ViewsOfEachPlatform, testing::Values(SCSI_ADDRESSES, 
 
 TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 {
+    // The test runs for each type of multipath driver. The type determines how paths are identified.
     const PlatformType type = GetParam();
     prepareHost(type);
 
@@ -88,7 +89,7 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 
     // Some paths are exported, but the host has no route. An invalid path is shown if it is free, as path 27 is, but
     // not if it is exported, as path 6 is. For a disk without a route, Java receives blanks or an empty text in place
-    // of the names.
+    // of the names. formatPathInfo() receives the free paths to a disk, and then the exported paths.
     exportPaths({5, 6, 7, 13});
     markPathAsInvalid(6);
     markPathAsInvalid(27);
@@ -112,6 +113,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     // The shared disk has a route with four paths. Path 0 is invalid, and is not shown. So the primary path, which is
     // path 2, has the index 1. The disk looks the same, no matter how it was chosen.
     for (const Java& sharedDisk : {viewDiskOfPath(3), viewDiskOfPath(5), viewDisk("shared disk")}) {
+        // The arguments are: type of the driver, name of the route, number and texts of its paths, index of the primary
+        // path.
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRouteInfo"),
                   formatRouteInfo(type, "payroll", 3, formatPaths({1, 2, 3}), 1));
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRoutePathInfo"), formatPathInfo(type, {4, 8, 9, 10, 11}, {5, 7}));

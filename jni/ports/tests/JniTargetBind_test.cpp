@@ -88,7 +88,8 @@ protected:
 
 TEST_F(Bindings, SetsListsAndRemovesBindings)
 {
-    // The first binding is only stored. The second binding also takes effect at once.
+    // The first binding is only stored. The second binding also takes effect at once, and has the SCSI target number 11
+    // instead of TARGET_NUMBER.
     ASSERT_EQ(bind(createBinding(), STORE_ONLY), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 0);
     ASSERT_EQ(bind(createBinding(NODE_BY_D_ID, 11), BIND_AT_ONCE), RM_STATUS_OK);
@@ -240,7 +241,7 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
 
 TEST_F(RemoteBindings, ListsMoreTargetsThanFirstBufferHolds)
 {
-    // The first buffer of the native has space for 16 targets.
+    // The remote port has 40 targets, but the first buffer of the native has space for only 16.
     const Java list = readTargets();
     ASSERT_EQ(list.size(), 40);
     EXPECT_EQ(list[39]["scsiTargetNumber"], 39);

@@ -42,7 +42,7 @@ TEST_F(Machines, PassesHostInfoIfObjectHasSetter)
     EXPECT_EQ(info["firstText"], "hypervisor");
     EXPECT_EQ(info["secondText"], "Simulated");
     EXPECT_EQ(info["thirdText"], "7.0");
-    EXPECT_EQ(info["number"], 120);
+    EXPECT_EQ(info["number"], 120);  // virtual machines of the remote host
 
     // The native also accepts an object without this setter, and null.
     EXPECT_EQ(callNative("JniGetVMHostInfo", {host, REMOTE_PORT, createObject("GenericInt")}), RM_STATUS_OK);
@@ -51,6 +51,7 @@ TEST_F(Machines, PassesHostInfoIfObjectHasSetter)
 
 TEST_F(Machines, ListsAndDescribesMachines)
 {
+    // The remote host has 120 virtual machines, from "vm0" to "vm119".
     const Java list = createObject("ArrayList"), info = createObject("VMInfo");
     ASSERT_EQ(callNative("JniGetVMachineList", {host, REMOTE_PORT, list}), RM_STATUS_OK);
     ASSERT_EQ(list.size(), 120);
@@ -80,7 +81,8 @@ TEST_F(Machines, ListsAndDescribesMachines)
 
 TEST_F(Machines, ListsVirtualPortsOfMachine)
 {
-    // The names of a virtual port contain the numbers of the machine and of the port.
+    // Machine 100 has 101 virtual ports, with the numbers 0 to 100. The names of a virtual port contain the numbers of
+    // the machine and of the port.
     constexpr int MACHINE = 100, LAST_PORT = 100;
     const Java list = createObject("ArrayList");
     ASSERT_EQ(callNative("JniGetVPortListFromVM", {host, REMOTE_PORT, "vm100", list}), RM_STATUS_OK);

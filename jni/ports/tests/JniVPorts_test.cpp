@@ -68,6 +68,7 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     const Java withGeneratedNames = createSettings(GENERATED_NAMES);
     ASSERT_EQ(create(withGivenNames), RM_STATUS_OK);
     ASSERT_EQ(create(withGeneratedNames), RM_STATUS_OK);
+    // Java receives the names of each new port, and the result of a check of eight conditions.
     EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, ALL_MET));
     EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, ALL_MET));
     EXPECT_EQ(countVirtualPorts(), 2);

@@ -295,6 +295,7 @@ TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 
 TEST_F(FrontEndSettings, StoresIntervalsOfDiscovery)
 {
+    // createDiscoverySettings() sets two intervals, 60 and 120, and the expiration time 3.
     ASSERT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(AT_BOOT)}), RM_STATUS_OK);
     const Java settings = readDiscoverySettings();
     EXPECT_EQ(settings[INTERVAL], 60);
