@@ -209,7 +209,8 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
     constexpr size_t TLVS_OFFSET = SETTINGS_OFFSET + 1208, ERROR_FLAG = TLVS_OFFSET + 16;
     constexpr size_t FIRST_ENTRY = TLVS_OFFSET + 40, ENTRY_SIZE = 16, PROTOCOL = 4;
 
-    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. Only the error flag is set.
+    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. Only the error flag is set. All other
+    // bytes of the settings are 0.
     std::vector<uint8_t> reply = createReply(0);
     storeBe<uint32_t>(&reply[FIRST_ENTRY + 2 * ENTRY_SIZE + PROTOCOL], 102);
     storeBe<uint32_t>(&reply[FIRST_ENTRY + 14 * ENTRY_SIZE + PROTOCOL], 114);
@@ -407,7 +408,8 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
     // fail.
 
     // Before the native writes the TLVs or the congestion notification, it reads their present settings from the port.
-    // This table lists the requests for these reads. If such a request fails, the native does not write the part.
+    // This table lists the requests for these reads. If such a request fails, the native does not write the part. The
+    // table WRITES contains the requests that write, each with its part.
     const std::map<std::string, Part> reads = {{"413", TLVS}, {opcodes::FEATURE, CONGESTION}, {"434", CONGESTION}};
     Java info;
     const auto expectOnlyAffectedPartFails = [&](const sim::Outcome& outcome) {

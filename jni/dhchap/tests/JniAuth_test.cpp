@@ -601,7 +601,7 @@ TEST_F(Dhchap, ReportsFailedAuthenticationAndFailedSave)
     }
 }
 
-TEST_F(Dhchap, OtherChangesEndAfterJavaException)
+TEST_F(Dhchap, SendsNoCommandAfterJavaException)
 {
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)), RM_STATUS_OK);

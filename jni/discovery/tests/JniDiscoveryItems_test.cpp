@@ -190,7 +190,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
                                    .FcpLun = 1ull << 48,
                                    .nodeState = 0b10110};
 
-    // The port createWwn(1) has 200 targets, and two virtual ports. Only the second virtual port has a target.
+    // The port createWwn(1) has 200 targets, and two virtual ports. Only the second virtual port has a target. The
+    // daemon sends the records of all these targets and virtual ports behind the record of the port.
     constexpr uint32_t TARGET_COUNT = 200;
     const HBA_NAME virtualPort1 = createWwn(60), virtualPort2 = createWwn(62), virtualNode1 = createWwn(61),
                    virtualNode2 = createWwn(63);

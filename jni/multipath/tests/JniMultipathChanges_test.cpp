@@ -580,7 +580,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 
     // There are 20 bindings, which is more than the first buffer of the native holds. The first 18 bindings are for
     // targets that no path uses. The next binding binds target 1 to its WWNN, and the last binding binds target 0 to
-    // its WWPN.
+    // its WWPN. Path 12 leads to target 1, and the paths 0 to 11 lead to target 0.
     constexpr uint32_t OTHER_TARGETS = 18, FIRST_OTHER_TARGET = 30;
     constexpr HBA_NAME WWNN_OF_TARGET_1{{0x50, 0, 0, 0, 0, 0, 0, 0xBB}};
     const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, OTHER_TARGETS + 2);
