@@ -66,7 +66,8 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
 {
     // Build each block many times. Each time, a different call to the adapter fails. The block must then lack the
     // values that this call reads, and must not contain wrong values. Only these three attributes remain in the block,
-    // with a value that means "unknown".
+    // with a value that means "unknown". To save time, only some of the calls that the builder makes more than six
+    // times fail (sampleAbove).
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         const char* name;

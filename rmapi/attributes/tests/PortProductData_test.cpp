@@ -87,7 +87,8 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
         EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE)
             << "the rest of the buffer must be zero";
 
-        // The port names and the unique id are binary. They must exist, but are not compared here.
+        // The port names and the unique id are binary. They must exist, but are not compared here. Of the other values,
+        // those that are constants below are the same for all simulated adapters.
         Entries entries = vpd.entries();
         EXPECT_EQ(entries.erase("PA"), 1u);
         EXPECT_EQ(entries.erase("UU"), 1u);

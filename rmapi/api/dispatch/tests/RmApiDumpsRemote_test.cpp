@@ -47,7 +47,9 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
         EXPECT_EQ(generateDump(board), RM_STATUS_OK) << "board " << int(board);
     }
 
-    // The host has no dump directory before its first dump. So the first request for the list fails.
+    // The host has no dump directory before its first dump. So the first request for the list fails. limitListOrder()
+    // limits the order before it to some requests for the list: `normalBefore` normal replies come first, and then
+    // `changed` changed replies.
     agent.replyNormally();
     agent.refuse(opcodes::DUMP_FILE_NAMES, RM_STATUS_ERROR_FILE_NOT_FOUND);
     limitListOrder({.normalBefore = 0, .changed = 1});

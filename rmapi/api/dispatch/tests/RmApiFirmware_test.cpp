@@ -69,7 +69,9 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 {
     // The product data of the adapter list the programs that it accepts. The program in the file is not in this list.
-    // If the product data cannot be read, the library must not accept the file.
+    // If the product data cannot be read, the library must not accept the file. The test verifies the file many times.
+    // Each time, a different call to the adapter fails, also when the library repeats it (isLasting). To save time,
+    // only some of the calls that the library makes more than four times fail (sampleAbove).
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {

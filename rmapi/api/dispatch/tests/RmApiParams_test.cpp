@@ -104,7 +104,7 @@ TEST_F(Params, ReportsConfiguredQueueDepthOnlyForNewerDriver)
 {
     // The queue depth has not been configured. So the library reports the current depth.
     constexpr int CURRENT_DEPTH = 30, CONFIGURED_DEPTH = 12;
-    adapter.changeSetting("port-parameter", "lun-queue-depth");
+    adapter.changeSetting("port-parameter", "lun-queue-depth");  // now the list of a port contains this parameter
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CURRENT_DEPTH);
 
     // The configured value takes effect when the driver is loaded again. For a driver from version 8 on, the library

@@ -251,6 +251,8 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
             }
         };
+        // In the second round, the call also fails when the library repeats it. To save time, only some of the calls
+        // that the library makes more than eight times fail (sampleAbove).
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
@@ -265,7 +267,8 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
-    // The test disables and enables each port many times. Each time, a different call to the adapter fails.
+    // The test disables and enables each port many times. Each time, a different call to the adapter fails. To save
+    // time, only some of the calls that the library makes more than eight times fail (sampleAbove).
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
         for (const int enable : {DISABLE, ENABLE}) {

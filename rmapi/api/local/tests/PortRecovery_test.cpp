@@ -169,7 +169,8 @@ TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
 
-    // Another program ends the loopback test without this library, so the mark of the port remains.
+    // Before the loopback test, the killed process has marked the port as out of service. Another program ends the
+    // loopback test without this library, so this mark remains.
     EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(port->board); }).waitForSuccess());
     ASSERT_TRUE(isInService(port));
 

@@ -181,7 +181,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
                              .call = writeX86,
                              .failure = sim::AdapterCalls::createOutage(4)});
 
-    // All missing regions are created by the same code, so x86 settings are sufficient for this adapter.
+    // The test runs for several adapters. One of them lacks a region for boot settings, which the first write creates.
+    // The same code creates all missing regions, so x86 settings are sufficient for this adapter.
     if (!GetParam().missingRegions.empty())
         return;
 

@@ -333,7 +333,6 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
 // Region 0 contains the port names and the loop address. A failure while it is written could damage the names.
 TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
 {
-    // Region 0 contains the port names, and also the loop address of the boot settings.
     constexpr int WRITE_NV_PARAMETERS = 0x03;  // the mailbox command that writes region 0
     const sim::Port& port = this->port(DIREZOV_G5);
     RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);

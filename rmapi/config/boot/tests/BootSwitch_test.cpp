@@ -131,8 +131,6 @@ TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
 // again, they must also show the ROM. Otherwise the host does not find the boot code.
 TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 {
-    // The boot code is in the expansion ROM of the adapter. SetBootBiosState() hides this ROM when it disables the boot
-    // code.
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS}) {
         const sim::Port& port = this->port(family);
         SCOPED_TRACE(port->modelDescription);
@@ -144,7 +142,8 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
         };
 
         // A call fails while the settings enable the boot code. Either the ROM is shown, or the write reports a failure
-        // and the boot code stays disabled. A second write then enables the boot code and shows the ROM.
+        // and the boot code stays disabled. A second write then enables the boot code and shows the ROM. To save time,
+        // only some of the calls that the library makes more than eight times fail (sampleAbove).
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
             EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";

@@ -115,7 +115,8 @@ protected:
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
     // The adapter has two ports and four links. It starts to use a new mode when it is reset.
-    // In the expected texts, "port 0: 32--" means that port 0 uses the links 3 and 2.
+    // In the expected texts, "port 0: 32--" means that port 0 uses the links 3 and 2. The adapter numbers its links in
+    // reverse order here. With one trunk, the second port has no links, and the library reports the numbers 0 to 3.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =
@@ -209,7 +210,9 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
             },
     });
 
-    // Read the trunks, and let a different call fail each time. Each read must return the right text, or fail.
+    // Read the trunks, and let a different call fail each time. describeTrunks() must return the right text, or the
+    // status code of the failure. The links have reversed numbers, because the library must not report the usual
+    // numbers after a failure.
     sim::reboot(!POWER_OFF);
     first.changeSetting("port-names", REVERSED_LINKS);
     const std::string correctText = describeTrunks(LOCAL_HOST, name);

@@ -316,6 +316,7 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
 // read the port, or has not read the result of its change.
 TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 {
+    // The test runs for ports of two adapters (GetParam()). The second port belongs to the other adapter.
     const sim::Port& secondPort = port(GetParam() == PELLIX ? DIREZOV_G5 : PELLIX);
     enum Problem { RESULT_NOT_READ, COMMANDS_FAIL, PORT_IS_BUSY };
     const struct {
@@ -339,7 +340,8 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 
         const ProcessSignal namesAreChanged, changeIsUndone;
         ChildProcess firstProcess([&] {
-            // Change the names, and wait until the other process has undone the change.
+            // Change the names, and wait until the other process has undone the change. requestChange() only starts the
+            // change. changeNames() waits for the same change, and reads its result.
             EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
             if (row.problem != RESULT_NOT_READ) {
                 EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
@@ -412,7 +414,8 @@ TEST_P(NameFailures, WorksAgainAfterBusyPortAndUnreadResult)
         }
         EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
 
-        // Nobody reads the result of this change. Another change must still be possible, after some seconds.
+        // requestChange() has only started a change, and nobody reads its result. Another change must still be
+        // possible, after some seconds.
         EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
     EXPECT_EQ(getFlashNames(adapter), OTHER_NAMES);

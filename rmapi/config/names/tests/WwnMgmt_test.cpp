@@ -462,7 +462,8 @@ TEST_F(PortNames, ReadsPendingNamesFromDataFileIfFlashFails)
 TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
 {
     runInNewProcess([&] {
-        // The change has finished, but its caller has not read the result.
+        // requestChange() starts a change. The loop waits until the change has finished, but the caller has not read
+        // the result yet.
         EXPECT_EQ(requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
         while (readNames(firstPort, WWN_READ_PENDING).second != RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT)
             usleep(1000);
@@ -527,7 +528,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
                 usleep(1000);
             callerHasChangedNames.send();
             otherProcessHasFinished.wait();
-            // The same call again returns the result of the change.
+            // requestChange() has only started the change. The same change again returns its result.
             EXPECT_EQ(changeNames(firstPort, NEW_NAMES, row.kindOfChange),
                       row.kindOfChange == UNCHECKED_VOLATILE ? VOLATILE_PENDING : NON_VOLATILE_PENDING);
         });

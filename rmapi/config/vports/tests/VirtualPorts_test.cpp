@@ -77,6 +77,8 @@ INSTANTIATE_TEST_SUITE_P(ByLevel, GeneratedNames, testing::Values(PELLIX, ZEVUDE
 
 TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 {
+    // createPort() stores the attributes of the new virtual port in `record`. Its argument is the last byte of the
+    // names of this port.
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     EXPECT_STREQ(record.name, "guest");
     EXPECT_EQ(record.readiness, ALL_READY);
@@ -244,7 +246,8 @@ TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 {
     // The library reads the state of a new virtual port once per second. The time limit is one second longer than the
-    // driver parameter "nodev-tmo". So the library reads the state at most four times.
+    // driver parameter "nodev-tmo". So the library reads the state at most four times. createPort() stores the last
+    // state in `record`.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=3", TEMPORARILY), RM_STATUS_OK);
 
@@ -339,7 +342,8 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
 {
     const auto countPorts = [&] { return listVirtualPorts(LOCAL_HOST, name).size(); };
 
-    // A new virtual port must exist if its creation reports success, and must not exist after a failure.
+    // Create a virtual port many times, and then remove one many times. Each time, a different call to the driver
+    // fails. A new virtual port must exist if its creation reports success, and must not exist after a failure.
     sim::testWithEachCallFailing({
         .operation = [&] { return createPort(1); },
         .check =
@@ -361,7 +365,8 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
 
 TEST_P(GeneratedNames, CountFrom1To255)
 {
-    // Each new port gets the next number, even if the older ports no longer exist.
+    // createPort() creates a virtual port with generated names, and stores them in `record`. Each new port gets the
+    // next number, even if the older ports no longer exist.
     for (int index = 1; index <= 255; ++index) {
         ASSERT_EQ(createPort(), RM_STATUS_OK) << index;
         ASSERT_EQ(record.wwpn, generatedWwpn(uint8_t(index)));
@@ -426,8 +431,9 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 // fails.
 TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
 {
-    // Before each call, a port with the first generated name exists. It was not created with a generated name, so the
-    // counter still has its first value.
+    // The test creates a port with generated names many times. Each time, a different call to the driver fails. Before
+    // that, a port with the first generated name exists. It was not created with a generated name, so the counter still
+    // has its first value.
     const auto prepare = [&] {
         store().reset();
         useGeneratedWwpn(1);

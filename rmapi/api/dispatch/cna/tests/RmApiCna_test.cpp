@@ -188,6 +188,7 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
             SCOPED_TRACE(row.name);
             const RM_STATUS localStatus = row.callLocalFunction(localPort, {});
             EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, {}), localStatus);
+            // Only the iSCSI functions return ILLEGAL_MAC for an unknown port.
             const bool isIscsiFunction = row.statuses.localHost == ILLEGAL_MAC;
             if (isIscsiFunction) {
                 EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";

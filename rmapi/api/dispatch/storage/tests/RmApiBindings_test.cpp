@@ -145,6 +145,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
 
 TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
 {
+    // The test runs twice: for a port of this host, and for a port of a remote host.
     constexpr uint32_t COUNT = 40;
     choosePort(DIREZOV_G5);
     const List written = createList(COUNT);

@@ -148,8 +148,9 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
 
 TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 {
-    // Three pairs of a port and a remote entity have an entry, and the first pair also has secrets. If a new secret is
-    // empty, the old secret remains. The pair with entity 9 has a secret, but no entry.
+    // `first` and `second` are the ports of one adapter. Three pairs of a port and a remote entity have an entry, and
+    // the first pair also has a local and a remote secret. If a new secret is empty, the old secret remains. The pair
+    // with entity 9 has a secret, but no entry. readSecrets() returns the secrets of a pair as "local/remote".
     Entry firstEntry = createEntry(first, 1);
     firstEntry.flags = 0xFF;  // only the lowest bit is used
     ASSERT_EQ(setEntries({firstEntry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
@@ -339,7 +340,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
     // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the call reports
-    // success, the change must be complete and saved. If it reports a failure, nothing must have changed.
+    // success, the change must be complete and saved. If it reports a failure, nothing must have changed. The library
+    // makes three attempts to save a change, so the log must not say that the change could not be saved.
     const List firstEntry = createList({createEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
         {"new entry", [&] { return setEntries({createEntry(first, 2)}); }},
@@ -384,7 +386,8 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
 {
     // If a change cannot be saved, the call succeeds nevertheless, and the log contains a line about the unsaved
-    // change. After a reboot, the old secret is back.
+    // change. After a reboot, the old secret is back. readSecrets() returns "local/remote", and the test sets only the
+    // local secret.
     const struct {
         uint32_t failures;
         const char* secretsAfterReboot;

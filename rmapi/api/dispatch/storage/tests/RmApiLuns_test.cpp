@@ -181,6 +181,7 @@ TEST_F(RemoteLuns, ListChangedMasks)
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, ALL_LUNS, RM_MASKFLAG_MASK_TARGET),
               RM_STATUS_OK);
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, 2, RM_MASKFLAG_UNMASK_LUN), RM_STATUS_OK);
+    // readMasks() returns one character for each of the three LUNs of the target: 'm' if the LUN is masked.
     EXPECT_EQ(readMasks(CURRENT), "-m-");
     EXPECT_EQ(readMasks(STORED), "--m");
 

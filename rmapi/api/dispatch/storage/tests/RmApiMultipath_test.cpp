@@ -184,9 +184,9 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
 
 TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 {
-    // Reads a list with several capacities. Each call must return the number of entries, and succeed only if the
-    // capacity is sufficient. Each buffer has exactly the size of its list, so that the address sanitizer finds each
-    // write beyond the end.
+    // Reads a list with several capacities. Each call must return the number of entries. If the capacity is too small,
+    // the status is RM_STATUS_ERROR_NOT_SUPPORTED. Each buffer has exactly the size of its list, so that the address
+    // sanitizer finds each write beyond the end.
     const auto testCapacities = [&]<typename List>(const char* title, uint32_t List::*count, auto read,
                                                    uint32_t entries) {
         const uint32_t almostEnough = entries ? entries - 1 : 2;

@@ -50,8 +50,9 @@ using PortServices = TwoHostsTest;
 TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 {
     // Read the priority levels of four ports. The second port has no link. The third port is in a fabric without
-    // priority levels. The fourth port belongs to an adapter that does not support them.
-    // The test runs twice: for a port of this host, and for a port of a remote host.
+    // priority levels. The fourth port belongs to an adapter that does not support them. In the orders for
+    // choosePort(), 1 and 4 are the board numbers of the second and the third port. The test runs twice: for a port of
+    // this host, and for a port of a remote host.
     choosePort(DIREZOV_G5, {"link 1 down", "set 4 fabric.priority-levels 0"});
     const HBA_NAME portWithoutLink = nameOnTestedHost(port(DIREZOV_G5, 1)),
                    portWithoutLevels = nameOnTestedHost(port(DIREZOV_G6)),

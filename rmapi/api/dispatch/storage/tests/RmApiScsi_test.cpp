@@ -89,6 +89,7 @@ ON_EITHER_HOST(Scsi);
 
 TEST_P(Scsi, ReachesLunAbove255)
 {
+    // FAR_DISK is the LUN 300 of the first target.
     choosePortWithVirtualPort();
 
     // INQUIRY returns the type of the device and its names. The rest of the buffer is filled with zeros.
@@ -115,6 +116,7 @@ TEST_P(Scsi, ReachesLunAbove255)
 
 TEST_P(Scsi, ReachesTargetsOfVirtualPort)
 {
+    // VIRTUAL_PORT_DISK is the LUN 301 of a target that only the virtual port can reach.
     choosePortWithVirtualPort();
     ASSERT_EQ(inquireThroughVirtualPort(VIRTUAL_PORT_DISK), RM_STATUS_OK);
     EXPECT_EQ(received(8, 24), "SIMDISK Virtual Port Own");

@@ -107,7 +107,7 @@ TEST_F(LocalFcoe, ListsTheForwarders)
     port(BRONDEL_FCOE).changeSetting("forwarders", "5");
 
     // The port has five forwarders, but the list has space for only two. So the call fails, and returns only the number
-    // of forwarders. The trace contains the two entries that were read.
+    // of forwarders. The trace contains the two entries that were read, with the numbers 0 and 1.
     const auto smallList = makeForwarderList(2);
     const std::string log = captureLog(TRACE_DETAIL | TRACE_BOOT, [&] {
         EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, smallList), RM_STATUS_ERROR_LIBKDL);
@@ -154,10 +154,11 @@ TEST_F(LocalFcoe, ReportsEachFailureOfTheDriver)
     sim::testWithEachCallFailing({.operation = writeSettings, .check = check});
 }
 
-TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
+TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
 {
-    // The expected status for a Fibre Channel port, an FCoE port and a port that does not exist, and for a null pointer
-    // in place of the record.
+    // This host has no management service. Each row at the end of this test is a function with its expected statuses:
+    // for a Fibre Channel port, an FCoE port and a port that does not exist, and for a null pointer in place of the
+    // record.
     struct Statuses {
         RM_STATUS fcPort, fcoePort, unknownPort, nullRecord;
     };

@@ -82,7 +82,8 @@ TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
 
 TEST_F(NicService, AcceptsBandwidthWithinLimits)
 {
-    // takeChanges() returns what the library has sent to the management service since the last call.
+    // The bandwidth can be 10 to 1000, in units of 100 Mbit/s. takeChanges() returns what the library has sent to the
+    // management service since the last call.
     constexpr struct {
         uint16_t version, bandwidth;
         RM_STATUS expectedStatus;

@@ -89,7 +89,7 @@ protected:
 
 TEST_F(LocalChannels, ReportTheirModes)
 {
-    // The older adapter uses the mode QEV, and supports four modes.
+    // The older adapter, to which FCOE_FUNCTION and FIRST_NIC belong, uses the mode QEV, and supports four modes.
     EXPECT_EQ(
         readModes(FCOE_FUNCTION),
         (Modes{.current = CHANNEL_MODE_QEV, .configured = CHANNEL_MODE_QEV, .supported = ALL_MODES_OF_OLDER_ADAPTER}));
@@ -251,7 +251,8 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
     // In mode NPAR, the library does not change the link of a channel without bandwidth. So the link of the first
-    // channel remains disabled, which the brackets show, and the link of the second channel remains enabled.
+    // channel remains disabled, which the brackets show, and the link of the second channel remains enabled. The other
+    // two channels keep their first values.
     management().set("ConfiguredManagementType", "NPAR");
     EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "(0-0) 0-0 20-40 (0-0) ");

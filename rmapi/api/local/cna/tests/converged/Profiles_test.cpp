@@ -60,10 +60,11 @@ protected:
 // These tests use the newest adapter. It has two ports with five functions each. At first, only the first function of
 // each port has a protocol.
 
-TEST_F(LocalProfiles, IncludeTheActiveAndTheConfiguredProfile)
+TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
 {
     // The second function of the second port is disabled, but both profiles report a protocol for it. The first
-    // function of the first port loses RoCE with the next reboot. Only the second port reports a channel mode.
+    // function of the first port loses RoCE with the next reboot. Only the second port reports a channel mode. The
+    // other expected values, such as the numbers of functions, are those of the simulated adapter.
     profiles().set("ActiveProfile/Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port0/Function0/Protocol", "NIC");
@@ -262,7 +263,8 @@ TEST_F(LocalProfiles, AreListed)
 TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
 {
     // The caller wants two ports with three functions each. One profile fits these protocols. The third port in the
-    // record is invalid, and is not used.
+    // record is invalid, and is not used. The management service receives an empty text for RoCE, as for a function
+    // without a protocol.
     constexpr uint32_t INVALID_COUNT = 99;
     RM_PORT_PROTOCOLS protocols = {
         .portCount = 2,
@@ -302,6 +304,8 @@ TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
     RM_LINK_RECONFIG_INFO info{};
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
+    // The adapter has used TWO_PORTS from the beginning. The default, which the last change has configured, becomes
+    // active with the next reboot.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, &info), RM_STATUS_OK);
     EXPECT_EQ(info.activeId, TWO_PORTS);
     EXPECT_EQ(info.configuredId, ONE_PORT);
