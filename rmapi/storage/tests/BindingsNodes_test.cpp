@@ -79,8 +79,9 @@ protected:
 
 TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 {
-    // The list has space for all targets except for one. The failed call stores the number of targets in the list. So
-    // the second call succeeds.
+    // The port sees six targets. The constants FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS and WITHOUT_LUNS are their
+    // indices. The list has space for all targets except for one. The failed call stores the number of targets in the
+    // list. So the second call succeeds.
     NodeList list;
     list->NumberOfEntries = TARGETS - 1;
     EXPECT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);

@@ -80,7 +80,8 @@ protected:
 
 TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 {
-    // The list of a disk contains its device name, and three attributes with its capacity.
+    // buildList() builds the attribute list of a LUN, and returns the tags of the attributes. The list of a disk
+    // contains its device name, and three attributes with its capacity.
     EXPECT_THAT(buildList(DISK),
                 ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength, LunLastBlock));
     EXPECT_EQ(valueOf<uint32_t>(LunBlockLength), BLOCK_SIZE);
@@ -99,7 +100,8 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 
 TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 {
-    // The number of the last block needs 64 bits. An additional command must read this number, but fails.
+    // The number of the last block needs 64 bits. An additional command must read this number, but fails. buildList()
+    // returns the tags of the attributes, and stores the status in m_status.
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);
@@ -108,7 +110,7 @@ TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 {
     // A list with enough space contains five attributes. The last two of them only repeat values, and can be missing
-    // without an error.
+    // without an error. buildList() returns the tags of the attributes, and stores the status in m_status.
     constexpr size_t REQUIRED_ATTRIBUTES = 3;
     constexpr uint16_t SMALLEST_CAPACITY = 4, ENOUGH_FOR_ALL = 2000;
     const std::vector<uint16_t> allTags = buildList(DISK);

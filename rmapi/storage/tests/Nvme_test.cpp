@@ -85,6 +85,7 @@ protected:
 
 TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 {
+    // readSubsystems() and readNamespaces() store their lists in m_subsystems and m_namespaces.
     // Each of the two ports sees one subsystem. Both ports have the same WWNN, which is possible for ports of one
     // adapter. So only their WWPNs can be used to distinguish them.
     std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);

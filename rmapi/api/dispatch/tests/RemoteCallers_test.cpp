@@ -43,6 +43,7 @@ TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
 {
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     sim::TestAgent agent("remotecallers=10.84.0.2", "", "ten_ports.scn");
+    // The remote host has ten ports. The list contains each of them twice, because the agent has two TCP ports.
     const std::vector<RemotePort> ports = listPorts(agent);
     ASSERT_EQ(ports.size(), 20u);
 

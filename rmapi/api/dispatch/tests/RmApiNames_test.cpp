@@ -66,7 +66,7 @@ TEST_F(Names, ReadsNodeNameFromFabric)
 
 TEST_F(Names, ListsLocalPorts)
 {
-    constexpr uint32_t PORT_COUNT = 17;
+    constexpr uint32_t PORT_COUNT = 17;  // the simulated host has this number of ports
     const sim::Port& port = this->port(DIREZOV_G6);
 
     uint32_t board = 99;

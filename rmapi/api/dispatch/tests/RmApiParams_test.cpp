@@ -117,12 +117,12 @@ TEST_F(Params, ReportsConfiguredQueueDepthOnlyForNewerDriver)
 
 TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
 {
-    for (const auto list : {RM_GetDriverParams, RM_GetDriverParamsGlobal}) {
-        SCOPED_TRACE(list == RM_GetDriverParams ? "RM_GetDriverParams" : "RM_GetDriverParamsGlobal");
+    for (const auto getParams : {RM_GetDriverParams, RM_GetDriverParamsGlobal}) {
+        SCOPED_TRACE(getParams == RM_GetDriverParams ? "RM_GetDriverParams" : "RM_GetDriverParamsGlobal");
 
         // There is no list. The caller receives the number of parameters.
         uint32_t count = 0;
-        EXPECT_EQ(list(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(getParams(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         const uint32_t paramCount = count;
         EXPECT_GT(paramCount, 5u);
 
@@ -130,11 +130,11 @@ TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         strcpy(params[0].name, "untouched");
         count = paramCount - 1;
-        EXPECT_EQ(list(LOCAL_HOST, name, params, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(getParams(LOCAL_HOST, name, params, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_STREQ(params[0].name, "untouched");
 
         // The failed call has set `count` to the capacity that is needed.
-        EXPECT_EQ(list(LOCAL_HOST, name, params, &count), RM_STATUS_OK);
+        EXPECT_EQ(getParams(LOCAL_HOST, name, params, &count), RM_STATUS_OK);
         EXPECT_EQ(count, paramCount);
     }
 }

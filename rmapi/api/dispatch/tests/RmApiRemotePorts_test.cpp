@@ -113,7 +113,8 @@ TEST_F(RemotePorts, KeepChangedParameters)
 
 TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
 {
-    // The port is disabled, and then enabled again. The activation says when each change takes effect.
+    // Only a port from which the remote host cannot boot, such as dataPort, can be disabled. The port is disabled, and
+    // then enabled again. The activation says when each change takes effect.
     uint8_t activation = UNTOUCHED;
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AFTER_RESET);

@@ -310,6 +310,7 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
 
 TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 {
+    // This program replaces some functions of the library. `host` contains what these functions return.
     // These features show the kind of a port. If one of them cannot be read, the statistics cannot be built, because
     // they depend on the kind. The other builders treat such a feature as missing.
     for (const uint32_t feature : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
@@ -345,6 +346,7 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 
 TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 {
+    // This program replaces some functions of the library. `host` contains what these functions return.
     // At first, the host is a real machine, and the block does not contain the attribute. Then the host is a virtual
     // machine, and the block ends with the attribute.
     EXPECT_FALSE(buildBlock(fcoe, buildDiscoveryAttributes).hasTag(DiscoveryInVirtualMachine));
@@ -388,6 +390,7 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
 
 TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)
 {
+    // This program replaces some functions of the library. `host` contains what these functions return.
     // If users set the speed by a parameter of the driver, the block does not contain the speed setting of the port.
     const sim::Port& port = this->port(DIREZOV_G5);
     const uint64_t speeds = buildBlock(wwpnOf(port), buildPortAttributes).number(PortSupportedSpeed);

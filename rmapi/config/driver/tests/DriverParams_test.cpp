@@ -46,6 +46,7 @@ TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
         EXPECT_EQ(GetDriverParamsGlobal(wwpnOf(port), &others), RM_STATUS_OK);
     }).join();
 
+    // Each line contains the value of a parameter, and says when a change of this parameter takes effect.
     EXPECT_EQ(formatListedParams(count),
               "log-verbose=0 at once\n"
               "automap=1 after reboot\n"

@@ -171,6 +171,7 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
 // transceiver of the first port.
 TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
 {
+    // read() stores the data of the transceiver in `summary`.
     constexpr int READ_PORT_NUMBER = 0x13A;  // a command to the adapter
     const sim::Port& second = port(DIREZOV_G5, 1);
     ASSERT_EQ(read(second), RM_STATUS_OK);

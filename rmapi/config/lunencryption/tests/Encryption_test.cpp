@@ -51,6 +51,7 @@ struct LunInfo {
 TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 {
     // Each adapter has a setting of its own for software encryption. The list has more entries than there are adapters.
+    // setCapacity() stores the capacity of the list in `count`. The call replaces it by the number of adapters.
     constexpr int DISABLE = 0, ENABLE = 1;
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", ENABLE), RM_STATUS_OK);
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc1", DISABLE), RM_STATUS_OK);

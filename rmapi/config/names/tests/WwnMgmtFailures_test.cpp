@@ -120,6 +120,9 @@ private:
 
 TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
 {
+    // Each change is repeated many times. Each time, another command to the adapter fails. If the change reports
+    // success, the names must be as expected. If it reports a failure, it must succeed when it is repeated.
+    //
     // A volatile change does not affect the names in flash, but the port must start with the new names.
     testWithEachCommandFailing({
         .call = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); },

@@ -83,6 +83,8 @@ private:
 TEST_P(KilledChange, KeepsOldNamesAndReportsPendingNames)
 {
     // Each change is repeated several times. Each time, the process is killed at another command that writes names.
+    // Then a new process must report the names that the port will use after the reboot, and must be able to restore the
+    // old names.
     const auto setNewNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE); };
     const auto setOtherNames = [&] { return changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE); };
     const auto setNewVolatileNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); };

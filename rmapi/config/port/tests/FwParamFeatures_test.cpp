@@ -123,6 +123,7 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
 
 TEST_F(FwParamFeatures, SucceedsIfAdapterNeedsResetForNewValue)
 {
+    // The adapter stores the congestion parameters in an object, which readConfig() returns.
     constexpr char RESET_NEEDED[] = "3";
     adapter.changeSetting("object-activation", RESET_NEEDED);  // is reported after an object has been written
     EXPECT_EQ(setCongestionParam("CGN-BS", 7), RM_STATUS_OK);

@@ -212,7 +212,8 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
     const sim::Port& adapter = port(DIREZOV_G6);
     listParams(adapter);
 
-    // One command reads the object that contains all congestion parameters. The other parameters are not affected.
+    // One command reads the object that contains all congestion parameters. The other parameters are not affected. For
+    // a parameter that cannot be read, formatList() returns the status code in place of the value.
     sim::injectFault({.board = adapter->board,
                       .command = READ_OBJECT,
                       .times = ALL_CALLS,

@@ -351,8 +351,9 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
     EXPECT_THAT(readBoundNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
     EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
-    // The port has two stored bindings, but the list has a capacity of 1. The fault makes the HBA API return the number
-    // 2 and HBA_STATUS_OK in place of an error. The library must notice that the list is not complete.
+    // The last of the three bindings is refused, because it conflicts with the second one. So the port has two stored
+    // bindings, but the list has a capacity of 1. The fault makes the HBA API return the number 2 and HBA_STATUS_OK in
+    // place of an error. The library must notice that the list is not complete.
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
     sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = 1, .takesEffect = true});

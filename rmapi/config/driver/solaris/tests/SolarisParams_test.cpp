@@ -275,8 +275,7 @@ TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
 // written to the file.
 TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
 {
-    // SolarisReadConfFile() returns one slot for each line. All slots have the same width. The extra slots at the end
-    // can take new lines.
+    // SolarisReadConfFile() returns one slot for each line. The extra slots at the end can take new lines.
     constexpr uint32_t EXTRA_SLOTS = 3;
     write(PRIMARY, "trvxs0-a=1;\nb=2;\nc=3;\n");
     uint32_t lineCount, width;

@@ -324,7 +324,8 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 
 TEST_F(LocalChannels, ReportEachFailure)
 {
-    // Make two changes many times. Each time, a different call to the management service fails.
+    // Make two changes many times. Each time, a different call to the management service fails. A change that reports
+    // success must be complete. A change that reports a failure must succeed when it is made again.
 
     // The first change removes the bandwidth of the first channel, and gives it to the second channel. The second
     // channel also gets another protocol and another VLAN.

@@ -9,7 +9,8 @@ using LocalDcbGroupsSweep = LocalConverged;
 TEST_F(LocalDcbGroupsSweep, ReportsEachFailure)
 {
     // Each of these functions writes several groups. Make each change many times. Each time, a different call to the
-    // management service fails.
+    // management service fails. A change that reports success must be complete. A change that reports a failure must
+    // succeed when it is made again.
     const uint32_t priorities[] = {0x10, 0x47, 0x88, 0, 0, 0, 0, 0, /* unlimited group: */ 0x20};
     const uint32_t bandwidths[8] = {70, 10, 20};
     const RM_CEE_PG_SETTINGS allSettings{

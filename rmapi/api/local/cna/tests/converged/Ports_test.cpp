@@ -47,7 +47,8 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
 
 TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
 {
-    // Make each change many times. Each time, a different call to the management service fails.
+    // Make each change many times. Each time, a different call to the management service fails. A change that reports
+    // success must be complete. A change that reports a failure must succeed when it is made again.
     const auto disablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE); };
     const auto enablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, ENABLE); };
     const auto startDisabled = [&] { service.at(converged::PORT).set("PortState", "Disabled"); };

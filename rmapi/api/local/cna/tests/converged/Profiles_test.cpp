@@ -353,7 +353,8 @@ TEST_F(LocalProfiles, AreIndependentOfThePersonality)
 TEST_F(LocalProfiles, ReportEachFailure)
 {
     // The list at the end of this test contains seven changes. Make each change many times. Each time, a different call
-    // to the management service fails.
+    // to the management service fails. A change that reports success must be complete. A change that reports a failure
+    // must succeed when it is made again.
     RM_ADAPTER_CONFIG_INFO unchanged = readConfig(), newProfile = unchanged;
     newProfile.Configured.profileId = NIC_AND_ISCSI;
     newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
