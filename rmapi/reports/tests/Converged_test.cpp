@@ -54,8 +54,8 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                             "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC", "VirtualFunctionList", "PHYData",
                             "QEV#2", "ProfileManagement"));
 
-    // The XML document contains these adapters: one with FCoE and iSCSI functions, which has two elements, a Quostin
-    // adapter, an adapter that has only NIC functions, and an iSCSI adapter.
+    // The XML document contains these adapters: one with FCoE and iSCSI functions (KZ10102), which has two elements, a
+    // Quostin adapter (KZ16204), an adapter that has only NIC functions (KZ14102), and an iSCSI adapter (KZ10103).
     ASSERT_THAT(xml.findCells("/Adapter", {"Name"}),
                 ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
     const std::string adapter = "Hosts/Host/Adapter", head = "BootCodeVersion AdapterInformation ";

@@ -87,7 +87,8 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
     // The agent lists 300 ports, but has data only for its two real ports.
     agent.sendOrder("ports 300");
 
-    // The remote host has the same name as the local host. So the report shows one host with the ports of both.
+    // The remote host has the same name as the local host. So the report shows one host with the ports of both. The
+    // remote host has two adapters with one port each, and the local host has one adapter with two ports.
     writeHostList("10.71.0.2 # reports-1\n");
     EXPECT_THAT(
         createReport(CSV).findCells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),

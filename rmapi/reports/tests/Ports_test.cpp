@@ -78,7 +78,8 @@ TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
                 ElementsAre("n/a|n/a|n/a"));
 
     // Only the adapter KZ4100 has an FCoE chip. The section for the chip has 13 rows: the settings, the priority
-    // groups, and FIP. The XML document has the same values.
+    // groups, and FIP. The rows 6 and 7 are the title and the values of the current bandwidth, and the rows 11 and 12
+    // those of FIP. The XML document has the same values.
     Texts chip = csv.findCells("CEE-KZ57444 Series row");
     ASSERT_THAT(chip, SizeIs(13));
     EXPECT_THAT(chip[0], HasSubstr("|KZ4100|"));

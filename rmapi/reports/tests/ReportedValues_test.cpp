@@ -97,6 +97,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
     const auto listFirstRow = [&](const std::string& section, const char* firstTitle) {
         return csv.findItems(section + " row").at(0).listFrom(firstTitle);
     };
+    // Values that are in none of these replies are those of the simulated host, such as the manufacturer and the serial
+    // number, which the report reads with another request.
     EXPECT_THAT(listFirstRow("HostInformation", "HostId"),
                 ElementsAre("HostId=", "NumberOfAdapters=1", "NumberOfAdapterPorts=2", "NumberOfFabrics=1",
                             "NumberOfTargetPorts=2", "NumberOfVPorts=0", "NumberOfVirtualMachines=0",

@@ -25,6 +25,7 @@ TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 {
     // All calls of SendFcpCmd fail. This function sends the long command that reads the size of LUNs of more than 2 TB.
+    // The second LUN has 1 GB, and the fourth one 4 TB.
     constexpr uint32_t ALWAYS = 0;
     sim::injectFault({.call = "SendFcpCmd", .times = ALWAYS, .result = 1});
     EXPECT_THAT(

@@ -144,8 +144,9 @@ TEST(ReportTexts, FormatsSizesOfLuns)
     EXPECT_EQ(capacityText(PB - 1, BLOCK_SIZE), "1.00 PB");
 }
 
-TEST(ReportTexts, FormatsAddressesAndCiphersAndCleansTexts)
+TEST(ReportTexts, FormatsAddressesAndCiphersAndReplacesUnprintableCharacters)
 {
+    // The text of an IPv6 address consists of four words in hexadecimal.
     EXPECT_EQ(ipAddr2String({.address = {0xFD, 0x20, 0, 0, 1}, .flags = RM_IP_V6}),
               "fd200000:01000000:00000000:00000000");
 
@@ -162,6 +163,7 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndCleansTexts)
     EXPECT_EQ(RemoveJunkCharacters(text), 5u);
     EXPECT_EQ(text, "a   ~");
 
+    // The text of a cipher contains the numbers of its record.
     decode_cipher({-1, 2, 3, 4}, text);
     EXPECT_EQ(text, "Flags =-1,Algorithm =2,Mode =3,Keystrength =4");
 }

@@ -46,7 +46,7 @@ protected:
 TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 {
     // A host can be added only once. makeCredentials() uses the user name "manager", unless the test passes another
-    // name.
+    // name. findUser() returns "none" for a host that is not in the table.
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser("10.0.0.1"), "manager");

@@ -150,7 +150,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
                                         .switch_name = {{0x20, 2, 3, 4, 5, 6, 7, 8}}};
     const std::string names = "0000 10020304 05060708 20020304 05060708 00000000";  // between spare bytes
 
-    // A list with two entries. The third entry must not be converted.
+    // A list with two entries. The third entry, which the test does not set, must not be sent.
     auto list = makeUnsentRecord<List>();
     list.version = 1, list.entryCount = 2, list.capacity = 3, list.spare = 0;
     list.entries[0] = list.entries[1] = entry;

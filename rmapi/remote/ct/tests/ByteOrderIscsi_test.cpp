@@ -44,7 +44,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     expectOnWire(swap_LoginInfo, login, loginWire);
     expectOnWire(swap_AuthInfo, makeAuthentication(), makeAuthenticationWire());
 
-    // The initiator
+    // The initiator. Bytes that the test does not set must not be sent.
     auto initiator = makeUnsentRecord<_RM_ISCSI_INITIATOR_PROPERTIES>();
     setText(initiator.InitiatoriScsiName, "iqn.one");
     setText(initiator.InitiatorAlias, "alias");
@@ -130,7 +130,8 @@ TEST(ByteOrderIscsi, ConvertsSessions)
     // The id of a session, and the bytes that must be sent for it
     expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
-    // The three parts of a session: login, statistics and connection
+    // The three parts of a session: login, statistics and connection. Bytes that the test does not set must not be
+    // sent.
     auto session = makeUnsentRecord<_RM_ISCSI_SESSION_INFO>();
     session.login = {0x101, 0x102, 0x103, 0x104, 5, 6, 7, 8, 9, 10, 11, 12};
     const WireParts login = {"00000101 00000102 00000103 00000104 05 06 07 08 09 0A 0B 0C"};
@@ -161,7 +162,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
 
 TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 {
-    // A LUN, and the bytes that must be sent for it
+    // A LUN, and the bytes that must be sent for it. Bytes that the test does not set must not be sent.
     auto lun = makeUnsentRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;
@@ -201,7 +202,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 
 TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 {
-    // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7.
+    // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. Bytes that the
+    // test does not set must not be sent.
     auto nic = makeUnsentRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;

@@ -193,7 +193,7 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 
 TEST(TargetMappings, AreConvertedIntoHostOrder)
 {
-    // A target mapping, and the bytes that an agent sends for it
+    // A target mapping, and the bytes that an agent sends for it. notSent() stands for bytes that are not converted.
     auto entry = makeUnsentRecord<RM_FcpScsiEntry>();
     strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
     entry.ScsiBusNumber = 1;

@@ -243,7 +243,9 @@ TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        for (int i = 0; i < 250; ++i)  // all rows together need more connections than the client can have
+        // The four rows send 1000 requests together. If each request left its connection open, the client would soon
+        // reach its limit of 256 connections, and return another status.
+        for (int i = 0; i < 250; ++i)
             ASSERT_EQ(sendEcho(), row.status);
     }
     EXPECT_LE(countOpenSockets(), 1) << "one connection to the agent may stay open for the next request";

@@ -79,7 +79,8 @@ TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
 TEST_F(CtTimeouts, AreSetByTheCallerIfTheConnectionWasLost)
 {
     // The restart of the agent closes the connection. So the library sends the second request again, on a new
-    // connection. This attempt has the time limit that the caller passes, although this is not a long operation.
+    // connection. This attempt has the time limit that the caller passes, although this is not a long operation. The
+    // agent replies after 20 seconds, which is too late for a limit of 2 seconds.
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, 30), RM_STATUS_OK);
     agent.restart();
     agent.delayReplies(opcodes::QUERY_PORT, 20000);
@@ -114,7 +115,8 @@ TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
 
 TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 {
-    // The agent does not reply to the request for a key. So the echo request itself is not sent.
+    // With secure management, the library must request a key before it sends the echo request. The agent does not reply
+    // to the request for the key, so the echo request is not sent.
     enableSecureManagement();
     agent.carryOutWithoutReply(opcodes::CREATE_KEY);
     EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
@@ -126,7 +128,8 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 {
     // A HostTurn reserves the host for its thread until it is deleted. Five threads have their turn for 12 seconds
     // each: this thread, and then four waiters. The last waiter waits for 48 seconds. This is longer than its limit of
-    // 30 seconds, but the limit starts again with each turn.
+    // 30 seconds, but the limit starts again with each turn. The clock of the simulated host runs ten times as fast as
+    // usual.
     const RM_IP_INFO host = agent.address();
     std::optional<HostTurn> first(std::in_place, host, 0s);
     std::atomic<int> servedCount = 0;

@@ -119,6 +119,7 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
                       .destination = DESTINATION,
                       .isEndless = true,
                       .pattern = "ab"})},
+        // The third argument of this function has no effect.
         {"D_Port test", [&] { return RRM_DiagDPortTest(host, PORT, 9, &handle); }, opcodes::START_TEST,
          formatStart({.test = DPORT_TEST, .cycles = 1})},
         {"cable test", [&] { return RRM_DiagRunTDR(host, PORT, &handle, nullptr); }, opcodes::START_TEST,
@@ -312,6 +313,7 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
                                       .reason = REASON_VENDOR,
                                       .explanation = RM_STATUS_ERROR_HBA_OVERHEAT,
                                       .payload = formatZeros(4) + formatWord(2) + diagVersion + deviceId}));
+    // The agent also reports that the adapter supports the request for registers, and sends 79 registers.
     agent.sendOrder(formatAcceptOrder(opcodes::FEATURE, formatZeros(4) + formatWord(1)));
     agent.sendOrder(formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(312)));
     constexpr int32_t KIND_OF_PELLIX = 5;  // the family of adapters with this device id

@@ -21,7 +21,7 @@ protected:
 TEST_F(FileTransfer, SendsTheWholeFile)
 {
     // Sizes of requests in bytes. A fragment that fills its request is never the last one, so another fragment follows,
-    // which can be empty.
+    // which can be empty. sendFile() lets the agent store the file as remote.bin.
     constexpr size_t NAME = 180, EMPTY_FRAGMENT = 136, FULL_FRAGMENT = 9216;
     constexpr size_t FRAGMENT_DATA = FULL_FRAGMENT - EMPTY_FRAGMENT;
     const struct {
@@ -68,7 +68,8 @@ TEST_F(FileTransfer, SendsFilesToTheSameHostOneAfterAnother)
 
 TEST_F(FileTransfer, SendsRequestsInTheAgreedFormat)
 {
-    // A short file is sent in two requests: one with its name, and one with its content.
+    // A short file is sent in two requests: one with its name on the remote host (remote.bin), and one with its
+    // content.
     EXPECT_EQ(sendFile("content"), RM_STATUS_OK);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);

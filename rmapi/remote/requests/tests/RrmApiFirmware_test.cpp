@@ -17,8 +17,8 @@ protected:
 
 TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
 {
-    // A download sends the flags, the names of port and host, and the name of the file. The download fails, because the
-    // remote host has no such port.
+    // sendFile() creates the file remote.bin on the remote host. A download then sends the flags, the names of port and
+    // host, and the name of the file. The download fails, because the remote host has no such port.
     EXPECT_EQ(sendFile("firmware"), RM_STATUS_OK);
     EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", WITH_OPTION), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD);
     EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(WITH_OPTION) + portAndHost + formatFileName("remote.bin"));

@@ -16,7 +16,8 @@ TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
         return handle;
     };
 
-    // Three connections to host 1 and one connection to host 2 are unused for more than a minute.
+    // Three connections to host 1 and one connection to host 2 are unused for more than a minute. The clock of the
+    // simulated host runs 50 times as fast as usual.
     const uint32_t first = open(1), second = open(1), third = open(1), toHost2 = open(2);
     for (const uint32_t handle : {first, second, third, toHost2})
         OOB_RizOBTcpSockCloseRemoteHost(handle);
@@ -53,7 +54,7 @@ TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
     countNewPackets();  // discards the packets of the connection setup
 
     // The client sends no request for four minutes. In this time, it must have sent at least one probe, to which the
-    // system of the agent replies with a packet.
+    // system of the agent replies with a packet. The clock of the simulated host runs 50 times as fast as usual.
     constexpr int PROBE_AND_REPLY = 2;
     std::this_thread::sleep_for(std::chrono::minutes(4));
     EXPECT_GE(countNewPackets(), PROBE_AND_REPLY);

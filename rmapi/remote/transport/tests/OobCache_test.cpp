@@ -172,7 +172,8 @@ TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
         SCOPED_TRACE(control == NO_CACHE ? "without the cache" : "with the cache");
         OOB_RizOBTcpSockOpenCacheControl(control);
 
-        // Two requests to host 1 have a connection each. The second request has lost its connection, and replaces it.
+        // Two requests to host 1 and a request to host 2 have a connection each. The second request to host 1 has lost
+        // its connection, and replaces it.
         const uint32_t ofFirstRequest = open(1);
         open(2);
         const uint32_t lost = open(1);

@@ -79,6 +79,7 @@ TEST_F(OobGone, ClosesTheConnectionsOfAnUnpluggedHost)
         EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(0, reply.data(), uint32_t(reply.size()), TAG, handle), OOB_OK);
 
     // The server notices after a while that the unplugged host is gone, and closes only the connections to this host.
+    // The clock of the simulated host runs 50 times as fast as usual.
     const auto deadline = std::chrono::steady_clock::now() + 1h;
     while ((isOpen(ofUnplugged[0]) || isOpen(ofUnplugged[1])) && std::chrono::steady_clock::now() < deadline)
         std::this_thread::sleep_for(1s);

@@ -100,7 +100,8 @@ TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
     for (int i = 2; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         sendAndCheckReply(clients[i], "there?");
 
-    // Many new clients are served. They get the places of idle clients.
+    // Many new clients are served. They get the places of idle clients. connectUntilServed() tries again until the
+    // server has closed a connection that was idle for a second.
     for (int i = 0; i < 40; ++i)
         clients.push_back(connectUntilServed("now?"));
 
@@ -113,7 +114,8 @@ TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 
 TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 {
-    // All clients wait for a reply, so the server cannot serve another client.
+    // All clients wait for a reply, so the server cannot serve another client. It must not close their connections even
+    // after a second, the time after which it may close idle connections.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         clients.push_back(connectToLocalServer());
         sendDelayedRequest(clients.back());

@@ -262,6 +262,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     char text[1000];
     for (size_t i = 0; i < sizeof text; ++i)
         text[i] = secret[i % secret.size()];
+    // isInMemoryTwice() finds the secret only where it is repeated without a gap, as in `text`. So it does not find the
+    // variable `secret`.
     EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in `text`";
 
     // During the first request, the callback waits until the client has disconnected. So the server must keep the other
@@ -357,8 +359,8 @@ TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
 
 TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 {
-    // The client sends 100 requests, but reads no responses. The server accepts only the first requests. The next ones
-    // fill its receive buffer.
+    // The client sends 100 requests, but reads no responses. The server accepts only the first requests, up to one less
+    // than OOB_MAX_REQUESTS at a time. The next ones fill its receive buffer.
     constexpr uint32_t REQUESTS = 100;
     const std::string longResponse(1 << 20, 'x');
     std::atomic<uint32_t> acceptedRequests = 0, lastHandle = 0;
@@ -452,7 +454,7 @@ TEST_F(OobServerTest, StartsWithoutIpv6)
     ASSERT_EQ(bind(taken.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     ASSERT_EQ(listen(taken.get(), 1), 0);
 
-    // The server still serves clients with IPv4.
+    // The server still serves clients with IPv4. callback() sends each request back as its response.
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "there?"));

@@ -84,7 +84,7 @@ private:
 TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
 {
     // A proxy forwards the data between the client and the server. In each round, it interrupts the data after a
-    // different number of bytes.
+    // different number of bytes. The server replies to each request with makeReply(request).
     const std::string request = "request";
     const size_t replyFrameSize = OOB_HEADER_SIZE + makeReply(request).size();
     const PlainListener listener(TEST_PORT + 1);

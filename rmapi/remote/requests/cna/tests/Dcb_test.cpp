@@ -227,7 +227,8 @@ TEST_F(ManagedDcb, ReadsEventsInPages)
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(wholeLog->count, 0u) << "the list must be empty after a refused page";
 
-    // The first page is empty, although the log has five events. An empty page must end the list.
+    // The first page is empty, although the log has five events. An empty page must end the list. The reply contains
+    // three numbers: all events, the events that follow this page, and the events in this page.
     wholeLog->count = EVENTS;
     agent.replyNormallyTo(opcodes::EVENT_LOG);
     agent.sendOrder(

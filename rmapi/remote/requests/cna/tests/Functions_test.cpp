@@ -59,7 +59,8 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
         EXPECT_EQ(port.text(PortSpeedText), row.speed);
     }
 
-    // The older adapter has no statistics for its NIC. The newer adapter has counters of 64 bits.
+    // The older adapter has no statistics for its NIC. The newer adapter has counters of 64 bits. The value of this
+    // counter does not fit into 32 bits.
     readBlock(RM_GetPortStatistics, FIRST_NIC, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     const AttributeValues statistics = readBlock(RM_GetPortStatistics, SRIOV_NIC);
     EXPECT_EQ(loadLe<uint64_t>(statistics.name(CnaStat1063).wwn), 5000000022u);

@@ -110,7 +110,7 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
                                                            .DataPDUInOrder = 1};
     EXPECT_EQ(bytesOf(defaults), bytesOf(expectedDefaults));
 
-    // Add a portal, which then reports a third target.
+    // Add a portal, which then reports a third target. A "+" marks the targets to which the port is connected.
     const RM_IP_INFO portal = parseIp("fd20::70", 3262);
     ASSERT_EQ(addPortal(portal), RM_STATUS_OK);
     EXPECT_EQ(addPortal(portal), RM_STATUS_ERROR_DUPLICATE);
@@ -286,7 +286,8 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
         return status == RM_STATUS_ERROR_MORE_DATA ? list->num_entries : OTHER_STATUS + status;
     };
 
-    // The lists are too small. The argument of each list is its capacity.
+    // The lists are too small. The argument of each list is its capacity. The expected result is the number of entries
+    // that the simulated adapter has.
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SEND_TARGET_PORTAL_LIST>(0), RM_iSCSI_GetSendTargetPortals), 1u);
     EXPECT_EQ(
         readNeededCapacity(SizedList<_RM_ISCSI_TARGET_PORTAL_LIST>(0), RM_iSCSI_GetTargetPortals, DATABASE_TARGET), 1u);
@@ -377,7 +378,7 @@ TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
 
 TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
 {
-    // An entry of the ARP table can be added, read and deleted.
+    // An entry of the ARP table can be added, read and deleted. The table already has two other entries.
     const _RM_ARP_TABLE_ENTRY neighbour{parseIp("192.168.20.77"), {{6, 5, 4, 3, 2, 1}}};
     const SizedList<_RM_ARP_TABLE> neighbours(3);
     ASSERT_EQ(RM_Ini_AddARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
@@ -386,7 +387,8 @@ TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_ERROR_NO_ENTITY);
 
-    // An entry of the routing table can be added, read and deleted: a number, a network, its mask and a gateway.
+    // An entry of the routing table can be added, read and deleted: a number, a network, its mask and a gateway. The
+    // table already has an entry, which the test deletes.
     const _RM_ROUTE_TABLE_ENTRY route{
         1, {0xFD, 0x30}, {0xFF, 0xFF}, {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}};
     const SizedList<_RM_ROUTE_TABLE> routes(2);

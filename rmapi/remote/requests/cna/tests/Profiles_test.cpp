@@ -119,7 +119,8 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_NPAR);
 
-    // Read the channels of a port. In the new mode, their bandwidths and protocols can be changed.
+    // Read the channels of a port. In the new mode, their bandwidths and protocols can be changed. The values of the
+    // third channel are those of the simulated adapter.
     RM_CHANNEL_PORT_INFO info = readChannels();
     EXPECT_EQ(info.parameterMask, uint32_t(CHANNEL_BANDWIDTH | CHANNEL_PROTOCOL));
     const RM_CHANNEL_ENTRY thirdChannel{.functionType = CHANNEL_NIC,
@@ -257,8 +258,8 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
         EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, isNew ? SRIOV_Enabled : 0);
         EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
 
-        // Change a function. The agent refuses the first request. With older versions, the change is sent twice, and
-        // only the second status counts.
+        // Change a function. The agent refuses the first request. With older versions, the change (opcode 704) is sent
+        // twice, and only the second status counts.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(refuseChange);
@@ -319,7 +320,8 @@ TEST_F(ManagedProfiles, ReadsAndChangesLinkConfigurations)
     // A link configuration says whether an adapter has one fast link or two slower ones.
     RM_LINK_RECONFIG_INFO info{};
 
-    // Select an unknown configuration, and then the factory defaults.
+    // Select an unknown configuration, and then the factory defaults. The default is one link, which becomes active
+    // only after a reboot.
     constexpr uint32_t UNKNOWN_ID = 6, ONE_LINK = 5, TWO_LINKS = 7;
     constexpr uint8_t BY_ID = 0, FACTORY_DEFAULTS = 1;
     EXPECT_EQ(RM_SetPortLinkReConfigInfo(host, ROCE_NIC, UNKNOWN_ID, BY_ID), RM_STATUS_ERROR_INVALID_ARG);
@@ -349,6 +351,7 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
         return SizedList(&RM_PersonalityInfo::NumberOfEntries, names, &RM_PersonalityInfo::names);
     };
     const auto smallList = makeList(4), info = makeList(8);
+    // A personality is a set of protocols. Select one by its name. The adapter has no personality "Other".
     ASSERT_EQ(RM_ChangeAdapterPersonality(host, FIRST_NIC, "iSCSI"), RM_STATUS_OK);
     EXPECT_EQ(RM_ChangeAdapterPersonality(host, FIRST_NIC, "Other"), RM_STATUS_ERROR_PERSONALITY);
 
@@ -358,6 +361,7 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
     agent.sendOrder("forget");  // clears the list of received requests
     ASSERT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), RM_STATUS_OK);
     EXPECT_EQ(info->NumberOfEntries, 5u);
+    // The indexes of the current personality, "NIC+FCoE", and of the selected one, "iSCSI"
     EXPECT_EQ(info->CurrentPersonalityInd, 4u);
     EXPECT_EQ(info->ConfigPersonalityInd, 1u);
     EXPECT_STREQ(info->names[4], "NIC+FCoE");
@@ -379,7 +383,7 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
 
 TEST_F(ManagedProfiles, SetsTheSpeedAndReadsVirtualFunctions)
 {
-    // A fixed speed needs the length of the cable.
+    // A fixed speed needs the length of the cable, which the simulated adapter stores.
     constexpr int32_t NO_CABLE_LENGTH = -1;
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED);
@@ -414,9 +418,9 @@ TEST_F(ManagedProfiles, ReadsStatisticsOfATargetPort)
     RM_ComstarPortStats statistics{};
     EXPECT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_ERROR_TARGET_MODE);
 
-    // In the simulated driver, the counters have the values 101, 102 and so on. The totals have the values 0x100000001,
-    // 0x100000002 and so on. COMSTAR_BYTES_READ follows 34 other 64-bit numbers, and ScsiSenseErrors follows 14 other
-    // counters.
+    // In the simulated driver, the record begins with the bytes 1 to 8, whose meaning is not known. The counters have
+    // the values 101, 102 and so on. The totals have the values 0x100000001, 0x100000002 and so on. COMSTAR_BYTES_READ
+    // follows 34 other 64-bit numbers, and ScsiSenseErrors follows 14 other counters.
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
     ASSERT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_OK);
     EXPECT_EQ(formatHex(bytesOf(statistics).substr(0, 8)), "0102030405060708");

@@ -414,7 +414,8 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
         }
     }
 
-    // Records with a fixed number of entries: their counts are limited to 16, or to 32 for link configurations.
+    // Records with a fixed number of entries: their counts are limited to 16, or to 32 for link configurations. The
+    // agent still adds the last surplus to each count.
     RM_CHANNEL_PORT_INFO channels{};
     RM_ADAPTER_CONFIG_INFO config{};
     RM_LINK_RECONFIG_INFO links{};

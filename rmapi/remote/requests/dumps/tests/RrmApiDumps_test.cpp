@@ -58,7 +58,9 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     RM_EVENTLOG_CONFIG_ALL config;
     RM_EVENTLOG_MODULE module{{{1, 2, 3, "RAM"}}, "Link"};
 
-    // RM_SetVNTagConfigInfo() also sends this file to the agent, and replaces the blank in the name of the file.
+    // RM_SetVNTagConfigInfo() also sends this file to the agent, and replaces the blank in the name of the file. Before
+    // that, the function copies the file into the local repository, so `clientRepository` must contain the path of the
+    // repository.
     const std::string tagFile(120, 't');
     rmvntagconfigInfo tags{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/a b.cfg"};
     getRepository(clientRepository);
@@ -135,7 +137,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         formatAcceptOrder(opcodes::LOGGING_SETTINGS, beginOfReply + formatWord(64 + 1) + formatZeros(7204)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
 
-    // The reply contains one module with one destination.
+    // The reply contains one module with one destination. The fifth number and a text of 32 bytes come before the
+    // module.
     const std::string destination = formatWord(1) + formatWord(0xFF) + formatWord(5) + formatHex("RAM");
     agent->sendOrder(formatAcceptOrder(
         opcodes::LOGGING_SETTINGS, beginOfReply + formatWord(1) + formatZeros(36) + destination + formatZeros(7153)));
@@ -145,7 +148,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 
 TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
 {
-    // The remote host has an older adapter, which supports dumps, and a newer one, which supports firmware logs.
+    // The remote host has an older adapter, which supports dumps, and a newer one, which supports firmware logs. PORT
+    // belongs to neither of them: functions that concern the whole host accept any port.
     startRemoteHost("", "second_host.scn");
 
     // The number of dumps that the remote host keeps can be changed, but not its dump directory.
@@ -175,7 +179,8 @@ TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
     EXPECT_EQ(level, LEVEL);
 
     // Copy all dump files from the remote host to this host, whose dump directory is empty. A dump consists of a text
-    // file and a binary file.
+    // file and a binary file. In the sorted list of copies, the firmware log comes first, and the text file of the dump
+    // last.
     EXPECT_EQ(listExtensions(), "");
     for (const std::string& name : readRemoteNames())
         EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), RM_STATUS_OK);
@@ -197,6 +202,7 @@ TEST_F(DumpRequests, ReadsTheNamesOfDumpFilesInPages)
     ASSERT_EQ(names.size(), 100u);
     for (size_t i = 0; i < names.size(); ++i)
         EXPECT_EQ(names[i], std::to_string(100 + i));
+    // This list has space for only 99 names.
     readRemoteNames(RM_STATUS_ERROR_BUFFER_TOO_SMALL, 99);
 
     // The total in the replies is larger than the number of names.

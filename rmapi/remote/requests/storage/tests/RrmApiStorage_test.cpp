@@ -683,5 +683,6 @@ TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
     ASSERT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_OK);
     constexpr size_t CHUNK_POSITION = 108;  // in a request
     EXPECT_EQ(formatHex(agent.receivedRequests().at(2).substr(CHUNK_POSITION, 4)), formatWord(SECOND_CHUNK + 8));
+    // The agent names the routes "device 0" to "device 69".
     EXPECT_STREQ(reinterpret_cast<char*>(list->entries[ROUTES - 1].validationId.value), "device 69");
 }
