@@ -147,6 +147,7 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
     EXPECT_THAT(
         csv.findCells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
         Each("123456789|80"));
+    // Before the login, the report contained four targets.
     EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
     // Each pair consists of a section of the CSV document and an element of the XML document. Both describe the same

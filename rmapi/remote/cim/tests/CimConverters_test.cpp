@@ -233,7 +233,8 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
 
 TEST(CimConverters, FailIfTheBufferIsTooSmall)
 {
-    // For each record, try all capacities that are too small. Then try a capacity that is large enough.
+    // For each record, try all capacities that are too small. Then try a capacity that is 4 bytes larger than
+    // necessary.
     for (const Block::Fill& fill : {fillAdapterBlock(makeFilledRecord<HBA_ATTRIBUTES>()),
                                     fillPortBlock(makeFilledRecord<CIM_PortAttributes>())}) {
         const Block whole(fill);  // has a capacity of 4096 bytes

@@ -243,8 +243,8 @@ TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        // The four rows send 1000 requests together. If each request left its connection open, the client would soon
-        // reach its limit of 256 connections, and return another status.
+        // Make many attempts. If a failed request did not release its connection, the client would open more and more
+        // connections.
         for (int i = 0; i < 250; ++i)
             ASSERT_EQ(sendEcho(), row.status);
     }

@@ -23,7 +23,7 @@ protected:
 
 TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
 {
-    // Read single features, each with its own request. They say to which family of adapters the port belongs.
+    // Read single features, each with its own request. These two features say to which family the adapter belongs.
     uint32_t isG6 = 9, isZevude = 9;
     EXPECT_EQ(readFeature(FEATURE_DIREZOV_G6, isG6), RM_STATUS_OK);
     EXPECT_EQ(readFeature(FEATURE_ZEVUDE, isZevude), RM_STATUS_OK);

@@ -118,7 +118,7 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
     // The port has 40 targets, and a page contains up to 16. The first request reads the number of targets. In these
-    // rows, the pages that follow do not match this number.
+    // rows, the pages that follow do not match this number. SECOND_VERSION calls RRM_GetAllNodeInfoV2().
     const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
     constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";

@@ -73,6 +73,7 @@ TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
         SCOPED_TRACE(row.title);
         agent.replyNormally();
         agent.sendOrder(formatAcceptOrder(row.opcode, payload));
+        // The list has space for five parameters, and must receive three.
         const auto params = readList<RM_DriverParam>(row.list, 5, RM_STATUS_OK, 3);
         EXPECT_EQ(formatPayload(agent.receivedRequests().at(0)), PAYLOAD_MARK + formatWord(0) + portAndHost);
         EXPECT_STREQ(params[0].name, "first");

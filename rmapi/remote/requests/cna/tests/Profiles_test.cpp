@@ -361,7 +361,7 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
     agent.sendOrder("forget");  // clears the list of received requests
     ASSERT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), RM_STATUS_OK);
     EXPECT_EQ(info->NumberOfEntries, 5u);
-    // The indexes of the current personality, "NIC+FCoE", and of the selected one, "iSCSI"
+    // The current personality is "NIC+FCoE" (index 4), and the selected one is "iSCSI" (index 1).
     EXPECT_EQ(info->CurrentPersonalityInd, 4u);
     EXPECT_EQ(info->ConfigPersonalityInd, 1u);
     EXPECT_STREQ(info->names[4], "NIC+FCoE");

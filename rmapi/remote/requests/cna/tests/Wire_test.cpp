@@ -407,6 +407,8 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
             if (!readsData(row))
                 continue;
             const Result result = call(row);
+            // Only the rows with a capacity above 1 read a list. In a few other rows, the 1 is an argument in the
+            // record.
             if (result.status == RM_STATUS_OK && row.out.capacity > 1) {
                 EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.countOffset]), row.out.capacity)
                     << row.functionName << ", with " << surplus << " entries too many";

@@ -200,7 +200,8 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 
 TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
 {
-    // All requests have the same size. They begin with the port, which is followed by one or two records.
+    // Each row below contains a call, and the request that it must send. All requests have the same size. They begin
+    // with the port, which is followed by one or two records.
     constexpr size_t SIZE = 704;
 
     // The settings for a pair of ports
@@ -365,7 +366,9 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 
 TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
 {
-    // Set bindings. In the reply, a binding has 564 bytes, because its last field is missing.
+    // Each row below contains a call, the reply of the agent, and the status that the call must return. NO_REQUEST
+    // means that the call must not send a request. First, set bindings. In the reply, a binding has 564 bytes, because
+    // its last field is missing.
     constexpr size_t BEFORE_BINDINGS = 12, BINDING_SIZE = 564, MOST_BINDINGS = 114;
     const Call setBinding = [&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED, bindings.get()); };
     const auto setEmptyBindings = [&](uint32_t count) {
@@ -546,7 +549,9 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
     constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
     const std::string unused = formatWord(0);
 
-    // The number of routes must be the last word of the reply.
+    // Each row below contains a call, the reply of the agent, and the status that the call must return. NO_REQUEST
+    // means that the call must not send a request. First, read the number of routes, which must be the last word of the
+    // reply.
     expectStatuses({
         {"a reply that is too long", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
          formatAcceptOrder(opcodes::ROUTE_COUNT, formatZeros(12)), RM_STATUS_ERROR_BAD_DATA},
