@@ -51,8 +51,8 @@ protected:
 
 TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 {
-    // The child process starts the tests and ends the library. Then it waits until this process has checked the ports.
-    // The two processes use these sockets to wait for each other.
+    // The child process starts a D_Port test and two loopbacks, which would never finish, and ends the library. Then it
+    // waits until this process has checked the ports. The two processes use these sockets to wait for each other.
     int sockets[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
     Descriptor parentSocket(sockets[0]), childSocket(sockets[1]);
@@ -88,6 +88,7 @@ TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 
 TEST_F(DiagExit, EndOfProcessRestoresPorts)
 {
+    // The child process exits while its diagnostic tests are running.
     fflush(nullptr);  // or exit() would print the buffered output a second time
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exit(startEndlessTests() ? 0 : 1); }));
     expectPortsAreRestored();

@@ -34,7 +34,8 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
     RM_WAKEUP_PARAMS wakeup;
     sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
 
-    // The driver does not reply to a request about one port. This must not affect the other ports.
+    // The driver does not reply to a request about one port. This must not affect the other ports. The self test (POST)
+    // is refused in any case, because SLI-4 adapters do not support it.
     const int fault = sim::injectFault(
         {.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_ERROR_MAILBOX_FAILED);
@@ -148,6 +149,7 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_DiagEchoTest(LOCAL_HOST, name, NO_DESTINATION, CYCLES, CONTINUE_ON_ERROR, &handle),
               RM_STATUS_ERROR_INVALID_ARG);
+    // Cancels the tests, which are still waiting for the semaphore.
     stopDiagnostics();
 }
 
@@ -168,7 +170,7 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), INVALID_STATE), RM_STATUS_OK);
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, 0);
 
-        // If the state cannot be read, the function returns RM_BEACON_UNKNOWN.
+        // If the state cannot be read, the function returns RM_STATUS_ERROR, and the state is RM_BEACON_UNKNOWN.
         const int readCommand = port == &sli3Port ? int(MBX_BEACON) : int(COMMON_GET_BEACON);
         sim::injectFault({.command = readCommand, .result = KDL_MAILBOX_FAILED});
         EXPECT_EQ(readBeacon(*port, RM_STATUS_ERROR), RM_BEACON_UNKNOWN);

@@ -88,7 +88,7 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
     rm_diag_results results{};
 
     // The first word of a mailbox contains the number of the command in its second byte. The first byte is 01 if the
-    // adapter must own the mailbox.
+    // adapter must own the mailbox. Numbers in the other words begin with their lowest byte.
     const std::string READ_NAMES = "00020000", WRITE_NAMES = "00030000", READ_MEMORY = "00170000", RESTART = "011a0000",
                       BEACON = "012a0000", WRITE_VOLATILE_NAMES = "01320000", WRITE_VOLATILE_NAMES_SLI4 = "00320000",
                       READ_PRODUCT_DATA = "00350000", PCI_LOOPBACK = "00840000", SECURITY = "00f90000";
@@ -103,7 +103,7 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
         std::function<void()> sendCommands;
         std::vector<SentCommand> expected;
     } rows[] = {
-        // Words 1 and 2 select the sensor.
+        // Words 1 and 2 select the sensor. SLI-3 adapters also need the number of words to read, which is 5 (word 4).
         {.name = "read the temperature",
          .sendCommands = [&] { GetBoardTemp(sli3Board, &word); },
          .expected = {{.retries = 3,

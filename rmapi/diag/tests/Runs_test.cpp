@@ -240,7 +240,8 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
     constexpr uint8_t FIRST_LINK = 1;
     const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
 
-    // Each cycle sends 4096 bytes. The simulated port returns the last byte with a wrong value.
+    // Each cycle sends 4096 bytes. The simulated port returns the last byte with a wrong value. The port has a trunk of
+    // two links.
     sim::Port& port = enableTrunks();
     port.changeSetting("spoiled-byte", "4095");
 
@@ -293,6 +294,7 @@ TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
 TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
 {
     constexpr uint8_t WHOLE_PORT = 0;  // instead of the number of a link
+    // This port has a trunk of two links.
     sim::Port& port = enableTrunks();
 
     // The driver cannot read the trunk. No test must start.
@@ -335,6 +337,7 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
             return handle == NOT_STARTED ? uint32_t{RM_DIAG_STATUS_ERROR} : waitForResults(port, handle).DiagStatus;
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
+            // preparePort() returns the same port again.
             EXPECT_TRUE(isInService(test.preparePort()));
             // The test needs all driver calls except two: if KDL_EndLoopback fails, a reset ends the loopback, and the
             // port can be found without KDL_GetDrvInfo.
@@ -358,7 +361,8 @@ TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
 {
     constexpr uint8_t FIRST_LINK = 1;
 
-    // Two endless loopbacks run on different ports, and are then canceled.
+    // Two endless loopbacks run on different ports, and are then canceled. The second port has a trunk of two links,
+    // and its loopback uses only the first link.
     sim::Port& trunked = enableTrunks();
     const struct {
         const char* kind;

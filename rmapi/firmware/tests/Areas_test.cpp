@@ -611,7 +611,8 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
         // After the completed commands, all others report success, but have no effect. So the adapter reports the same
-        // progress again and again, and the download must give up.
+        // progress again and again, and the download must give up. Each of these commands takes a second. So the time
+        // limit for erasing, which is two minutes, ends after about 120 commands.
         const int fault = sim::injectFault({.board = pellix->board,
                                             .command = MBX_LOAD_AREA,
                                             .skip = row.completedCommands,

@@ -225,7 +225,8 @@ protected:
 
 TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 {
-    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test.
+    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test. callAndCheck()
+    // makes such a call, and checks its status and the number of lines in the system log.
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);
@@ -259,7 +260,8 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 
 TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
 {
-    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test.
+    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test. callAndCheck()
+    // makes such a call, and checks its status and the number of lines in the system log.
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);

@@ -125,8 +125,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
     // The test repeats each download once for each of its driver calls, and lets this call fail.
 
-    // The flash has space for the old and the new program. The three files contain firmware, boot code, and signed
-    // firmware.
+    // The flash has space for the old and the new program. So the adapter must be able to restart after each failure
+    // (BESIDE_OLD_PROGRAMS). The three files contain firmware, boot code, and signed firmware.
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.prg",
                                       .file = createPrgImage(PELLIX, Firmware),
@@ -147,7 +147,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
                                       .expectedBootCode = OLD_BOOT_CODE,
                                       .key = KEY});
 
-    // The flash is too small for both programs. So the download first deletes the old program.
+    // The flash is too small for both programs. So the download first deletes the old program. After some failures, the
+    // adapter can restart only after another download (OVER_OLD_PROGRAMS).
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.prg",
@@ -180,8 +181,8 @@ TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
     // The product data of this Pellix adapter contain a list of the programs that it accepts. These are programs of
-    // another family (Caskel). The test repeats the download once for each of its driver calls, and lets this call
-    // fail.
+    // another family (Caskel). For example, "T2:E3" is the type 2 (firmware) with the id E3. The downloaded file
+    // contains no boot code. The test repeats the download once for each of its driver calls, and lets this call fail.
     const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
         port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
     };

@@ -129,6 +129,7 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
     for (const Sample& sample : samples) {
         const sim::Port& adapter = port(sample.device);
         // In each round, damage() cuts the file short, changes a random bit, or changes a length in a header.
+        // readAndDownload() calls all functions that read firmware files, and returns the result of the download.
         for (int round = 0; round < 40; ++round) {
             SCOPED_TRACE(testing::Message() << sample.name << " for device 0x" << std::hex << sample.device << std::dec
                                             << ", round " << round);

@@ -172,7 +172,8 @@ TEST_F(DriverScsi, NameServerRepliesToCtRequests)
     };
     const auto nameInReply = [&] { return std::string(reply + NAME, reply + NAME + reply[NAME_LENGTH]); };
 
-    // Both requests return the name of the second target of the scenario.
+    // Both requests return the name of the second target of the scenario. The first request contains the address of
+    // this target, and the second one its WWNN.
     const std::string nameOfTarget = "Storage port 1";
     ASSERT_EQ(sendRequest(makeRequest(READ_PORT_NAME, {0, 0x40, 0x01, 0x00})), KDL_OK);
     EXPECT_EQ(loadBe<uint16_t>(reply + RESULT), ACCEPT);

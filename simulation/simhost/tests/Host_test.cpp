@@ -133,6 +133,7 @@ static void copyBuild(const fs::path& copy)
 // must still use the real folder of the project, and not a copy.
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
+    // The test creates a small project in each of these folders, and starts a host there.
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
         SCOPED_TRACE(folder);
         const fs::path project = folder;
@@ -190,7 +191,7 @@ TEST(SimulatedHost, DoesNotStartInAFolderThatItDoesNotHave)
 // own folder, and not on this disk.
 TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
 {
-    // The folder /tmp/machine simulates the folder /opt of a machine on which /opt/dovove is a link to another disk.
+    // The folder /tmp/machine simulates the folder /opt of such a machine, and /other-disk simulates the other disk.
     fs::create_directories("/other-disk/vorevuzad");
     fs::create_directories("/tmp/machine");
     fs::create_symlink("/other-disk", "/tmp/machine/dovove");

@@ -308,6 +308,7 @@ TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
     ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, OTHER_USER, OTHER_USER), 0);
 
     // The library must not follow the link. So it neither deletes nor reads the file, and creates no dump.
+    // listDumpFiles() follows the link, and finds the unchanged file.
     uint32_t buffer = 0, length = 0, size = 0;
     EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_ERROR_CREATE_DUMP);
@@ -325,7 +326,8 @@ TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
 {
     constexpr HBA_NAME ANY_PORT{};  // these settings do not belong to a port
 
-    // The number of dumps that are kept. Reading it for the first time stores the default.
+    // The number of dumps that are kept. Reading it for the first time stores the default. A number above 500 can be
+    // stored, too, but then the next dump uses the default.
     int32_t count = 0;
     EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, ANY_PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, int32_t{DEFAULT_RETENTION_COUNT});
@@ -336,7 +338,8 @@ TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
     EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, ANY_PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 600);
 
-    // The path of the directory, which cannot be changed. The buffer must have six bytes more than the path.
+    // The path of the directory, which cannot be changed. The buffer must have six bytes more than the path. The reason
+    // is unknown.
     char directory[256];
     const auto smallestSize = uint32_t(strlen(LOG_DIR_DEFAULT) + 6);
     EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, ANY_PORT, directory, smallestSize - 1),
@@ -367,7 +370,8 @@ TEST_F(DumpDirectory, ListsFilesOnlyAfterTheyAreComplete)
         return files.count();
     };
 
-    // A dump on another thread has created two files, and is reading the memory of the adapter.
+    // A dump on another thread has created two files (a text and the records), and is reading the memory of the
+    // adapter.
     sim::HeldCall memoryRead({.call = "KDL_GetDriverDumpRegion"});
     auto status = std::async(std::launch::async, RM_GenerateDump, LOCAL_HOST, wwpnOf(port(CASKEL)));
     memoryRead.waitUntilMade();

@@ -51,7 +51,7 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
 
     // A record with memory of the port consists of eight bytes from the dump table of the adapter, in a different
-    // order, and of the data.
+    // order, and of the data. The octal number \10 is the byte 8.
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\1\2\3\5\6\7\10\1\0\0\0"s);
@@ -59,7 +59,8 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
               "\4\3\1\2\5\6\7\10\1\0\0\0"s);
 
     // ---- The image file of a newer adapter consists of the byte F0 and a text, the word 8A, the size of the image,
-    // the image, and the word 82.
+    // the image, and the word 82. The size is a multiple of four bytes, here 8. So zeros follow the five bytes of this
+    // image.
     EXPECT_EQ(WRITTEN(Dump_BuildFFSBinFile("12345", 5, file, INITIATED_BY_USER)),
               "\xF0"
               "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\10\0\0\0"

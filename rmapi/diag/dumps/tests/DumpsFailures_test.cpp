@@ -156,6 +156,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
                 << "the adapter is neither online nor left to its driver";
             expectSemaphoreIsFree(adapter);
+            // A failed dump also leaves a file with an end mark.
             EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp")));
         };
         sim::testWithEachCallFailing({
@@ -220,7 +221,7 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
     }
 }
 
-TEST_F(DumpFailures, SaveDumpThatCannotBeDeletedOnlyOnce)
+TEST_F(DumpFailures, SaveDumpOnlyOnceIfItCannotBeDeleted)
 {
     constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
@@ -231,7 +232,8 @@ TEST_F(DumpFailures, SaveDumpThatCannotBeDeletedOnlyOnce)
     EXPECT_EQ(listExtensions(), ".txt");
 
     // The adapter refuses to delete its stored dump. So after the library has saved this dump, the adapter still
-    // reports it like a new dump. The library must not save it again and again.
+    // reports it like a new dump. The library must not save it again and again. So each operation creates only one
+    // image and one text.
     crashFirmware(adapter, DUMP_SIZE);
     refuseToDeleteDumps();
     for (const auto operation : {generateDump, generateDriverDump}) {
@@ -254,7 +256,7 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         sim::Port& adapter = port(deviceId);
         const std::string id = isNewer ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
 
-        // There are as many older dumps as allowed, and no space for a new dump.
+        // There are as many older dumps as allowed, and no space for a new dump. The oldest dump has the number 0.
         const SmallFileSystem fileSystem("size=256k");
         Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,
@@ -279,7 +281,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         }
 
         // The file "more" fills the space of the removed dump. Clients are notified of a temperature event although its
-        // text cannot be written, and no further dump is removed.
+        // text cannot be written, and no further dump is removed. So the texts of all older dumps except the oldest one
+        // remain.
         writeDumpFile("more", LARGE_CONTENT);
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");
@@ -365,7 +368,8 @@ TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
     DumpFileSet files(NEWER_ADAPTER);
     ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
 
-    // From now on, each write to the text file fails, as on a full disk. The image can be written.
+    // From now on, each write to the text file fails, as on a full disk. The image can be written, but saveImage() also
+    // reports a failure of the text.
     const Descriptor fullDevice(open("/dev/full", O_WRONLY));
     ASSERT_GE(dup2(fullDevice.get(), fileno(files.text)), 0);
     EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(files.text, "information"), RM_STATUS_ERROR_WRITING_FILE);
@@ -378,7 +382,8 @@ TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 
 TEST_F(DumpFailures, BusyAdapterStaysInService)
 {
-    // The semaphore of the port is in use, so both kinds of dumps must fail.
+    // The semaphore of the port is in use, so both kinds of dumps must fail. They give up after ten minutes, which pass
+    // quickly, because the clock of this host runs 300 times faster.
     const std::string emptyRecords("\x80\0\0\0\x82", 5);  // only the marks at the start and at the end
     const sim::Port& adapter = port(OLDER_ADAPTER);
     const AdapterLock semaphore(adapter->board);

@@ -53,7 +53,8 @@ TEST_F(KilledDump, LeavesFcoeChipInService)
 TEST_F(FcoeChipDuringDump, StaysInServiceWhileOtherPortIsBusy)
 {
     // Both ports use the same chip. So a dump of the first port also needs the semaphore of the second port, which this
-    // thread holds.
+    // thread holds. The dump gives up after ten minutes, which pass quickly, because the clock of this host runs 300
+    // times faster.
     const AdapterLock semaphore(secondPort->board);
     for (const auto operation : {generateDump, generateDriverDump}) {
         SCOPED_TRACE(operation == generateDump ? "requested by a user" : "requested by the driver");
@@ -78,7 +79,8 @@ TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
     while (sim::callCount(firstPort->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(firstPort))
         usleep(1000);
 
-    // The signal must end the child process soon. Without the signal, it would wait for ten minutes.
+    // The signal must end the child process soon. Without the signal, it would wait for ten minutes. These are minutes
+    // of the simulated host, whose clock runs 300 times faster.
     const auto begin = std::chrono::steady_clock::now();
     kill(child, SIGTERM);
     int exitStatus = 0;
@@ -95,7 +97,7 @@ TEST_F(FcoeChipDuringDump, IsInServiceBeforeDumpReleasesPort)
     attributeRead.waitUntilMade();
 
     // At this moment, the dump has already saved the logs of the chip, and has released the port. The chip must be back
-    // in service.
+    // in service. The dump has switched the chip to maintenance mode once, and one reset has ended this mode.
     const AdapterLock semaphore(firstPort->board);
     EXPECT_TRUE(semaphore) << "the port must be free";
     expectInServiceAfter(ONE_USE);

@@ -289,7 +289,7 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
     // The adapter stores two dumps, and the driver requests a dump. Only the stored dumps are saved, because the
-    // firmware does not create a new dump for the driver.
+    // firmware does not create a new dump for the driver. These are the fourth and the fifth dump of the firmware.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);
@@ -330,6 +330,7 @@ TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
     user.join();
 
     EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), 4u) << "the dump must contain all areas of memory";
+    // The file names contain the WWPNs of the ports, and are sorted. So the text about the event comes first.
     const Names texts = listDumpFiles(".txt");
     ASSERT_EQ(texts.size(), 2u);
     EXPECT_TRUE(readDumpFile(texts[0]).starts_with(

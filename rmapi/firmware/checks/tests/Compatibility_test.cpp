@@ -156,7 +156,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({0xFC10}, "a.awc", createAwcImage(0xE0, VERSION)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFB00}, "a.awc", createAwcImage(0xA0, VERSION)), WRONG_ADAPTER);
 
-    // ---- In a chain of images (.all), each image and the checksum of the file are checked.
+    // ---- In a chain of images (.all), each image and the checksum of the file are checked. A wrong checksum has the
+    // same status here as a file for another adapter.
     const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(checkFile({PELLIX}, "a.all", chain), OK);
     EXPECT_EQ(checkFile({PELLIX}, "a.all",

@@ -53,7 +53,8 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
     const auto typeAt = [](const TestMailbox& revision, size_t offset) { return revision.word(offset) >> 24; };
 
     // An adapter below SLI-4 reports the version of its firmware as a number of 16 bits. The version is 2.02a2, and the
-    // number is 0x2092.
+    // number is 0x2092. The digits 2, 0 and 2, the letter (1 for 'a') and the last digit have 4, 4, 2, 2 and 4 bits in
+    // this number.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(chipIn(revision), 0x1004u);

@@ -54,7 +54,8 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(readSingleDumpFile(".fat"), "FAT data of KZ50217001\n");
     EXPECT_FALSE(hasFatData());
 
-    // All files of a controller can be deleted by the name of any of its functions.
+    // All files of a controller can be deleted by the name of any of its functions. There are four files: the EFD dump
+    // with its text, the FAT dump, and the text of a new dump.
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 4u);
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
@@ -167,7 +168,7 @@ TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
 TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 {
     // The library checks the states of all controllers again and again. It creates a dump if a controller is dead in
-    // two successive checks.
+    // two successive checks. runAutomaticDumps() returns after the given number of checks.
 
     // One of the three controllers is dead in the first check. In the next checks, no states can be read. A controller
     // whose state cannot be read counts as alive, so no dump is created.
@@ -206,8 +207,9 @@ TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
     constexpr uint32_t LEVEL = 8, YES = 1, NO = 0;
     EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, LEVEL, YES, NO, NO, NO), RM_STATUS_OK);
 
-    // Both changes are stored. The firmware uses its own numbers for the levels: 8 is stored as 32, and 4 is stored
-    // as 4.
+    // Both changes are stored. The changed module is the second one of the service, and has the name ExtFATModule2. Its
+    // first destination is ExtFATMode0. The firmware uses its own numbers for the levels: 8 is stored as 32, and 4 is
+    // stored as 4.
     const service::Node& storedModule = service.at("Bandcore1/ExtFATData/ExtFATModule2");
     EXPECT_EQ(storedModule.text("ExtFATMode0/TraceLevel"), "32");
     EXPECT_EQ(storedModule.text("ExtFATMode1/TraceLevel"), "4");
