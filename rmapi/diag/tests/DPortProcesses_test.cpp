@@ -64,7 +64,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 {
     // Repeats the D_Port test, and kills its process before or after each call that can change the adapter. After that,
     // the next process reads the attributes of the port. This read must bring the port back into service, so that a new
-    // D_Port test can run.
+    // D_Port test can run. The status of the outcome is the status of this read.
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
         const size_t kills = sim::testWithEachCallKilled({

@@ -29,7 +29,8 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();
     };
-    // This check runs in the next process, after the process of the download was killed.
+    // This check runs in the next process, after the process of the download was killed. Before this check, the next
+    // process has read the attributes of the adapter. The outcome contains the status of this read.
     const auto checkAdapter = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         EXPECT_EQ(adapter->link, sim::LinkState::Unplugged) << "the port must leave loopback";

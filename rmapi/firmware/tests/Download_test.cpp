@@ -301,7 +301,8 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
     // old programs.
 
     // The list contains only programs of another family. But the list cannot be read when the download checks the file.
-    // So the download accepts the file.
+    // So the download accepts the file. Two faults are necessary, because the library can read the list by GetVPDInfo()
+    // or by a mailbox command.
     older.changeSetting("vpd.V3", "T2:E3 T3:E3");
     RizClearCNAMgmt();  // so that the library reads the product data again
     const int readFaults[] = {
@@ -523,7 +524,8 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     sim::removeFault(fault);
 
     // Two functions would normally restart the adapter now: bringPortBack(), because the port has a mark that requests
-    // a reset, and RMDL_Reset(). Neither function may restart the half-written adapter.
+    // a reset, and RMDL_Reset(). Neither function may restart the half-written adapter. The third mark, KERNEL_WRITTEN,
+    // comes from the failed download.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);

@@ -200,8 +200,8 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
 
 TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 {
-    // All adapters without a serial number have the same id. So if a serial number cannot be read, files with this id
-    // may belong to other adapters.
+    // All adapters without a serial number have the same id in their file names, NO_SERIAL_NUM. So if a serial number
+    // cannot be read, files with this id may belong to other adapters.
     const HBA_NAME name = wwpnOf(port(NEWER_ADAPTER));
     const std::string serial = port(NEWER_ADAPTER)->serialNumber;
     const std::string ownFile = "h_" + serial + "_1.txt", fileWithoutSerial = "h_NO_SERIAL_NUM_1.txt";

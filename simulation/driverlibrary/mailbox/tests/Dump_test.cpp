@@ -263,7 +263,8 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         EXPECT_NE(eraseSector(port, ERASE_SECTOR, sector), KDL_OK);
         ASSERT_EQ(eraseSector(port, FLASH_UNLOCK << 8 | ERASE_SECTOR, sector), KDL_OK);
 
-        // Now the region can be created and written.
+        // Now the region can be created and written. Like other programs, the test first sends a
+        // clean-up command.
         ASSERT_EQ(cleanUpRegions(port), KDL_OK);
         ASSERT_EQ(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);

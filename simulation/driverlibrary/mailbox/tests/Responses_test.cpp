@@ -265,7 +265,8 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     EXPECT_EQ(copy.bytes[PROGRESS], ERASE_STARTED);
 
     // Both phases, the erase and the copy, need several commands. The test repeats the command of a phase until the
-    // adapter reports the end of this phase.
+    // adapter reports the end of this phase. Each reply contains a context, which the next command must contain. So the
+    // test always uses the same mailbox.
     constexpr int MAX_COMMANDS = 10;
     for (const auto& [step, lastProgress] :
          {std::pair{CONTINUE_ERASE, ERASE_COMPLETE}, std::pair{CONTINUE_COPY, COPY_COMPLETE}}) {
