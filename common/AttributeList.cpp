@@ -182,17 +182,17 @@ static std::optional<Value> findValueOfType(const AttributeValues& values, uint1
     return bytes ? std::optional(loadLe<Value>(bytes->data())) : std::nullopt;
 }
 
-std::optional<uint32_t> AttributeValues::find32(uint16_t tag) const
+std::optional<uint32_t> AttributeValues::findNumber32(uint16_t tag) const
 {
     return findValueOfType<uint32_t>(*this, tag);
 }
 
-std::optional<uint16_t> AttributeValues::find16(uint16_t tag) const
+std::optional<uint16_t> AttributeValues::findNumber16(uint16_t tag) const
 {
     return findValueOfType<uint16_t>(*this, tag);
 }
 
-std::optional<uint64_t> AttributeValues::find64(uint16_t tag) const
+std::optional<uint64_t> AttributeValues::findNumber64(uint16_t tag) const
 {
     return findValueOfType<uint64_t>(*this, tag);
 }

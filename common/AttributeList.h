@@ -88,10 +88,10 @@ class AttributeValues {
 public:
     AttributeValues(const void* list, size_t size) : m_list(list, size) {}
 
-    std::optional<uint32_t> find32(uint16_t tag) const;
-    uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find32(tag).value_or(fallback); }
-    std::optional<uint16_t> find16(uint16_t tag) const;
-    std::optional<uint64_t> find64(uint16_t tag) const;
+    std::optional<uint32_t> findNumber32(uint16_t tag) const;
+    uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return findNumber32(tag).value_or(fallback); }
+    std::optional<uint16_t> findNumber16(uint16_t tag) const;
+    std::optional<uint64_t> findNumber64(uint16_t tag) const;
     std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;                // the whole value
     std::optional<std::span<const uint8_t>> findBytes(uint16_t tag, size_t count) const;  // its first `count` bytes
     std::optional<std::string_view> findText(uint16_t tag) const;                         // without the NULs at its end

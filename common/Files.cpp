@@ -95,7 +95,7 @@ bool isWriteLocked(int fd)
     return fcntl(fd, F_OFD_GETLK, &whole) == 0 && whole.l_type == F_WRLCK;
 }
 
-static Descriptor openAt(const ResolvedPath& place, const std::string& name, int flags)
+static Descriptor openInDirectory(const ResolvedPath& place, const std::string& name, int flags)
 {
     return Descriptor(openat(place.directory.get(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
 }
@@ -113,7 +113,8 @@ static void removeAbandonedTemporaryFiles(const ResolvedPath& place)
         if (!name.starts_with(prefix) || name.size() != prefix.size() + TEMPORARY_CHARACTERS)
             continue;
         // A process locks its temporary file while it writes. So if the file can be locked, its writer was killed.
-        if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file.get(), F_RDLCK))
+        if (const Descriptor file = openInDirectory(place, name, O_RDONLY | O_NONBLOCK);
+            file && tryLock(file.get(), F_RDLCK))
             unlinkat(place.directory.get(), name.c_str(), 0);
     }
 }
@@ -136,7 +137,7 @@ static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& na
         if (getrandom(random, sizeof random, 0) < 0)
             break;
         name = place.name + TEMPORARY_MARK + hexText(random, sizeof random);
-        Descriptor file = openAt(place, name, O_WRONLY | O_CREAT | O_EXCL);
+        Descriptor file = openInDirectory(place, name, O_WRONLY | O_CREAT | O_EXCL);
         if (!file && errno != EEXIST)  // the loop tries another name only if the file already exists
             return file;
         if (file && lockTemporaryFile(file))
@@ -193,7 +194,7 @@ static bool overwriteFile(int fd, std::string_view content, size_t oldSize)
 
 static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
 {
-    const Descriptor file = openAt(place, place.name, O_RDWR);
+    const Descriptor file = openInDirectory(place, place.name, O_RDWR);
     std::string old;
     if (!file || !readUntilEnd(file.get(), old, SIZE_MAX - 1))
         return false;
@@ -219,7 +220,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     if (!target.directory)
         return false;
     // Open the old file for writing, so that the function fails if the caller has no right to write it.
-    const Descriptor old = openAt(target, target.name, O_WRONLY | O_NONBLOCK);
+    const Descriptor old = openInDirectory(target, target.name, O_WRONLY | O_NONBLOCK);
     if (!old && errno != ENOENT)
         return false;
     if (struct stat status; old && fstat(old.get(), &status) == 0 && !S_ISREG(status.st_mode)) {

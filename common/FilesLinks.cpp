@@ -21,7 +21,7 @@ static Descriptor openStartDirectory(const std::string& path, int directory)
 }
 
 // Removes the first name from the path, and returns it. The path is empty after its last name.
-static std::string takeFirstName(std::string& path)
+static std::string takeFirstPathComponent(std::string& path)
 {
     path.erase(0, path.find_first_not_of('/'));
     const std::string name = path.substr(0, path.find('/'));
@@ -37,7 +37,7 @@ static bool isInProc(const Descriptor& directory)
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static ResolvedPath failResolving(int error, bool isBehindForeignLink = false)
+static ResolvedPath createResolveFailure(int error, bool isBehindForeignLink = false)
 {
     errno = error;
     return {Descriptor(), "", isBehindForeignLink};
@@ -46,12 +46,12 @@ static ResolvedPath failResolving(int error, bool isBehindForeignLink = false)
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
-        return failResolving(ENOENT);
+        return createResolveFailure(ENOENT);
     std::string remainingPath = path;
     Descriptor directory = openStartDirectory(remainingPath, AT_FDCWD);
     // Each round opens the next name of the path in `directory`. A link is replaced by the path that it contains.
     for (int links = 0; directory;) {
-        const std::string name = takeFirstName(remainingPath);
+        const std::string name = takeFirstPathComponent(remainingPath);
         Descriptor entry(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct stat status {};
         const bool isLastName = remainingPath.empty();
@@ -61,7 +61,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         const bool isLink = S_ISLNK(status.st_mode);
         const bool isForeignLink = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isForeignLink)
-            return failResolving(EACCES, isForeignLink);
+            return createResolveFailure(EACCES, isForeignLink);
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
             return {std::move(directory), name};
         if (!isLink) {
@@ -69,7 +69,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
             continue;
         }
         if (++links > MAX_LINKS)
-            return failResolving(ELOOP);
+            return createResolveFailure(ELOOP);
         char target[PATH_MAX];
         const ssize_t length = readlinkat(entry.get(), "", target, sizeof target);
         if (length < 0)
@@ -78,7 +78,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         remainingPath = std::string(target, length) + "/" + remainingPath;
         directory = openStartDirectory(remainingPath, directory.get());
     }
-    return failResolving(errno);
+    return createResolveFailure(errno);
 }
 
 bool leadsThroughForeignLink(const std::string& path)

@@ -128,7 +128,7 @@ static bool isInstallDirectory(const struct stat& directory)
 }
 
 // Returns why root must not run the script, or null if root may run it.
-static const char* findReasonToRefuse(const struct stat& directory, const struct stat& file)
+static const char* findReasonToRefuseScript(const struct stat& directory, const struct stat& file)
 {
     if (!S_ISREG(file.st_mode))
         return "it is not a regular file";
@@ -154,7 +154,7 @@ void logIfScriptUntrusted(const std::string& path)
     struct stat directory, file;
     if (stat((path.substr(0, path.rfind('/') + 1) + ".").c_str(), &directory) != 0 || lstat(path.c_str(), &file) != 0)
         return;
-    const char* reason = findReasonToRefuse(directory, file);
+    const char* reason = findReasonToRefuseScript(directory, file);
     if (reason && addToLoggedPaths(path))
         CRM_SystemLog(LOG_ERR, "%s is not run: %s", path.c_str(), reason);
 }
@@ -172,7 +172,7 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
         return -1;
     // With O_PATH, openat() does not wait, even if the path leads to a pipe.
     const Descriptor script(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!script || fstat(script.get(), &scriptStatus) != 0 || findReasonToRefuse(directoryStatus, scriptStatus))
+    if (!script || fstat(script.get(), &scriptStatus) != 0 || findReasonToRefuseScript(directoryStatus, scriptStatus))
         return -1;
 
     // If only root can write the directory, start the script by its name. $0 then contains the path of the script, so

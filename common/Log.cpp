@@ -158,7 +158,7 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
     }
 }
 
-void setDefaultOptions()
+void setDefaultLogOptions()
 {
     Options = {};
     Options.regionReadInputWords = Options.regionWriteInputWords = 32;

@@ -40,7 +40,7 @@ public:
 
     // Discards the object, so that its next use creates a new one. A forked child calls this function if its parent was
     // changing the object during the fork, so that the copy is incomplete.
-    void abandon() requires(afterFork == AfterFork::Keep)
+    void discardAfterFork() requires(afterFork == AfterFork::Keep)
     {
         if (Instance* last = m_last)
             last->isAbandoned = true;

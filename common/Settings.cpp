@@ -52,8 +52,8 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
-    const bool isRead =
-        isNotedSetting(path, key) ? readSettingsOrNote(path, key, content, isNote) : readWholeFile(path, content);
+    const bool isRead = isCopiedToSettingsNote(path, key) ? readSettingsOrNote(path, key, content, isNote)
+                                                          : readWholeFile(path, content);
     if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);

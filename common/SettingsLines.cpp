@@ -71,7 +71,7 @@ std::string replaceOrAppendLine(std::string_view content, std::string_view key, 
 }
 
 // Returns false if readers would see several lines, because the line contains an additional line end or is too long.
-static bool canBeReadBack(std::string_view line)
+static bool isReadableAsOneLine(std::string_view line)
 {
     std::string_view content = line;
     return takeLine(content) == line;
@@ -96,11 +96,11 @@ static bool changeSettingsFile(const char* path, char separator, std::span<const
 
 // Changes the note (see SettingsNote.h) if it exists and contains some of these settings. oldNote receives its former
 // content, or an empty text if the note does not change.
-static bool changeNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
+static bool changeSettingsNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
     std::vector<KeyValue> noted;
     std::ranges::copy_if(values, std::back_inserter(noted),
-                         [&](const KeyValue& value) { return isNotedSetting(path, value.key); });
+                         [&](const KeyValue& value) { return isCopiedToSettingsNote(path, value.key); });
     if (noted.empty())
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
@@ -111,14 +111,16 @@ static bool changeNote(const char* path, std::span<const KeyValue> values, EditL
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                            EditLine edit, EditLine editNote)
 {
-    const auto isReadable = [&](const KeyValue& value) { return canBeReadBack(formatSettingsLine(value, separator)); };
+    const auto isReadable = [&](const KeyValue& value) {
+        return isReadableAsOneLine(formatSettingsLine(value, separator));
+    };
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     // Change the note (see SettingsNote.h) first, because root reads its settings from the note. If the settings file
     // cannot be changed after that, restore the old note.
     std::string oldNote;
-    if (editNote && !changeNote(path, values, editNote, oldNote))
+    if (editNote && !changeSettingsNote(path, values, editNote, oldNote))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     if (changeSettingsFile(path, separator, values, newFileMode, edit))
         return RM_STATUS_OK;

@@ -25,7 +25,7 @@ static constexpr NotedSetting NOTED_SETTINGS[] = {
     {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {MAIN_SETTINGS_FILE, SECURE_MODE},
 };
 
-bool isNotedSetting(const char* path, std::string_view key)
+bool isCopiedToSettingsNote(const char* path, std::string_view key)
 {
     const auto isThisSetting = [&](const NotedSetting& noted) {
         std::error_code missing;

@@ -27,7 +27,7 @@ inline bool canMembersWriteSettings()
 
 // Returns whether this is one of the settings that are copied to the note, and the caller is root. Other users cannot
 // read the note.
-bool isNotedSetting(const char* path, std::string_view key);
+bool isCopiedToSettingsNote(const char* path, std::string_view key);
 // Returns false if the note was written by an older version, which did not yet copy this key. In this case, read the
 // key from the settings file.
 bool isInNote(std::string_view note, std::string_view key);
@@ -38,4 +38,4 @@ bool restoreSettingsAndRemoveNote();  // writes the copied settings back to thei
 
 // Computes the value that a path variable of Settings.h has in another installation. `global` is this variable.
 // installDir and optDir are the values of gInstallDir and gOptDir in the other installation.
-std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir);
+std::string derivePathForInstallation(const char* global, const std::string& installDir, const std::string& optDir);

@@ -97,7 +97,7 @@ int initDirPaths(void)
     return 0;
 }
 
-std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir)
+std::string derivePathForInstallation(const char* global, const std::string& installDir, const std::string& optDir)
 {
     if (global == gInstallDir)
         return installDir;
@@ -105,7 +105,7 @@ std::string derivePath(const char* global, const std::string& installDir, const 
         return optDir;
     for (const DerivedPath& derived : DERIVED_PATHS)
         if (derived.path == global)
-            return derivePath(derived.base, installDir, optDir) + derived.suffix;
+            return derivePathForInstallation(derived.base, installDir, optDir) + derived.suffix;
     // This path does not depend on the two directories. So it has the same value in the other installation.
     return global;
 }

@@ -137,7 +137,7 @@ RM_STATUS establish_udev_hash_table(void)
     return status;
 }
 
-static bool hasNamesOfParent()
+static bool hasNamesFromParentProcess()
 {
     const std::lock_guard lock(gTable.mutex);
     return gTable.loader != 0 && gTable.loader != thisProcess();
@@ -147,7 +147,7 @@ RM_STATUS find_udev_name(char* device, char* name)
 {
     static constinit ProcessWide<std::once_flag, AfterFork::Recreate> isLoaded;
     std::call_once(isLoaded.get(), [] {
-        if (!hasNamesOfParent())
+        if (!hasNamesFromParentProcess())
             establish_udev_hash_table();
     });
 

@@ -35,7 +35,7 @@ bool getPeerUser(int socket, uid_t& user)
     return true;
 }
 
-static ssize_t readSome(int socket, void* buffer, size_t size)
+static ssize_t readAvailableBytes(int socket, void* buffer, size_t size)
 {
     ssize_t count;
     do {
@@ -48,7 +48,7 @@ int readn(int socket, void* buffer, size_t size)
 {
     size_t done = 0;
     while (done < size) {
-        const ssize_t count = readSome(socket, static_cast<char*>(buffer) + done, size - done);
+        const ssize_t count = readAvailableBytes(socket, static_cast<char*>(buffer) + done, size - done);
         if (count < 0)
             return count;
         if (count == 0)
@@ -93,7 +93,7 @@ int readline(int socket, char* buffer, int size)
 {
     int stored = 0;
     while (stored < size - 1) {
-        const ssize_t count = readSome(socket, buffer + stored, 1);
+        const ssize_t count = readAvailableBytes(socket, buffer + stored, 1);
         if (count < 0)
             return -1;
         if (count == 0 && stored == 0)

@@ -78,7 +78,7 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
     writeLog(line, length);
 }
 
-static const char* getTypeName(uint32_t functionFlags)
+static const char* getPortTypeName(uint32_t functionFlags)
 {
     static constexpr std::pair<uint32_t, const char*> TYPES[] = {
         {FUNCTION_ISCSI, "iSCSI"}, {FUNCTION_FCOE, "FCoE"}, {FUNCTION_ROCE, "NIC+RoCE"}, {FUNCTION_NIC, "NIC"}};
@@ -92,7 +92,7 @@ std::string DescribePort(const HBA_info_v4& info)
 {
     char text[160];
     snprintf(text, sizeof text, "vpdport#=%.*s, phyport#=%d, type=%s, model=%.*s", int(sizeof info.vpdPortNumber),
-             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.physicalPort, getTypeName(info.functionFlags),
+             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.physicalPort, getPortTypeName(info.functionFlags),
              int(sizeof info.modelDescription), info.modelDescription);
     return text;
 }

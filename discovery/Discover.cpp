@@ -30,7 +30,7 @@ static std::mutex gRunLock;  // guards gReadableRun and CHbaDiscover::m_run
 // This pointer is never destroyed, because threads can outlive main().
 static std::shared_ptr<DiscoveryRun>& gReadableRun = *new std::shared_ptr<DiscoveryRun>;
 
-static std::shared_ptr<DiscoveryRun> getReadableRun()
+static std::shared_ptr<DiscoveryRun> getReadableDiscoveryRun()
 {
     std::lock_guard lock(gRunLock);
     return gReadableRun;
@@ -236,7 +236,7 @@ static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
 
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
-    const auto run = getReadableRun();
+    const auto run = getReadableDiscoveryRun();
     if (!run)
         return nullptr;
     const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
@@ -250,7 +250,7 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 
 CSystemList CHbaDiscover::GetCurrentSystemList()
 {
-    const auto run = getReadableRun();
+    const auto run = getReadableDiscoveryRun();
     if (!run)
         return {};
     const auto mainList = run->GetMainList();
@@ -263,7 +263,7 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
     if (!names)
         return false;
     *names = {};
-    const auto run = getReadableRun();
+    const auto run = getReadableDiscoveryRun();
     const auto port = run ? run->GetMainList()->CopyEntry(name) : std::nullopt;
     if (!port || !(port->GetSpecialFeatures() & FUNCTION_ISCSI))
         return false;

@@ -299,7 +299,7 @@ constexpr int NO_BUFFER = 1;  // the functions below return this value if the ca
 // Calls copy(port) for the port with this name. For an unknown port, the function returns 0 and does not change
 // `count`. If discovery has not started, it sets `count` to 0.
 template <typename Copy>
-static int copyFromPort(const HBA_NAME& port, uint32_t* count, const Copy& copy)
+static int copyListFromPort(const HBA_NAME& port, uint32_t* count, const Copy& copy)
 {
     if (!count)
         return NO_BUFFER;
@@ -310,7 +310,7 @@ static int copyFromPort(const HBA_NAME& port, uint32_t* count, const Copy& copy)
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyFromPort(port, count, [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
+    return copyListFromPort(port, count, [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
 }
 
 // HBADisc_GetTargetMappings() returns the targets of iSCSI functions, too.
@@ -321,13 +321,13 @@ int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* 
 
 int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count)
 {
-    return copyFromPort(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
+    return copyListFromPort(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
 }
 
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyFromPort(port, count,
-                        [&](const CHbaEntry& found) { return found.GetVPortTargets(vport, targets, count); });
+    return copyListFromPort(port, count,
+                            [&](const CHbaEntry& found) { return found.GetVPortTargets(vport, targets, count); });
 }
 
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses)

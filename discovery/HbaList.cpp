@@ -59,7 +59,7 @@ static void logRemoval(const CHbaEntry& port, bool inBand)
 //
 // If an in-band cycle has not found a port that also has a proxy host, the function marks the port: from now on, it can
 // be managed only through the proxy host.
-static bool keepMissingPort(CHbaEntry& port, bool inBand)
+static bool keepMissingPortIfPossible(CHbaEntry& port, bool inBand)
 {
     if (!inBand)
         return !port.ProxyOnly();
@@ -82,7 +82,7 @@ bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
     for (CHbaEntry* port = GetFirstEntry(); port; port = GetNextEntry()) {
         if (const CHbaEntry* newer = results.FindEntry(port->GetKey())) {
             changed |= port->MergeHbaEntry(*newer);
-        } else if (final && !keepMissingPort(*port, inBand)) {
+        } else if (final && !keepMissingPortIfPossible(*port, inBand)) {
             logRemoval(*port, inBand);
             RemoveCurrentEntry();
             changed = true;

@@ -48,7 +48,7 @@ static std::string_view extractAddress(std::string_view& text)
 }
 
 // Adds a newline to the last line if it is missing. Returns true if the lines have changed.
-static bool endLastLine(Lines& lines)
+static bool addMissingNewline(Lines& lines)
 {
     if (lines.empty() || lines.back().ends_with('\n'))
         return false;
@@ -141,7 +141,7 @@ static OobHostResult addLineToFile(const RM_IP_INFO& address, const std::string&
     const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](Lines& lines) {
         const std::string text = FmtIpAddress(address);
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
-        endLastLine(lines);
+        addMissingNewline(lines);
         lines.push_back(newLine);
         // EditHostsFile() writes the lines to the file only if this function returns true.
         return !isListed;
@@ -226,7 +226,7 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
 
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
-    EditHostsFile(CIM_HOSTS_FILE, endLastLine);
+    EditHostsFile(CIM_HOSTS_FILE, addMissingNewline);
     const Lines lines = ReadHostsFileUnderLock(CIM_HOSTS_FILE).value_or(Lines());
     return std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });
 }

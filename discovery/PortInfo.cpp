@@ -214,7 +214,7 @@ bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boardCount)
 
 // ---- All local ports
 
-static std::vector<uint32_t> readBoards()
+static std::vector<uint32_t> readBoardNumbers()
 {
     constexpr uint32_t UNUSED_ENTRY = ~0u, MAX_BOARDS = 10000;
     uint32_t count = 256;
@@ -250,7 +250,7 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     reportedStorage().BeginCycle(lite);
     mainList->SetModified(false);
 
-    DiscoPortsResult result = GetLocalPorts(readBoards());
+    DiscoPortsResult result = GetLocalPorts(readBoardNumbers());
     if (lite && result == DISCO_PORTS_READY) {
         if (reportedStorage().CompareWithLastCycle())
             result = DISCO_PORTS_TARGETS_CHANGED;

@@ -60,7 +60,7 @@ static bool copyNonEmptyText(char (&field)[N], std::string_view text)
     return true;
 }
 
-static RM_STATUS logMissing(const CHbaEntry& port, MissingAttribute attribute, const char* message)
+static RM_STATUS logMissingAttribute(const CHbaEntry& port, MissingAttribute attribute, const char* message)
 {
     disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: %s", message);
     return attribute;
@@ -71,9 +71,9 @@ static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
     static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES;
     constexpr uint32_t UNKNOWN_MODEL = 0xFF00;
     HBA_info_v4& info = port.GetHbaInfo();
-    const std::optional<uint32_t> id = block.find32(FamilyCode);
+    const std::optional<uint32_t> id = block.findNumber32(FamilyCode);
     if (!id)
-        return logMissing(port, NO_MODEL_ID, "Could not get Model ID");
+        return logMissingAttribute(port, NO_MODEL_ID, "Could not get Model ID");
     if (*id == 0 && port.GetProxyAddress().wwn[0] == HOST_CIM) {
         info.adapterType |= UNKNOWN_MODEL;
         disco_printf(LOG_NOTE, &port.GetKey(), "Model Id not obtained from CimServer = %x", info.adapterType);
@@ -81,7 +81,7 @@ static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
     }
     info.adapterType = *id;
     if (*id == 0)
-        return logMissing(port, MODEL_ID_ZERO, "Model ID = 0");
+        return logMissingAttribute(port, MODEL_ID_ZERO, "Model ID = 0");
     if (std::ranges::count(FCOE_CHIPS, *id)) {
         info.functionFlags |= FUNCTION_FCOE_CHIP;
         disco_printf(LOG_NOTE, &port.GetKey(), "Discovered Tamrel port: Model ID = %x", *id);
@@ -101,19 +101,19 @@ static void markOemVariant(const AttributeValues& block, CHbaEntry& port)
 }
 
 // Reads the attributes that every port must have. If one of them is missing, the function returns its MissingAttribute.
-static RM_STATUS readIdentity(const AttributeValues& block, CHbaEntry& port)
+static RM_STATUS readRequiredAttributes(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
     if (!copyNonEmptyText(info.hostName, block.text(HostName)))
-        return logMissing(port, NO_HOST_NAME, "NO HOST NAME for HBA!");
+        return logMissingAttribute(port, NO_HOST_NAME, "NO HOST NAME for HBA!");
     if (!copyNonEmptyText(info.manufacturer, block.text(Manufacturer)))
-        return logMissing(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
+        return logMissingAttribute(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
     if (const RM_STATUS failed = readModelId(block, port))
         return failed;
     markOemVariant(block, port);
     const std::optional<std::string_view> serialNumber = block.findText(SerialNumber);
     if (!serialNumber)
-        return logMissing(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
+        return logMissingAttribute(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
     serialNumber->copy(info.serialNumber, sizeof info.serialNumber);
     return RM_STATUS_OK;
 }
@@ -145,11 +145,11 @@ static void readLocation(const AttributeValues& block, CHbaEntry& port)
 {
     constexpr uint32_t EXTENDED_SUPPORT = 2;
     HBA_info_v4& info = port.GetHbaInfo();
-    if (const auto number = block.find32(PciFunctionNumber)) {
+    if (const auto number = block.findNumber32(PciFunctionNumber)) {
         info.pciFunction = uint16_t(*number);
         disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Function Number=%d", info.pciFunction);
     }
-    if (const auto number = block.find32(PciBusNumber)) {
+    if (const auto number = block.findNumber32(PciBusNumber)) {
         info.pciBus = uint16_t(*number);
         disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Bus Number=%d", info.pciBus);
     }
@@ -166,7 +166,7 @@ static void readLocation(const AttributeValues& block, CHbaEntry& port)
 static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 {
     // This attribute contains the number of the physical port.
-    const auto number = block.find32(CnaHbaAttr559);
+    const auto number = block.findNumber32(CnaHbaAttr559);
     if (!number)
         return false;
     port.GetHbaInfo().physicalPort = uint16_t(*number);
@@ -239,7 +239,7 @@ static RM_STATUS readNetworkFunction(const AttributeValues& block, CHbaEntry& po
 // ---- All attributes
 
 // Clears the results of an earlier reading, except for the WWPN and the adapter type.
-static void clearInfo(HBA_info_v4& info)
+static void clearEarlierPortInfo(HBA_info_v4& info)
 {
     constexpr uint16_t UNKNOWN_LOCATION = 0xFFFF;
     info = {.wwpn = info.wwpn,
@@ -251,7 +251,7 @@ static void clearInfo(HBA_info_v4& info)
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
 {
     HBA_info_v4& info = port->GetHbaInfo();
-    clearInfo(info);
+    clearEarlierPortInfo(info);
     PortAttributes block;
     const RM_STATUS read = readBlock(*port, worker, block);
     const bool isOverheated = read == RM_STATUS_ERROR_HBA_OVERHEAT;
@@ -259,7 +259,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
         return read;
 
     const AttributeValues values = block.values();
-    RM_STATUS status = readIdentity(values, *port);
+    RM_STATUS status = readRequiredAttributes(values, *port);
     readLocation(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
         const RM_STATUS failed = readNetworkFunction(values, *port, worker);

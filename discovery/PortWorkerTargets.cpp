@@ -21,7 +21,7 @@ static bool isBusy(RM_STATUS status)
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
-static bool isBusyOrSilent(RM_STATUS status, int /* triesLeft */)
+static bool isBusyOrNotResponding(RM_STATUS status, int /* triesLeft */)
 {
     return isBusy(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
@@ -42,7 +42,7 @@ private:
     template <typename Call>
     RM_STATUS CallWithRetries(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
-        return callWithRetries(m_worker, CALL_TRIES, pause, call, isBusyOrSilent);
+        return callWithRetries(m_worker, CALL_TRIES, pause, call, isBusyOrNotResponding);
     }
     bool AcceptsUnreadyTargets() const;
     void ReadBindType();

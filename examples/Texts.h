@@ -21,7 +21,7 @@ inline std::string nameText(HBA_NAME name)
 }
 
 // Returns for example "1 port" or "2 ports".
-inline std::string countText(size_t count, const char* what)
+inline std::string formatCount(size_t count, const char* what)
 {
     return std::to_string(count) + " " + what + (count == 1 ? "" : "s");
 }

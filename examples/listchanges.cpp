@@ -35,7 +35,7 @@ static void showEvent(uint32_t type, hbalist_entry_info_v5* entry, void*)
     const hba_discovery_info_V3& port = entry->discInfo;
     printf("%.*s %s  %s: link %s, %s\n", int(sizeof port.info.hostName), port.info.hostName,
            nameText(port.info.wwpn).c_str(), eventText(type), linkText(port.linkStatus).c_str(),
-           countText(port.targetCount, "target").c_str());
+           formatCount(port.targetCount, "target").c_str());
 }
 
 int main()

@@ -93,7 +93,7 @@ static bool showHost(HBA_NAME host)
         return false;
     }
     const Attributes server(RM_GetServerAttributes, host, {});
-    printf("\nHost %s, %s\n", server.text(ServerHostName).c_str(), countText(ports.size(), "port").c_str());
+    printf("\nHost %s, %s\n", server.text(ServerHostName).c_str(), formatCount(ports.size(), "port").c_str());
     printf(COLUMNS, "Port", "Model", "Firmware", "Link", "Speed", "Sent", "Received", "CRC errors");
     bool isComplete = true;
     for (const HBA_NAME port : ports)

@@ -81,7 +81,7 @@ static void removeUnreachableHosts(const Hosts& before, Hosts& now)
 static void showHosts(const Hosts& hosts)
 {
     for (const auto& [hostName, host] : hosts) {
-        printf("\nHost %s, %s\n", hostName.c_str(), countText(host.ports.size(), "port").c_str());
+        printf("\nHost %s, %s\n", hostName.c_str(), formatCount(host.ports.size(), "port").c_str());
         printf("%-23s  Targets  Link\n", "Port");
         for (const auto& [name, port] : host.ports)
             printf("%s  %7u  %s\n", name.c_str(), port.targets, port.link.c_str());
@@ -105,12 +105,12 @@ static std::string describeChange(const Port& before, const Port& now)
         change = "link " + now.link;
     const auto [fewer, more] = std::minmax(before.targets, now.targets);
     if (fewer != more)
-        change += (change.empty() ? "" : ", ") + countText(more - fewer, "target") +
+        change += (change.empty() ? "" : ", ") + formatCount(more - fewer, "target") +
                   (now.targets == more ? " found" : " lost");
     return change;
 }
 
-static void comparePorts(const std::string& host, const Ports& before, const Ports& now)
+static void showPortChanges(const std::string& host, const Ports& before, const Ports& now)
 {
     for (const auto& [name, port] : before)
         if (!now.contains(name))
@@ -119,19 +119,19 @@ static void comparePorts(const std::string& host, const Ports& before, const Por
         const auto known = before.find(name);
         const std::string change = known != before.end()
                                        ? describeChange(known->second, port)
-                                       : "found, link " + port.link + ", " + countText(port.targets, "target");
+                                       : "found, link " + port.link + ", " + formatCount(port.targets, "target");
         if (!change.empty())
             showChange(host + " " + name, change);
     }
 }
 
-static void compareHosts(const Hosts& before, const Hosts& now)
+static void showHostChanges(const Hosts& before, const Hosts& now)
 {
     for (const auto& [name, host] : before)
         if (!now.contains(name))
-            showChange(name, "not reachable any more, " + countText(host.ports.size(), "port") + " lost");
+            showChange(name, "not reachable any more, " + formatCount(host.ports.size(), "port") + " lost");
     for (const auto& [name, host] : now)
-        comparePorts(name, before.contains(name) ? before.at(name).ports : Ports(), host.ports);
+        showPortChanges(name, before.contains(name) ? before.at(name).ports : Ports(), host.ports);
 }
 
 // ---- Waiting for changes
@@ -193,7 +193,7 @@ int main(int, char** arguments)
         while (waitForChange()) {
             Hosts now = readHosts();
             removeUnreachableHosts(known, now);
-            compareHosts(known, now);
+            showHostChanges(known, now);
             known.swap(now);
         }
     }

@@ -24,7 +24,7 @@ static std::string readHostName(RM_IP_INFO address)
 }
 
 // Appends the line "ADDRESS # NAME" to the host list, unless the list already contains the address.
-static bool addLine(const std::string& address, const std::string& name)
+static bool addLineToHostList(const std::string& address, const std::string& name)
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
@@ -55,7 +55,8 @@ static bool addToHostList(const char* host)
     int32_t lock;  // every program that changes the host list must hold this lock
     if (RM_OpenGlobalLock("hbahost_lock", &lock) != RM_STATUS_OK)
         return false;
-    const bool isListed = RM_GetGlobalLock(lock) == RM_STATUS_OK && addLine(address, name.empty() ? host : name);
+    const bool isListed =
+        RM_GetGlobalLock(lock) == RM_STATUS_OK && addLineToHostList(address, name.empty() ? host : name);
     RM_ReleaseGlobalLock(lock);
     RM_CloseGlobalLock(lock);
     return isListed;

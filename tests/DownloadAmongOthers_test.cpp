@@ -276,7 +276,7 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
     sim::HeldCall victimsCall = hold(victimsPort, victim.lastCall);
     ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));
-    victimsCall.waitUntilMade();
+    victimsCall.waitUntilCallIsMade();
 
     // A second process requests the download, which must wait for the port. Then the first process is killed, and the
     // download can begin. The test holds the download before it writes the second piece of the firmware.
@@ -285,7 +285,7 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
     victimsCall.release();
-    secondPiece.waitUntilMade();
+    secondPiece.waitUntilCallIsMade();
 
     // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end
     // of the download. The dump of an SLI-4 adapter must wait, too, and may fail because the port is busy for too long.

@@ -18,11 +18,11 @@ CHbaList& g_HbaList()
 
 // ---- Callbacks
 
-static void callFunction(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}  // used if no callback is registered
+static void invokeCallback(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}  // used if no callback is registered
 
 template <typename Record>
-static void callFunction(void (*function)(uint32_t, Record*, void*), HbaListEvent type, CHbaListEntry* entry,
-                         void* userData)
+static void invokeCallback(void (*function)(uint32_t, Record*, void*), HbaListEvent type, CHbaListEntry* entry,
+                           void* userData)
 {
     if (!entry)
         return function(type, nullptr, userData);
@@ -33,7 +33,7 @@ static void callFunction(void (*function)(uint32_t, Record*, void*), HbaListEven
 
 void ListCallback::operator()(HbaListEvent type, CHbaListEntry* entry) const
 {
-    std::visit([&](auto function) { callFunction(function, type, entry, m_userData); }, m_function);
+    std::visit([&](auto function) { invokeCallback(function, type, entry, m_userData); }, m_function);
 }
 
 // ---- Start and end

@@ -14,7 +14,7 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
 
 // Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these later versions also
 // read the file of CIM hosts again.
-static void buildListWithCimHosts(const cachedlist::ListCallback& callback)
+static void buildListAndUpdateCimHosts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t CIM_UPDATE_DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
@@ -24,22 +24,22 @@ static void buildListWithCimHosts(const cachedlist::ListCallback& callback)
 
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildListWithCimHosts({callback, userData});
+    buildListAndUpdateCimHosts({callback, userData});
 }
 
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildListWithCimHosts({callback, userData});
+    buildListAndUpdateCimHosts({callback, userData});
 }
 
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildListWithCimHosts({callback, userData});
+    buildListAndUpdateCimHosts({callback, userData});
 }
 
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildListWithCimHosts({callback, userData});
+    buildListAndUpdateCimHosts({callback, userData});
 }
 
 void HBAList_TerminateEnum()
@@ -113,7 +113,7 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 
 // ---- Hosts
 
-static int startCycleIfAdded(int result, uint32_t startCycle)
+static int startCycleIfHostAdded(int result, uint32_t startCycle)
 {
     if (result == OOB_HOST_ADDED && startCycle)
         HBADisc_StartDiscoveryCycle();
@@ -122,12 +122,12 @@ static int startCycleIfAdded(int result, uint32_t startCycle)
 
 int HBAList_AddOOBHostA(char* host, uint32_t startCycle)
 {
-    return host ? startCycleIfAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
+    return host ? startCycleIfHostAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
 }
 
 int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle)
 {
-    return startCycleIfAdded(HBADisc_AddCimHost(credentials), startCycle);
+    return startCycleIfHostAdded(HBADisc_AddCimHost(credentials), startCycle);
 }
 
 int HBAList_StartAddMultipleOOBHosts()

@@ -82,7 +82,7 @@ private:
 
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
     void handlePush(uint32_t generation, Push push, bool isFirst);
-    bool completeRequests(uint32_t reason, bool isFirst);
+    bool clearCompletedRequests(uint32_t reason, bool isFirst);
     // Replaces the current list, and returns the former list, which may be null. If the current list is newer, or if
     // Terminate() has been called, the function changes nothing and returns null.
     DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list);

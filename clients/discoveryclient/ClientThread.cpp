@@ -208,7 +208,7 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
     const bool isDirected = push.reason & DISC_REASON_DIRECTED;
     if (isDirected)
         clearStateBits(STATE_DIRECTED);
-    const bool isReply = completeRequests(push.reason, isFirst);
+    const bool isReply = clearCompletedRequests(push.reason, isFirst);
     if (!isChanged && !isDirected && !isReply)
         return;
     UpdateDiscoveryLists(generation, ++m_lastNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
@@ -221,7 +221,7 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
 // The first push after a registration also completes a requested cycle, because this thread may have missed the push at
 // the end of the cycle. While this process is still waiting for the end of a requested cycle, the function returns
 // false, so that the callback does not report the end of this cycle too early.
-bool DiscoveryClient::completeRequests(uint32_t reason, bool isFirst)
+bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirst)
 {
     uint32_t completed = STATE_PENDING;
     if (isFirst || reason & DISC_REASON_FORCED)

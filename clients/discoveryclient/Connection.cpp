@@ -91,7 +91,7 @@ static bool isPeerTrusted(const Descriptor& socket)
 
 // Connects to the daemon's socket, and returns false on failure. If socket is then empty, the system cannot create
 // sockets, and the caller should not try again. getDaemonAddress() explains the parameter root.
-static bool tryToConnect(Descriptor& socket, const std::string& root = "")
+static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "")
 {
     socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (!socket) {
@@ -114,7 +114,7 @@ static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
     const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
     std::error_code ignored;  // if the directories cannot be compared, they are treated as different
     const bool isSameTmp = std::filesystem::equivalent("/tmp", root + "/tmp", ignored);
-    return !isSameTmp && tryToConnect(socket, root);
+    return !isSameTmp && tryToConnectToDaemon(socket, root);
 }
 
 // Like connectInDaemonTmp(), but searches for the process of the daemon itself. This search reads all processes of the
@@ -142,7 +142,7 @@ static bool findDaemonAndConnectInTmp(Descriptor& socket)
 static bool connectToStartingDaemon(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
-        if (tryToConnect(socket))
+        if (tryToConnectToDaemon(socket))
             return true;
         if (!socket)
             return false;
@@ -174,7 +174,7 @@ static Descriptor sendRequestCode(Descriptor socket, DaemonRequest request)
 
 static bool connectOrStartDaemon(Descriptor& socket)
 {
-    if (tryToConnect(socket))
+    if (tryToConnectToDaemon(socket))
         return true;
     if (!socket)
         return false;
@@ -202,7 +202,7 @@ Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& o
 Descriptor ConnectToRunningServer(DaemonRequest request)
 {
     Descriptor socket;
-    const bool isConnected = tryToConnect(socket) || findDaemonAndConnectInTmp(socket);
+    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectInTmp(socket);
     return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
 }
 

@@ -12,7 +12,7 @@
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-bool lockWithin(int fd, std::chrono::milliseconds limit)
+bool lockFileWithin(int fd, std::chrono::milliseconds limit)
 {
     constexpr auto PAUSE = 2ms;
     const auto end = Clock::now() + limit;
@@ -25,9 +25,9 @@ bool lockWithin(int fd, std::chrono::milliseconds limit)
 }
 
 // Returns whether the lock was acquired. Also returns true if the file system does not support locks.
-static bool lockIfSupported(int fd, std::chrono::milliseconds limit)
+static bool lockFileIfSupported(int fd, std::chrono::milliseconds limit)
 {
-    return lockWithin(fd, limit) || errno != EWOULDBLOCK;
+    return lockFileWithin(fd, limit) || errno != EWOULDBLOCK;
 }
 
 // Releases the lock. It is not enough to close the file: a child that was forked while the file was open has a copy of
@@ -44,7 +44,7 @@ RootLock::RootLock(const char* name, std::chrono::milliseconds limit)
         return;
     const std::string path = std::string("/run/dovove-") + name + ".lock";
     m_file.reset(open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-    m_isHeld = m_file && lockIfSupported(m_file.get(), limit);
+    m_isHeld = m_file && lockFileIfSupported(m_file.get(), limit);
 }
 
 RootLock::~RootLock()
@@ -91,7 +91,8 @@ bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
         const bool isMissing = !m_file && errno == ENOENT;
         if (isMissing && !m_rootLock)
             m_file.reset(open(getDirectory(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!m_file || !lockIfSupported(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
+        if (!m_file ||
+            !lockFileIfSupported(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
             return false;
         const bool isUnchanged = isMissing ? access(path, F_OK) != 0 : isSameFile(path, m_file.get());
         if (isUnchanged)

@@ -8,7 +8,7 @@
 // Locks a file exclusively, like flock(), but waits only for a limited time. The limit is necessary because every user
 // who can open a file can lock it. Returns false if the file cannot be locked. errno then contains the reason:
 // EWOULDBLOCK if the time limit was reached.
-bool lockWithin(int fd, std::chrono::milliseconds limit);
+bool lockFileWithin(int fd, std::chrono::milliseconds limit);
 
 // A lock between the threads and processes of root. Its file is /run/dovove-NAME.lock. Only root can open this file, so
 // other users cannot hold the lock.

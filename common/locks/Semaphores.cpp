@@ -51,7 +51,7 @@ struct PortTable {
     std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];         // by board number; kept when the list of ports is replaced
     std::atomic<void (*)(int, uint8_t)> restorer = nullptr;  // see setPortRestorer()
 
-    std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
+    std::unique_ptr<SemaphoreHold> replaceSemaphoreHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
         std::lock_guard lock(mutex);
         return std::exchange(holds[board], std::move(hold));
@@ -59,7 +59,7 @@ struct PortTable {
 
     // Returns null if this process does not hold the port, or if this thread acquired the port without its semaphore.
     // The caller must have locked the mutex.
-    SemaphoreHold* findHold(int board)
+    SemaphoreHold* findSemaphoreHold(int board)
     {
         return unsigned(board) < MAX_PORTS && !gAcquisitionsWithoutHold[board] ? holds[board].get() : nullptr;
     }
@@ -150,27 +150,27 @@ int printSemaphoreTable()
 
 static constexpr uint8_t NO_MARKS = 0;
 
-static void changeMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
+static void changePortMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
-    if (SemaphoreHold* hold = gTable.findHold(board))
+    if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
         hold->setMarks((hold->readMarks().value_or(0) | marksToSet) & ~marksToClear);
 }
 
 void addPortMarks(int board, uint8_t marks)
 {
-    changeMarks(board, marks, NO_MARKS);
+    changePortMarks(board, marks, NO_MARKS);
 }
 
 void clearPortMarks(int board, uint8_t marks)
 {
-    changeMarks(board, NO_MARKS, marks);
+    changePortMarks(board, NO_MARKS, marks);
 }
 
 std::optional<uint8_t> readPortMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
-    const SemaphoreHold* hold = gTable.findHold(board);
+    const SemaphoreHold* hold = gTable.findSemaphoreHold(board);
     return hold ? hold->readMarks() : std::nullopt;
 }
 
@@ -211,7 +211,7 @@ static RM_STATUS acquirePort(const Port& port)
     // must not release a semaphore either.
     if (hold->isHeld()) {
         gAcquisitionsWithoutHold[port.board] = 0;  // if this was not 0, other threads have released the port
-        gTable.exchangeHold(port.board, std::move(hold));
+        gTable.replaceSemaphoreHold(port.board, std::move(hold));
     } else {
         ++gAcquisitionsWithoutHold[port.board];
     }
@@ -229,7 +229,7 @@ static RM_STATUS releasePort(const Port& port)
     if (gAcquisitionsWithoutHold[port.board]) {
         --gAcquisitionsWithoutHold[port.board];
     } else {
-        hold = gTable.exchangeHold(port.board, nullptr);
+        hold = gTable.replaceSemaphoreHold(port.board, nullptr);
         const bool isSemaphoreClosed = !port.semaphore;
         if (!hold && isSemaphoreClosed) {
             trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d",

@@ -41,9 +41,9 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     return SUCCESS;
 }
 
-static bool lockOrTrace(int descriptor, std::chrono::seconds limit)
+static bool lockFileOrTraceFailure(int descriptor, std::chrono::seconds limit)
 {
-    if (lockWithin(descriptor, limit))
+    if (lockFileWithin(descriptor, limit))
         return true;
     trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
     return false;
@@ -51,7 +51,7 @@ static bool lockOrTrace(int descriptor, std::chrono::seconds limit)
 
 int RM_acquireSemaphore(int descriptor)
 {
-    return lockOrTrace(descriptor, 5s) ? SUCCESS : FAILURE;
+    return lockFileOrTraceFailure(descriptor, 5s) ? SUCCESS : FAILURE;
 }
 
 int RM_releaseSemaphore(int descriptor)
@@ -70,7 +70,7 @@ int RM_closeSemaphore(int descriptor)
 
 FileLock::FileLock(const char* name)
 {
-    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && lockOrTrace(m_descriptor, 30s);
+    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && lockFileOrTraceFailure(m_descriptor, 30s);
 }
 
 FileLock::~FileLock()

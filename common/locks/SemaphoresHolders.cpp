@@ -105,7 +105,7 @@ static Descriptor openHoldersFile(struct stat& status)
 
 // Maps the holders' file into memory. If an older holders' file was mapped before, its mapping is not removed, because
 // other threads may still use it.
-static bool mapSlots(const Descriptor& file, ino_t inode)
+static bool mapHoldersFile(const Descriptor& file, ino_t inode)
 {
     errno = posix_fallocate(file.get(), 0, FILE_SIZE);
     if (errno != 0)
@@ -157,7 +157,7 @@ static int openNewDescriptor()
         Descriptor file = openHoldersFile(status);
         if (file && gFile.slots && status.st_ino == gFile.inode)
             return gFile.descriptors.emplace_back(file.release());
-        if (!file || !mapSlots(file, status.st_ino))
+        if (!file || !mapHoldersFile(file, status.st_ino))
             return -1;
     }
 }
@@ -184,7 +184,7 @@ static struct flock createLockRequest(short type, off_t start, off_t length)
     return lock;
 }
 
-static bool setLock(int file, short type, off_t start, off_t length = 1)
+static bool setFileLock(int file, short type, off_t start, off_t length = 1)
 {
     struct flock lock = createLockRequest(type, start, length);
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
@@ -216,7 +216,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
         if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {  // no other thread has waited longer
             // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and
             // the slot.
-            if (setLock(m_file, F_WRLCK, m_slotNumber))
+            if (setFileLock(m_file, F_WRLCK, m_slotNumber))
                 return State::Held;
             if (errno != EAGAIN && errno != EACCES)
                 return State::Failed;
@@ -226,7 +226,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
         const bool isInQueue = std::exchange(m_hasWaited, true);
         if (!isInQueue) {
             ++m_slot->waiters;
-            setLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
+            setFileLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
         }
         // Sleep until the slot is released, but not longer than MAX_SLEEP.
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &MAX_SLEEP);
@@ -247,7 +247,7 @@ HolderLock::~HolderLock()
         return;
     // Release the slot, and the place of this thread in the queue.
     constexpr off_t WHOLE_FILE = 0;
-    setLock(m_file, F_UNLCK, 0, WHOLE_FILE);
+    setFileLock(m_file, F_UNLCK, 0, WHOLE_FILE);
     if (m_hasWaited)
         --m_slot->waiters;
     ++m_slot->releases;

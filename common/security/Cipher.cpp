@@ -51,7 +51,7 @@ constexpr uint64_t SUBSTITUTION[BOXES][4] = {
 
 // Returns those bits of the value that the table lists, in the order of the table. The value has `width` bits.
 template <size_t N>
-constexpr uint64_t permute(uint64_t value, int width, const uint8_t (&table)[N])
+constexpr uint64_t permuteBits(uint64_t value, int width, const uint8_t (&table)[N])
 {
     uint64_t result = 0;
     for (uint8_t bit : table)
@@ -68,7 +68,7 @@ constexpr auto BOX_OUTPUT = [] {
             const uint32_t row = (input >> 4 & 2) | (input & 1);
             const uint32_t column = input >> 1 & 15;
             const uint32_t value = SUBSTITUTION[box][row] >> (60 - 4 * column) & 15;
-            output[box][input] = uint32_t(permute(value << (28 - 4 * box), 32, PERMUTATION));
+            output[box][input] = uint32_t(permuteBits(value << (28 - 4 * box), 32, PERMUTATION));
         }
     return output;
 }();
@@ -77,7 +77,7 @@ constexpr auto BOX_OUTPUT = [] {
 DesKey RM_DesKey(const uint8_t* key, int direction)
 {
     constexpr uint32_t HALF_MASK = (1 << 28) - 1;  // each half has 28 bits
-    const uint64_t chosen = permute(loadBe<uint64_t>(key), 64, KEY_CHOICE_1);
+    const uint64_t chosen = permuteBits(loadBe<uint64_t>(key), 64, KEY_CHOICE_1);
     uint32_t left = uint32_t(chosen >> 28);
     uint32_t right = chosen & HALF_MASK;
 
@@ -86,7 +86,7 @@ DesKey RM_DesKey(const uint8_t* key, int direction)
         const int shift = KEY_SHIFTS[round];
         left = (left << shift | left >> (28 - shift)) & HALF_MASK;
         right = (right << shift | right >> (28 - shift)) & HALF_MASK;
-        const uint64_t bits = permute(uint64_t(left) << 28 | right, 56, KEY_CHOICE_2);
+        const uint64_t bits = permuteBits(uint64_t(left) << 28 | right, 56, KEY_CHOICE_2);
         RoundKey& roundKey = schedule[direction == CIPHER_ENCRYPT ? round : ROUNDS - 1 - round];
         for (int box = 0; box < BOXES; ++box)
             roundKey[box] = bits >> (42 - 6 * box) & 63;
@@ -179,7 +179,7 @@ const char* getKeyName(int keyIndex)
     }
 }
 
-RM_STATUS cryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
+RM_STATUS encryptOrDecryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
 {
     uint8_t* bytes = static_cast<uint8_t*>(data);
     return RM_3DES_Crypt(keyIndex, direction, size, bytes, bytes);
@@ -233,9 +233,9 @@ RM_STATUS encryptCredentials(int direction, char* user, char* password)
         randomizeBytesAfterText(user, USER_FIELD_SIZE);
         randomizeBytesAfterText(password, PASSWORD_FIELD_SIZE);
     }
-    RM_STATUS status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, user, USER_FIELD_SIZE);
+    RM_STATUS status = encryptOrDecryptInPlace(CIPHER_KEY_CREDENTIALS, direction, user, USER_FIELD_SIZE);
     if (status == RM_STATUS_OK)
-        status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, password, PASSWORD_FIELD_SIZE);
+        status = encryptOrDecryptInPlace(CIPHER_KEY_CREDENTIALS, direction, password, PASSWORD_FIELD_SIZE);
     if (status != RM_STATUS_OK)
         trace(isEncrypting ? TRACE_DETAIL : TRACE_SECURITY, "error: back from call to %s credentials, status  = %x.\n",
               isEncrypting ? "encrypt" : "decrypt", status);
@@ -251,7 +251,7 @@ RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets)
     for (auto [secret, owner] : fields) {
         if (!secret)
             continue;
-        if (RM_STATUS status = cryptInPlace(CIPHER_KEY_CHAP, direction, secret, SECRET_SIZE)) {
+        if (RM_STATUS status = encryptOrDecryptInPlace(CIPHER_KEY_CHAP, direction, secret, SECRET_SIZE)) {
             trace(TRACE_DETAIL, "error: back from call to encrypt chap %s secret, status  = %x.\n", owner, status);
             return status;
         }

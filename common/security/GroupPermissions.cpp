@@ -77,7 +77,7 @@ static bool isProgram(const struct stat& status)
 
 // Returns whether the access list of a file names one of these groups. The exit status of setfacl does not say this:
 // setfacl also fails if one group is missing, or if one of many files cannot be changed.
-static bool hasAccess(const Groups& groups, const std::string& path)
+static bool hasAccessListEntry(const Groups& groups, const std::string& path)
 {
     if (acl_extended_file(path.c_str()) <= 0)
         return false;
@@ -133,8 +133,9 @@ public:
             }
             for (const Descriptor& file : m_files) {
                 struct stat status;
-                m_isAccessLeft = m_isAccessLeft || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
-                                                    hasAccess(m_groups, process / "fd" / std::to_string(file.get())));
+                m_isAccessLeft =
+                    m_isAccessLeft || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
+                                       hasAccessListEntry(m_groups, process / "fd" / std::to_string(file.get())));
             }
         }
         m_files.clear();
@@ -197,24 +198,24 @@ namespace {
 class Installation {
 public:
     explicit Installation(bool isNoted)
-        : m_install(readPath(isNoted, "InstallDir", gInstallDir)),
-          m_opt(readPath(isNoted, "OptDir", gOptDir)),
-          m_repository(readPath(isNoted, "RepositoryDir", REP_DIR_DEFAULT))
+        : m_install(readPathFromSettings(isNoted, "InstallDir", gInstallDir)),
+          m_opt(readPathFromSettings(isNoted, "OptDir", gOptDir)),
+          m_repository(readPathFromSettings(isNoted, "RepositoryDir", REP_DIR_DEFAULT))
     {
     }
 
     // Returns the value of a path variable of Settings.h for this installation.
     std::string path(const char* global) const
     {
-        // If the install directory or the opt directory is not known, derivePath() would return a path that begins at
-        // the root directory.
+        // If the install directory or the opt directory is not known, derivePathForInstallation() would return a path
+        // that begins at the root directory.
         const bool isKnown = !m_install.empty() && !m_opt.empty();
-        return isKnown ? derivePath(global, m_install, m_opt) : "";
+        return isKnown ? derivePathForInstallation(global, m_install, m_opt) : "";
     }
     const std::string& repository() const { return m_repository; }
 
 private:
-    static std::string readPath(bool isNoted, const char* key, const char* defaultPath)
+    static std::string readPathFromSettings(bool isNoted, const char* key, const char* defaultPath)
     {
         char value[256] = "";
         if (isNoted)
@@ -237,7 +238,7 @@ static Paths listSettingsFiles()
 
 // Creates the lock file if it is missing. If RM_createSemaphore() has created the file, it is executable, and
 // grantAccess() would skip it like a program. So this function removes the permission to execute it.
-static void prepareLockFile(const std::string& path)
+static void createNonExecutableLockFile(const std::string& path)
 {
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
     struct stat status;
@@ -255,7 +256,7 @@ static void grantAccessToLockFiles(const Installation& installation)
         createDirectoryWithoutForeignLinks(directory /= name, 0755);
     grantAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
-        prepareLockFile(lock);
+        createNonExecutableLockFile(lock);
     grantAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
@@ -291,7 +292,7 @@ static bool grantAccessToInstalledFiles(const Installation& installation)
     grantAccess("rw", listSettingsFiles());
     grantAccess("r", {SECRET_SETTINGS_FILE});
     // Members need at least access to the main settings file. Without it, they cannot start the library.
-    return hasAccess(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
+    return hasAccessListEntry(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
 }
 
 static bool removeAccessToInstalledFiles(const Installation& installation, const Removal& removal)

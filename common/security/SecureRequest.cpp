@@ -176,7 +176,7 @@ static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t e
     return RM_STATUS_OK;
 }
 
-static RM_STATUS checkAndUseRequestKey(const CtGs4Header& header)
+static RM_STATUS checkDigestAndConsumeRequestKey(const CtGs4Header& header)
 {
     std::lock_guard guard(requestKeyLock);
     uint8_t expectedDigest[sizeof header.digest];
@@ -250,7 +250,7 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     }
     RM_STATUS status = decryptHeader(header);
     if (status == RM_STATUS_OK)
-        status = checkAndUseRequestKey(header);
+        status = checkDigestAndConsumeRequestKey(header);
     if (status == RM_STATUS_OK)
         status = checkAdministrator(header);
     if (status != RM_STATUS_OK)

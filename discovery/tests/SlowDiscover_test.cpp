@@ -114,7 +114,7 @@ TEST_F(SlowDiscovery, TerminateDoesNotWaitForAPort)
     // The cycle has called the driver to read a port, and this call does not return before call.release().
     sim::HeldCall call({.board = int(readablePort->board)});
     addReadablePortAndMissingPort();
-    call.waitUntilMade();
+    call.waitUntilCallIsMade();
     EXPECT_FALSE(discoverer->Terminate()) << "the cycle must still be running";
 
     // The cycle ends without a result.

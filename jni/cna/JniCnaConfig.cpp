@@ -26,7 +26,7 @@ public:
     {
         return RM_SetAdapterPortConfig(m_host, m_port, &config);
     }
-    RM_STATUS restoreConfig() override { return RM_SetAdapterPortConfigDefaults(m_host, m_port); }
+    RM_STATUS restoreDefaultConfig() override { return RM_SetAdapterPortConfigDefaults(m_host, m_port); }
     RM_STATUS setFunctionCount(int32_t count) override { return RM_SetAriFuncs(m_host, m_port, count); }
     RM_STATUS listProfiles(RM_PROFILE_LIST* list) override { return RM_ListProfiles(m_host, m_port, list); }
 

@@ -22,7 +22,7 @@ public:
     virtual void updateSriovFlags() {}
     virtual RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
     virtual RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
-    virtual RM_STATUS restoreConfig() = 0;
+    virtual RM_STATUS restoreDefaultConfig() = 0;
     virtual RM_STATUS setFunctionCount(int32_t count) = 0;
     virtual RM_STATUS listProfiles(RM_PROFILE_LIST* list) = 0;
 };

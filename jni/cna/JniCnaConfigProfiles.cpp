@@ -210,6 +210,7 @@ jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject
 
 jint Java_RmApiJni_JniSetAdapterConfigDefaults(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return runNative(env, {.trace = NO_TRACE},
-                     [&](Java& java) { return createCnaRecords(java.readAddress(hostArg, portArg))->restoreConfig(); });
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        return createCnaRecords(java.readAddress(hostArg, portArg))->restoreDefaultConfig();
+    });
 }

@@ -78,7 +78,7 @@ constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two 
 // result replaces the whole list of the port. It does not contain:
 // - unused entries, because the adapter ignores all entries after an unused entry
 // - entries for a protocol to which an edited entry now assigns priorities
-RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
+RM_CEE_APP_TLV mergeTlvEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
     const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
     const auto otherEntries = std::span(present.entries).subspan<EDITED_TLV_COUNT>();
@@ -183,8 +183,8 @@ private:
     }
 
     template <typename Record>
-    RM_STATUS writePart(RM_STATUS (*call)(HBA_NAME, HBA_NAME, const Record*), const Record& record,
-                        const char* line) const
+    RM_STATUS writePartAndTraceStatus(RM_STATUS (*call)(HBA_NAME, HBA_NAME, const Record*), const Record& record,
+                                      const char* line) const
     {
         const RM_STATUS status = call(m_address.host, m_address.port, &record);
         jniTrace("\n %s=%d", line, status);
@@ -199,7 +199,8 @@ private:
         dcbx.DCBXMode = m_dcbx.getMode(part);
         dcbx.OperatingVersion = m_dcbx.getOperatingVersion(part);
         dcbx.MaxVersion = m_dcbx.getMaxVersion(part);
-        m_dcbx.setCommitStatus(part, writePart(RM_CNA_SetDcbxPortVars, dcbx, "RM_CNA_SetDcbxPortVars moduleStatus"));
+        m_dcbx.setCommitStatus(
+            part, writePartAndTraceStatus(RM_CNA_SetDcbxPortVars, dcbx, "RM_CNA_SetDcbxPortVars moduleStatus"));
     }
 
     void writeLldpIfModified(jobject part) const
@@ -212,7 +213,7 @@ private:
                                .SystemDescriptionTLV = m_lldp.sendsSystemDescription(part),
                                .SystemNameTLV = m_lldp.sendsSystemName(part),
                                .SystemCapabilitiesTLV = m_lldp.sendsSystemCapabilities(part)};
-        m_lldp.setCommitStatus(part, writePart(RM_CNA_SetLldp, lldp, "RM_CNA_SetLldp moduleStatus"));
+        m_lldp.setCommitStatus(part, writePartAndTraceStatus(RM_CNA_SetLldp, lldp, "RM_CNA_SetLldp moduleStatus"));
     }
 
     void writePfcIfModified(jobject part) const
@@ -221,7 +222,7 @@ private:
             return;
         RM_CEE_PFC pfc{};
         setCeePFCData(part, pfc);
-        m_pfc.setCommitStatus(part, writePart(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
+        m_pfc.setCommitStatus(part, writePartAndTraceStatus(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
     }
 
     // Writes the two application TLVs that the user can edit, with a single call. Only the Java object of the first TLV
@@ -234,7 +235,7 @@ private:
         setCeeTlvData(first, second, edited);
         RM_STATUS status = RM_CNA_GetTLV(m_address.host, m_address.port, &present, CEE_ADMINISTERED);
         if (status == RM_STATUS_OK)
-            status = writePart(RM_CNA_SetTLV, mergeEntries(edited, present), "RM_CNA_SetTLV status");
+            status = writePartAndTraceStatus(RM_CNA_SetTLV, mergeTlvEntries(edited, present), "RM_CNA_SetTLV status");
         m_tlv.setCommitStatus(first, status);
     }
 
@@ -252,7 +253,8 @@ private:
             RM_CEE_FEATURE& feature = params.administered.feature;
             feature.bEnabled = feature.bWilling = feature.bAdvertise = isEnabled;
             if (status == RM_STATUS_OK)
-                status = writePart(RM_CNA_SetQCN_Params, params.administered, "RM_CNA_SetQCN_Params moduleStatus");
+                status = writePartAndTraceStatus(RM_CNA_SetQCN_Params, params.administered,
+                                                 "RM_CNA_SetQCN_Params moduleStatus");
         }
         m_qcn.setCommitStatus(part, status);
     }
@@ -264,7 +266,8 @@ private:
             return false;
         RM_CEE_PG_SETTINGS groups{};
         setCeePriorityGroupData(part, groups);
-        m_groups.setCommitStatus(part, writePart(RM_CNA_SetPGSetting, groups, "RM_CNA_SetPGSetting moduleStatus"));
+        m_groups.setCommitStatus(
+            part, writePartAndTraceStatus(RM_CNA_SetPGSetting, groups, "RM_CNA_SetPGSetting moduleStatus"));
         return true;
     }
 

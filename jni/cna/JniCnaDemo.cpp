@@ -67,12 +67,12 @@ public:
 
     RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) override
     {
-        return accessChannels([&](const RM_CHANNEL_PORT_INFO& stored) { channels = stored; });
+        return callWithChannels([&](const RM_CHANNEL_PORT_INFO& stored) { channels = stored; });
     }
 
     RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& channels) override
     {
-        return accessChannels([&](RM_CHANNEL_PORT_INFO& stored) { stored = channels; });
+        return callWithChannels([&](RM_CHANNEL_PORT_INFO& stored) { stored = channels; });
     }
 
     void updateSriovFlags() override
@@ -101,7 +101,7 @@ public:
     }
 
     // Does nothing, because invented adapters have no default settings.
-    RM_STATUS restoreConfig() override { return RM_STATUS_OK; }
+    RM_STATUS restoreDefaultConfig() override { return RM_STATUS_OK; }
 
     RM_STATUS setFunctionCount(int32_t count) override
     {
@@ -136,7 +136,7 @@ public:
 private:
     // Calls `use` with the channels of the port. Does nothing if the adapter does not have this port. The result is
     // always RM_STATUS_OK.
-    RM_STATUS accessChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
+    RM_STATUS callWithChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
     {
         const LockedAdapter adapter(m_slot);
         if (const int port = findPortNumByMac(adapter->portConfig.Configured, m_port); port >= 0)

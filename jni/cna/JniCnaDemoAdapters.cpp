@@ -146,7 +146,7 @@ void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapte
     config.portNodes = config.portCount = config.Active.PortList.count;
 }
 
-void fillSlot(MockAdapterRecord& record, const AdapterDescription& adapter, size_t slot)
+void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapter, size_t slot)
 {
     record.cnaInfo.supportedModes = adapter.offeredModes;
     fillConfig(record.portConfig, adapter, slot);
@@ -167,5 +167,5 @@ void initializeMockMorvaneStructures(MockAdapterList& adapters)
 {
     adapters.fill({});
     for (size_t slot = 0; slot < std::size(ADAPTERS); ++slot)
-        fillSlot(adapters[slot], ADAPTERS[slot], slot);
+        fillDemoAdapter(adapters[slot], ADAPTERS[slot], slot);
 }

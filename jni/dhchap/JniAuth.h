@@ -61,4 +61,4 @@ int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::stri
 
 // Waits 3 seconds, and then returns `status`. The natives call this function if a secret has an invalid length or
 // format. So such a secret is refused as slowly as a wrong password.
-jint delayRefusal(jint status);
+jint waitAndReturnStatus(jint status);

@@ -16,7 +16,7 @@ static constexpr size_t MAX_GROUP_TEXT_LENGTH = 7;
 
 // Converts the text of the front end to a list of groups. `groups` must contain zeros. If the text is too long, such as
 // "default", the function stores all groups.
-static void storeGroups(std::string_view text, std::span<uint8_t> groups)
+static void parseDhGroups(std::string_view text, std::span<uint8_t> groups)
 {
     const std::string_view digits = text.size() < MAX_GROUP_TEXT_LENGTH ? text : "54321";
     for (size_t i = 0; i < std::min(digits.size(), groups.size()); ++i)
@@ -25,15 +25,15 @@ static void storeGroups(std::string_view text, std::span<uint8_t> groups)
 
 static void setDhGroup(std::string_view text, _RM_DHCHAP_CONFIG& config)
 {
-    storeGroups(text, config.groupPriority);
+    parseDhGroups(text, config.groupPriority);
 }
 
 static void setDhGroupV2(std::string_view text, Entry& entry)
 {
-    storeGroups(text, entry.groupPriority);
+    parseDhGroups(text, entry.groupPriority);
 }
 
-static std::string formatGroups(std::span<const uint8_t> groups)
+static std::string formatDhGroups(std::span<const uint8_t> groups)
 {
     std::string text;
     for (const uint8_t group : std::span(groups.begin(), std::ranges::find(groups, 0)))
@@ -80,7 +80,7 @@ struct EntryFactory {
         const jobject entry = newEntry();
         setEntry(entry, config.localEntity, config.remoteEntity, jint(config.timeout), jint(config.mode),
                  bool(config.flags & DHCHAP_BIDIRECTIONAL), jint(config.typePriority[0]),
-                 config.hashPriority[0] != DHCHAP_SHA1, formatGroups(config.groupPriority), config.reauthInterval,
+                 config.hashPriority[0] != DHCHAP_SHA1, formatDhGroups(config.groupPriority), config.reauthInterval,
                  status);
         return entry;
     }
@@ -190,7 +190,7 @@ private:
     void forEach(EntryList& list, Callback<void(jobject, Entry&)> step) const
     {
         for (jint i = 0; i < m_count; ++i)
-            m_java.runInScope([&] { step(m_entries.at(i), list.entries[i]); });
+            m_java.runInReferenceScope([&] { step(m_entries.at(i), list.entries[i]); });
     }
 
     Java& m_java;
@@ -258,7 +258,7 @@ static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_
     if (!password.hasValidLength() || !(password.hasBytes() || password.type == DHCHAP_SECRET_NONE))
         throw JavaFailure{refusalCode};
     if (set_password_data(slot, password.type, password.length, password.text(java)))
-        throw JavaFailure{delayRefusal(refusalCode)};
+        throw JavaFailure{waitAndReturnStatus(refusalCode)};
 }
 
 // Reads the DH-CHAP entry for a remote entity, and inserts it at the start of the Java list.

@@ -21,7 +21,7 @@ JavaText EnteredSecret::text(Java& java) const
 
 // Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if the text contains
 // a character that is not a digit.
-static bool parseDigits(std::string_view digits, std::span<uint8_t> bytes)
+static bool parseHexBytes(std::string_view digits, std::span<uint8_t> bytes)
 {
     if (digits.size() / DIGITS_PER_BYTE != bytes.size() ||
         !std::ranges::all_of(digits, [](char digit) { return isxdigit(uint8_t(digit)); }))
@@ -44,14 +44,14 @@ int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::stri
     if (length < MIN_SECRET_LENGTH || size_t(length) > MAX_SECRET_LENGTH)
         return REFUSED;
     if (type == DHCHAP_SECRET_BINARY)
-        return parseDigits(text, {slot.value, size_t(length)}) ? ACCEPTED : REFUSED;
+        return parseHexBytes(text, {slot.value, size_t(length)}) ? ACCEPTED : REFUSED;
     if (type != DHCHAP_SECRET_TEXT || text.size() != size_t(length))
         return REFUSED;
     std::ranges::copy(text, slot.value);
     return ACCEPTED;
 }
 
-jint delayRefusal(jint status)
+jint waitAndReturnStatus(jint status)
 {
     constexpr uint32_t DELAY_MICROSECONDS = 3'000'000;
     riz_usleep(DELAY_MICROSECONDS);
@@ -179,7 +179,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         secrets.localSecret.kind = secrets.remoteSecret.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& slot = isLocal ? secrets.localSecret : secrets.remoteSecret;
         if (set_password_data(slot, secret.type, secret.length, secret.text(java)))
-            return delayRefusal(BAD_SECRET);
+            return waitAndReturnStatus(BAD_SECRET);
         return RM_SetAuthenticationSecret(host, port, &secrets);
     });
 }
@@ -233,7 +233,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         _RM_DHCHAP_SECRET& newSlot = side == LOCAL_SIDE ? password.newLocal : password.newRemote;
         if (set_password_data(currentSlot, currentType, currentLength, currentText) ||
             set_password_data(newSlot, newType, newLength, newText))
-            return delayRefusal(BAD_SECRET);
+            return waitAndReturnStatus(BAD_SECRET);
         return RM_SetAuthenticationPassWord(host, port, &password);
     });
 }

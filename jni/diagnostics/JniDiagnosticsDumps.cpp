@@ -96,7 +96,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
         const auto names = fetchDumpFileNames(host, port);
         for (const auto& entry : names.entries) {
             if (const std::string_view name = textOf(entry).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
-                java.runInScope([&] { list.append(java.make<String>(name)); });
+                java.runInReferenceScope([&] { list.append(java.make<String>(name)); });
         }
         return names.status;
     });
@@ -111,7 +111,7 @@ static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint 
     const JavaList list = java.list(listArg);
     std::vector<std::string> names;
     for (jint i = 0; i < count; ++i) {
-        java.runInScope([&] {
+        java.runInReferenceScope([&] {
             const jobject element =
                 java.runStep({" unable to get Object val ", BRIDGE_NO_OBJECT}, [&] { return list.at(i); });
             names.emplace_back(

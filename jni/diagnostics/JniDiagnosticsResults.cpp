@@ -108,7 +108,7 @@ using PhaseConstructor = Constructor<jint, jint, jint, jint, jint>;
 // Creates the Java object for a phase of a link test. If there were no errors, the Java object contains the latency.
 // Otherwise it contains the number of errors that the local port has detected, and the number that the remote port has
 // detected. The record then stores the errors of the local port in PhaseLatency.
-jobject createPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
+jobject createLinkTestPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 {
     const jint number = phase.Phase, result = phase.PhaseResult;
     return phase.flags & DPORT_PHASE_HAS_ERRORS ? make(number, result, NO_VALUE, phase.PhaseLatency, phase.RemDetErrs)
@@ -117,7 +117,7 @@ jobject createPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 
 // Returns the number that Java shows as the result of the test: DPORT_PASSED, DPORT_FAILED, the state of a cancelled
 // test, or the preliminary result of a running test.
-jint getOutcome(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
+jint getLinkTestOutcome(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
 {
     const uint32_t state = record.results.DiagState;
     if (status == RM_STATUS_ERROR_TEST_RUNNING)
@@ -152,9 +152,10 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
             return RM_STATUS_OK;
         }
         for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // Java also expects the phases that have not run
-            java.runInScope([&] { java.setElement(phases, i, createPhase(newPhase, record.phases[i])); });
+            java.runInReferenceScope(
+                [&] { java.setElement(phases, i, createLinkTestPhase(newPhase, record.phases[i])); });
         setPhases(test, phases);
-        update(test, status, getOutcome(status, record), jint(record.FrameSize), jint(record.BuffersRequired),
+        update(test, status, getLinkTestOutcome(status, record), jint(record.FrameSize), jint(record.BuffersRequired),
                record.RoundTripLatency, record.LinkDistance);
         return RM_STATUS_OK;
     });

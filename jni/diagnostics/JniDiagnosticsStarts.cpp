@@ -106,7 +106,7 @@ jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
     AttributeBlock block(2048);
     if (const RM_STATUS failed = block.read(RM_GetPortAttributes, host, port))
         return failed;
-    const std::optional<uint32_t> state = block.values().find32(PortState);
+    const std::optional<uint32_t> state = block.values().findNumber32(PortState);
     if (!state)
         return BRIDGE_NO_ATTRIBUTE;
     return !isTrunked && std::ranges::count(WITHOUT_LINK, *state) ? RM_STATUS_ERROR_LINK_UNAVAILABLE : RM_STATUS_OK;
@@ -203,7 +203,7 @@ RM_STATUS startTest(const TestStarter& start)
 
 // Stores the handle of a test in its Java object. If this fails, cancels the test, because the front end cannot cancel
 // it without the handle.
-void storeHandle(const Method<void(jint)>& setHandle, jobject object, const StartedTest& test)
+void storeHandleOrCancelTest(const Method<void(jint)>& setHandle, jobject object, const StartedTest& test)
 try {
     setHandle(object, test.handle);
 } catch (const JavaFailure&) {
@@ -246,7 +246,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const StartedTest started{host, port, handle};
         if (request.isEndless())
             addRemoteTest(started);
-        storeHandle(members.setHandle, test, started);
+        storeHandleOrCancelTest(members.setHandle, test, started);
         java.traceNativeName("DONE");
         return RM_STATUS_OK;
     });
@@ -291,7 +291,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
         }
         const StartedTest started{.host = host, .port = port, .handle = handle, .isLinkTest = true};
         addRemoteTest(started);
-        storeHandle(setHandle, test, started);
+        storeHandleOrCancelTest(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;
     });

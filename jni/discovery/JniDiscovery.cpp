@@ -5,7 +5,7 @@
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupport.h"
 
-static RM_STATUS convertToStatus(bool isDone)
+static RM_STATUS convertSuccessToStatus(bool isDone)
 {
     return isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -19,7 +19,7 @@ jint Java_RmApiJni_JniRegisterForRmEvents(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 {
-    return runNative(env, [&](Java&) { return convertToStatus(releaseDiscEventSlot(slot)); });
+    return runNative(env, [&](Java&) { return convertSuccessToStatus(releaseDiscEventSlot(slot)); });
 }
 
 // ---- Start and end of discovery
@@ -111,6 +111,6 @@ jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 jint Java_RmApiJni_JniDirectedDiscoveryUpdate(JNIEnv* env, jobject, jobject port, jint items)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return convertToStatus(HBAList_DirectedDiscoveryUpdate(java.readWwn(port), uint32_t(items)));
+        return convertSuccessToStatus(HBAList_DirectedDiscoveryUpdate(java.readWwn(port), uint32_t(items)));
     });
 }

@@ -59,7 +59,7 @@ std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
     AttributeBlock block(4096);
     if (block.read(RM_GetHBAAttributes, host, port) != RM_STATUS_OK)
         return std::nullopt;
-    const auto family = block.values().find32(FamilyCode);
+    const auto family = block.values().findNumber32(FamilyCode);
     if (!family)
         return std::nullopt;
     PortKind kind{*family};

@@ -49,7 +49,7 @@ public:
     }
 
     // Returns the next address to try. Returns nothing after the last address, or if the scan has to stop.
-    std::optional<uint32_t> takeAddress()
+    std::optional<uint32_t> takeNextAddress()
     {
         const std::lock_guard lock(m_lock);
         if (m_statistics.status == SCAN_STOP_REQUESTED)
@@ -112,7 +112,7 @@ void hostRangeDiscoveryThread(bool addCimHosts)
     constexpr uint32_t NO_DISCOVERY_CYCLE = 0;  // do not start a cycle for each host; one cycle starts after the scan
     jniTrace(" JNI: hostRangeDiscoveryThread()\n");
     RM_NewThread();
-    while (const auto address = hostRangeDiscovery().takeAddress()) {
+    while (const auto address = hostRangeDiscovery().takeNextAddress()) {
         std::string host = ipAddrToString(*address);
         int result = HBAList_AddOOBHostA(host.data(), NO_DISCOVERY_CYCLE);
         if (addCimHosts && result != OOB_HOST_ADDED && result != OOB_HOST_LISTED)
@@ -125,7 +125,7 @@ void hostRangeDiscoveryThread(bool addCimHosts)
 
 // Tries all addresses with several threads, because it takes some time until an address without an agent fails. Returns
 // when all threads have ended.
-void runThreads(bool addCimHosts)
+void runScanThreads(bool addCimHosts)
 {
     std::jthread threads[10];
     try {
@@ -157,7 +157,7 @@ void scanRanges(Java& java, jobject ranges, bool addCimHosts)
     hostRangeDiscovery().setRanges(readRanges(java, ranges));
     // Announces to the discovery daemon that several hosts will follow.
     HBAList_StartAddMultipleOOBHosts();
-    runThreads(addCimHosts);
+    runScanThreads(addCimHosts);
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ try {
 // value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
 // is one exception: a Linux driver uses a changed queue depth at once if the host has newer management software. The
 // first number of its version must be greater than 11, and the second number greater than 5.
-jint getGlobalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
+jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
     std::array<int, 4> version;
@@ -113,7 +113,7 @@ jint listParams(Java& java, ParamScope scope, jobject hostArg, jobject portArg, 
         const std::string name = getText(param.name);
         const jobject object = newParam();
         setParam(object, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
-                 isGlobal ? getGlobalActivation(name, param, host, port) : param.activation, jint{param.flags},
+                 isGlobal ? getActivationOfGlobalParam(name, param, host, port) : param.activation, jint{param.flags},
                  jint{isBooleanParam(name, param)}, containsName(name, hexParamTable), getText(param.help));
         return object;
     });

@@ -22,7 +22,7 @@ jint getTemperature(const AttributeValues& values)
 
 jint getTemperatureState(const AttributeValues& values)
 {
-    const std::optional<uint32_t> value = values.find32(HBATemperature);
+    const std::optional<uint32_t> value = values.findNumber32(HBATemperature);
     if (!value) {
         jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0. (Attribute NOT FOUND)\n");
         return NO_SENSOR;
@@ -67,7 +67,7 @@ jint getFunctionType(const AttributeValues& values)
 {
     const auto bytes = values.findBytes(CNAType);
     if (bytes && bytes->size() == sizeof(uint16_t))
-        return *values.find16(CNAType);
+        return *values.findNumber16(CNAType);
     return bytes && bytes->size() == sizeof(uint32_t) ? jint(values.number(CNAType)) : 0;
 }
 

@@ -11,7 +11,7 @@ PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac)
     return {java.readWwn(hostWwn), java.readMac(portMac)};
 }
 
-std::string noMemberMessage(const char* native, const char* member)
+std::string formatMissingMemberMessage(const char* native, const char* member)
 {
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
@@ -21,9 +21,9 @@ std::string noMemberMessage(const char* native, const char* member)
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
 {
     java.lookUpClass("Wwn").requireMethod<jbyte(jint)>("getWwnByte",
-                                                       noMemberMessage(nativeForWwn, "GetWwnByte").c_str());
+                                                       formatMissingMemberMessage(nativeForWwn, "GetWwnByte").c_str());
     java.lookUpClass("Mac").requireMethod<jbyte(jint)>("getMacByte",
-                                                       noMemberMessage(nativeForMac, "GetMacByte").c_str());
+                                                       formatMissingMemberMessage(nativeForMac, "GetMacByte").c_str());
 }
 
 // ---- Texts

@@ -16,7 +16,7 @@ PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 
 // Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
 // this message, which is not always its real name.
-std::string noMemberMessage(const char* native, const char* member);
+std::string formatMissingMemberMessage(const char* native, const char* member);
 // Ends the native with a message if the Java class Wwn or Mac has no getter for its bytes. `nativeForWwn` and
 // `nativeForMac` are the names of the native in the message for each class, and are not always equal.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);

@@ -87,7 +87,8 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
         requireByteGetters(java, "JniIscsiIscsiGetPortStatistics", "JniIscsiIscsiGetPortStatistics");
         const auto setStatistics = type.method<SetStatistics>(
-            "SetIscsiPortStatistics", noMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
+            "SetIscsiPortStatistics",
+            formatMissingMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_ISCSI_PORT_STATISTICS statistics{};
         if (const RM_STATUS failed = RM_iSCSI_GetPortStatistics(host, port, &statistics))

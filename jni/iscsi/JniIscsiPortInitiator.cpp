@@ -41,7 +41,8 @@ private:
     template <typename Result>
     Method<Result()> lookUp(const char* name, const char* nameInMessage) const
     {
-        return m_type.method<Result()>(name, noMemberMessage("JniIscsiSetInitiatorProperties", nameInMessage).c_str());
+        return m_type.method<Result()>(
+            name, formatMissingMemberMessage("JniIscsiSetInitiatorProperties", nameInMessage).c_str());
     }
 
     const JavaClass m_type;
@@ -58,8 +59,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
         requireByteGetters(java, "JniIscsiIscsiGetInitiatorProperties", "JniIscsiIscsiGetInitiatorProperties");
-        const auto setInitiator =
-            type.method<SetInitiator>(SETTER, noMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
+        const auto setInitiator = type.method<SetInitiator>(
+            SETTER, formatMissingMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
@@ -117,7 +118,7 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
         requireByteGetters(java, NATIVE, "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions");
-        const auto setOptions = type.method<SetOptions>(SETTER, noMemberMessage(NATIVE, SETTER).c_str());
+        const auto setOptions = type.method<SetOptions>(SETTER, formatMissingMemberMessage(NATIVE, SETTER).c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};

@@ -23,7 +23,7 @@ static bool rmapiLibraryLoaded;
 // Returns true if the management library is running after RM_InitLib() has returned this status. After
 // RM_STATUS_ERROR_OPENING_RESOURCE and STARTED_WITHOUT_SETTINGS, the library is running, but could not read all of its
 // settings.
-static bool isRunningAfter(RM_STATUS status)
+static bool isLibraryRunningAfter(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_OPENING_RESOURCE || status == STARTED_WITHOUT_SETTINGS;
@@ -38,7 +38,7 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (!installSignalHandlers())
             return RM_STATUS_ERROR;
         java.traceNativeName();
-        if (const RM_STATUS status = RM_InitLib(); !isRunningAfter(status))
+        if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
         openDiscEventQueues();
         allowRemoteTests();
@@ -59,7 +59,7 @@ void UnloadRmApi()
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();
-    const auto noMoves = PathMove::waitForAllAndLock();  // RM_ExitLib() would interrupt the requests of a path move
+    const auto noMoves = PathMove::waitForMovesAndLock();  // RM_ExitLib() would interrupt the requests of a path move
     RM_ExitLib();
     jniTrace(" JNI: UnloadRmApi()\n");
     rmapiLibraryLoaded = false;

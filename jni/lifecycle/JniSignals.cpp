@@ -47,7 +47,7 @@ void rm_sig_alrm(int) {}
 
 // Ends the process with _exit(). exit() would also destroy static objects and the Java VM, which other threads may
 // still be using.
-[[noreturn]] void shutDown()
+[[noreturn]] void unloadLibraryAndExit()
 {
     CRM_CancelDiagnostics();  // otherwise a download may wait forever for a port on which an endless test is running
     TerminationBlocker::waitForAll();
@@ -68,7 +68,7 @@ void handleSignals(Descriptor pipe)
         if (size != sizeof received)
             return;
         if (!received.isIgnored)
-            shutDown();
+            unloadLibraryAndExit();
         jniTrace("Ignoring signal %d\n", received.signal);
     }
 }
@@ -88,7 +88,7 @@ try {
     return false;
 }
 
-void installHandler(int signal, void (*handler)(int))
+void installSignalHandler(int signal, void (*handler)(int))
 {
     struct sigaction action = {};
     action.sa_handler = handler;
@@ -104,9 +104,9 @@ bool installSignalHandlers()
 {
     if (signalPipe < 0 && !startSignalThread())
         return false;
-    installHandler(SIGINT, cleanUpAndExit);
-    installHandler(SIGTERM, cleanUpAndExit);
+    installSignalHandler(SIGINT, cleanUpAndExit);
+    installSignalHandler(SIGTERM, cleanUpAndExit);
     // This handler does nothing. Without it, the signal would end the process.
-    installHandler(SIGALRM, rm_sig_alrm);
+    installSignalHandler(SIGALRM, rm_sig_alrm);
     return true;
 }

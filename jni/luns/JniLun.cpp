@@ -23,7 +23,7 @@ static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
     constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
     AttributeBlock block(BLOCK_SIZE);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
-    if (!(block.values().find64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
+    if (!(block.values().findNumber64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
         return std::nullopt;
     return std::optional<LunMaskLists>(std::in_place, path, HIGHEST_TOLERATED_STATUS);
 }
@@ -198,8 +198,8 @@ static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const
 
 // Passes the description of a LUN to Java. `readDescription` is readDescriptionFromLun() or
 // readDescriptionFromHostOrLun().
-static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readDescriptionFromLun) readDescription,
-                             jobject info)
+static RM_STATUS passLunDescriptionToJava(Java& java, const TargetPath& path,
+                                          decltype(readDescriptionFromLun) readDescription, jobject info)
 {
     constexpr char NO_VENDOR[] = "Inquiry data not available for RendLow non-presentation path.";
     const JavaClass type = java.lookUpClass(LUN_CLASS);
@@ -216,12 +216,12 @@ static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readDe
 
 static RM_STATUS GetLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return describeLun(java, path, readDescriptionFromHostOrLun, info);
+    return passLunDescriptionToJava(java, path, readDescriptionFromHostOrLun, info);
 }
 
 static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return describeLun(java, path, readDescriptionFromLun, info);
+    return passLunDescriptionToJava(java, path, readDescriptionFromLun, info);
 }
 
 jint Java_RmApiJni_JniGetLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject info,

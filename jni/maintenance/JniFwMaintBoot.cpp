@@ -69,8 +69,8 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
         BootRecord record{kind};
         if (const RM_STATUS failed = readBootSettings(java.readAddress(host, port), record))
             return failed;
-        filler.fillCommon(record);
-        filler.fillKindSpecific(record);
+        filler.fillCommonBootSettings(record);
+        filler.fillKindSpecificSettings(record);
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             const RM_BOOT_DEVICE_X86& x86 = record.x86.BootDevices[index];
             const RM_BOOT_PARAMS_OB& openBoot = record.openBoot;

@@ -22,10 +22,10 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
             return failed;
 
         const BootRecord record{.kind = BOOT_EFI, .efi = settings.Efi};
-        filler.fillCommon(record);
+        filler.fillCommonBootSettings(record);
         constexpr bool IS_BOOLEAN = true;
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
-        filler.fillKindSpecific(record);
+        filler.fillKindSpecificSettings(record);
 
         // Fill the boot devices that the port reaches with SCSI commands.
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
@@ -42,7 +42,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
 
 // Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the native
 // ends with RM_STATUS_ERROR_PARAM_VALUE. Fields that the front end does not support are 0.
-static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
+static EFI_NVME_STRUCT readNvmeBootParams(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");
     const auto isEnabled = type.method<jboolean(jboolean)>("isNvmeBfsEnabled");
@@ -68,7 +68,7 @@ static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
 
 // Replaces the address of a boot device if the user has changed it. In this case, the function also clears the device
 // number and the UUID, which the boot code has stored for the previous device.
-static void updateDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
+static void updateNvmeBootDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
 {
     if (present.NVME_WWPN == entered.NVME_WWPN && present.NVME_WWNN == entered.NVME_WWNN &&
         present.NameSpaceID == entered.NameSpaceID && textOf(present.SubNQN) == textOf(entered.SubNQN))
@@ -87,7 +87,7 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsReader reader(java, params);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const EFI_NVME_STRUCT entered = readNvme(java, params);
+        const EFI_NVME_STRUCT entered = readNvmeBootParams(java, params);
         const RM_BOOT_PARAMS_EFI efi = reader.read(BOOT_EFI).efi;
 
         // RM_SetBootParamsEFI_V2() replaces the whole record. But the front end does not support all fields of the
@@ -98,7 +98,7 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         RM_BOOT_PARAMS_EFI_V2 record{.Efi = efi, .Nvme = present.Nvme};
         record.Nvme.NVME_Enable = entered.NVME_Enable;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-            updateDevice(record.Nvme.BootDevices[i], entered.BootDevices[i]);
+            updateNvmeBootDevice(record.Nvme.BootDevices[i], entered.BootDevices[i]);
         return RM_SetBootParamsEFI_V2(host, port, &record);
     });
 }

@@ -49,7 +49,7 @@ constexpr Setting SETTINGS[] = {
 // clang-format on
 
 // Returns the setting in row `index` of SETTINGS. Returns null if the kind of the record does not have this setting.
-static RM_BOOT_PARAM* findParam(BootRecord& record, size_t index)
+static RM_BOOT_PARAM* findBootParam(BootRecord& record, size_t index)
 {
     const Setting& setting = SETTINGS[index];
     const auto findMember = [](auto& settings, auto member) { return member ? &(settings.*member) : nullptr; };
@@ -65,7 +65,7 @@ void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(job
 {
     const JavaList devices = java.list(list);
     for (size_t i = 0; i < count; ++i)
-        java.runInScope([&] { visit(devices.at(jint(i)), i); });
+        java.runInReferenceScope([&] { visit(devices.at(jint(i)), i); });
 }
 
 // ---- Storing records in Java objects
@@ -84,7 +84,7 @@ BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m
 
 void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const
 {
-    m_java.runInScope([&] {
+    m_java.runInReferenceScope([&] {
         if (isBoolean)
             m_setBoolean(getHolder(m_params), entry.Value != 0, entry.Default != 0);
         else
@@ -95,18 +95,18 @@ void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PA
 void BootParamsFiller::fillSettings(BootRecord& record, size_t first, size_t end) const
 {
     for (size_t i = first; i < end; ++i)
-        if (const RM_BOOT_PARAM* entry = findParam(record, i))
+        if (const RM_BOOT_PARAM* entry = findBootParam(record, i))
             setBootParam(m_getHolders[i], *entry, SETTINGS[i].type == BOOLEAN);
 }
 
-void BootParamsFiller::fillCommon(BootRecord record) const
+void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 {
     fillSettings(record, 0, COMMON_SETTING_COUNT);
     if (record.isOfKnownKind())
         m_setConfigured(m_params, record.isConfigured());
 }
 
-void BootParamsFiller::fillKindSpecific(BootRecord record) const
+void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
 {
     // The front end always shows 256 as the default of this setting, whatever the adapter reports.
     constexpr int32_t DEFAULT_MAX_LUNS = 256;
@@ -175,7 +175,7 @@ BootRecord BootParamsReader::read(jint kind) const
     BootRecord record{kind};
     for (size_t i = 0; i < std::size(SETTINGS); ++i) {
         const GetValue& get = m_getValues[i];
-        if (RM_BOOT_PARAM* entry = findParam(record, i))
+        if (RM_BOOT_PARAM* entry = findBootParam(record, i))
             entry->Value = SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, CHANGED_VALUE)
                                                        : get.number(m_params, CHANGED_VALUE);
     }

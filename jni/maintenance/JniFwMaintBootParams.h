@@ -36,9 +36,9 @@ public:
     BootParamsFiller(Java& java, jobject params);
 
     // Fills the settings that all kinds have in common. Also stores whether the port has boot settings at all.
-    void fillCommon(BootRecord record) const;
+    void fillCommonBootSettings(BootRecord record) const;
     // Fills the settings that only some kinds have.
-    void fillKindSpecific(BootRecord record) const;
+    void fillKindSpecificSettings(BootRecord record) const;
     // Fills one setting. `getHolder` returns the Java object that contains it.
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 

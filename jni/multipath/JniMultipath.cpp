@@ -67,7 +67,7 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
     sharedSelection().gValidationId = device;
 }
 
-void RendlowDriver::selectKey(const std::string& key)
+void RendlowDriver::selectDeviceKey(const std::string& key)
 {
     // The front end can also pass the text of a path. This does not change the selection. A path such as "hba:<16
     // digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.

@@ -122,9 +122,10 @@ constexpr char NO_PATH_MEMORY_MESSAGE[] = "\nError: failed malloc for the route 
 
 // The host and the device that the front end has selected
 struct Selection {
-    HBA_NAME gProxyAddr{};            // address of the host
-    mplIdentifier gValidationId{};    // identifier of the device
-    std::string gValidationIdString;  // text of the device; selectKey() changes only this text, not the identifier
+    HBA_NAME gProxyAddr{};          // address of the host
+    mplIdentifier gValidationId{};  // identifier of the device
+    std::string
+        gValidationIdString;  // text of the device; selectDeviceKey() changes only this text, not the identifier
 };
 
 struct PathsResult {
@@ -155,7 +156,7 @@ public:
     void selectDevice(const mplIdentifier& device);
     // Selects a device by its text. The front end can also pass the text of a path. Such a text has 47 to
     // 50 characters, and does not change the selection.
-    void selectKey(const std::string& key);
+    void selectDeviceKey(const std::string& key);
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
@@ -199,7 +200,7 @@ class PathMove {
 public:
     PathMove();
     // Waits until no native is moving paths. While the caller holds the returned lock, no native can begin a move.
-    static std::unique_lock<std::shared_mutex> waitForAllAndLock();
+    static std::unique_lock<std::shared_mutex> waitForMovesAndLock();
 
 private:
     std::shared_lock<std::shared_mutex> m_lock;

@@ -94,7 +94,7 @@ static void requireBinding(const RendlowDriver& driver, const std::string& path,
 namespace {
 
 struct Moves {
-    std::mutex gate;               // waitForAllAndLock() holds this mutex while it waits, so that no new move begins
+    std::mutex gate;               // waitForMovesAndLock() holds this mutex while it waits, so that no new move begins
     std::shared_mutex inProgress;  // each move holds this mutex in shared mode until it has finished
 };
 
@@ -115,10 +115,10 @@ PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
     // exit() calls the registered functions in the reverse order of their registration. This function is registered at
     // the first move, and so exit() calls it before it closes the network connections, which the moves need. release()
     // keeps the lock, so that no further move can begin.
-    [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForAllAndLock().release(); });
+    [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForMovesAndLock().release(); });
 }
 
-std::unique_lock<std::shared_mutex> PathMove::waitForAllAndLock()
+std::unique_lock<std::shared_mutex> PathMove::waitForMovesAndLock()
 {
     return lockMoves<std::unique_lock<std::shared_mutex>>();
 }

@@ -75,7 +75,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
 
         const Routes routes =
             driver.readRoutesOrFail({}, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
-        driver.selectKey(key);
+        driver.selectDeviceKey(key);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route) {
             jniPrint("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
@@ -160,8 +160,8 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
 
 // Calls `move`, which is RM_mplExportPaths or RM_mplImportPaths, for the path with this text. Returns the status of the
 // call, or RM_STATUS_ERROR if none of the paths has this text.
-static jint movePath(const RendlowDriver& driver, decltype(RM_mplExportPaths)* move, const Paths& paths,
-                     const std::string& text)
+static jint exportOrImportPath(const RendlowDriver& driver, decltype(RM_mplExportPaths)* move, const Paths& paths,
+                               const std::string& text)
 {
     const mplPathEntry* path = findPath(paths, text);
     return path ? jint(driver.call(move, PathList(mplNullIdentifier, {*path}))) : RM_STATUS_ERROR;
@@ -174,7 +174,7 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) {
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        return movePath(driver, RM_mplExportPaths, driver.readFreePaths(), text);
+        return exportOrImportPath(driver, RM_mplExportPaths, driver.readFreePaths(), text);
     });
 }
 
@@ -189,6 +189,6 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
         if (failed)
             return failed;
         mpFilterPathList(paths);  // removes invalid paths
-        return movePath(driver, RM_mplImportPaths, paths, text);
+        return exportOrImportPath(driver, RM_mplImportPaths, paths, text);
     });
 }

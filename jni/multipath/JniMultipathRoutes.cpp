@@ -61,7 +61,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         java.requireNotNull(holder);
 
         const Routes routes = driver.readRoutesOrFail();
-        driver.selectKey(key);
+        driver.selectDeviceKey(key);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route)
             NO_ROUTE.endNative();
@@ -79,7 +79,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 // Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
 // the front end uses for the option. Unknown settings have no effect. If one of the EXCLUSIVE_OPTIONS receives the
 // value 1, the function also switches off the other EXCLUSIVE_OPTIONS.
-static void changeOption(mplRouteControl& control, jint setting, jint value)
+static void changeRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
     constexpr struct Option {
@@ -151,7 +151,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         if (setting == CONTROL_TYPE)
             changeControlType(control, driver, *route, value, slot);
         else
-            changeOption(control, setting, value);
+            changeRouteOption(control, setting, value);
         return driver.call(RM_mplSetRouteControl, &route->routeId, &control);
     });
 }

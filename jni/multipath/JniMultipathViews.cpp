@@ -95,7 +95,7 @@ public:
     // Passes the routes and paths of the selected device to Java.
     void show(const RendlowDriver& driver, int32_t platform) const
     {
-        showRoute(driver, platform);
+        passRouteToJava(driver, platform);
         UnroutedPaths unrouted = readUnroutedPaths(driver);
         for (Paths* paths : {&unrouted.free, &unrouted.exported})
             std::erase_if(*paths, [&](const auto& path) { return mpFormatDevId(path.validationId) != driver.key(); });
@@ -107,7 +107,7 @@ private:
     // of the primary path
     using SetRoute = void(jint, String, jint, String, jint);
 
-    void showRoute(const RendlowDriver& driver, int32_t platform) const
+    void passRouteToJava(const RendlowDriver& driver, int32_t platform) const
     {
         const auto set = [&](const std::string& name, size_t count, const std::string& paths, jint primary) {
             m_java.runCatchingJavaException([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
@@ -121,11 +121,11 @@ private:
             return set(m_style.nameWithoutRoute, 0, m_style.pathsWithoutRoute, 0);
 
         const Paths paths = driver.readUsablePaths(*route);
-        showUdevName(platform == PLATFORM_UDEV ? findUdevName(driver, paths) : "");
+        passUdevNameToJava(platform == PLATFORM_UDEV ? findUdevName(driver, paths) : "");
         set(mpFormatDevId(route->routeId), paths.size(), formatNames(paths), findPrimaryPath(paths));
     }
 
-    void showUdevName(const std::string& name) const
+    void passUdevNameToJava(const std::string& name) const
     {
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
         if (m_style.ignoresUdevException)
@@ -163,7 +163,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(NO_DRIVER);
-        driver.selectKey(key);
+        driver.selectDeviceKey(key);
         view.show(driver, platform);
         return RM_STATUS_OK;
     });

@@ -90,8 +90,8 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
         RM_VM_INFO record{};
         const RM_STATUS status = RM_GetVMInfo(host, port, machineId.text, &record);
         if (status == RM_STATUS_OK)
-            setInfo.callLeavingException(info, record.number, nullptr, getText(record.name), record.memory,
-                                         record.state, getText(record.guestOs));
+            setInfo.callAndPropagateException(info, record.number, nullptr, getText(record.name), record.memory,
+                                              record.state, getText(record.guestOs));
         return status;
     });
 }

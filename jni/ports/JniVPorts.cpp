@@ -18,7 +18,7 @@ using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboole
 
 // Converts bits of RM_VportReadiness to a checklist. The flags have the order of the Java arguments, and not the order
 // of the bits.
-static std::array<bool, 8> createChecklist(uint32_t readiness)
+static std::array<bool, 8> createReadinessChecklist(uint32_t readiness)
 {
     const auto isMet = [&](RM_VportReadiness condition) { return (readiness & condition) != 0; };
     return {isMet(VPORT_READY_SUPPORTED),         isMet(VPORT_READY_ENABLED),         isMet(VPORT_READY_SLI3),
@@ -39,7 +39,7 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
         const bool hasBit1 = (support & 0x2) != 0, hasBit2 = (support & 0x4) != 0;
         if (status == RM_STATUS_OK)
             std::apply([&](auto... areMet) { setSupport(attributes, areMet..., hasBit1, hasBit2); },
-                       createChecklist(readiness));
+                       createReadinessChecklist(readiness));
         return status;
     });
 }
@@ -114,7 +114,8 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
             java.setWwn(wwnn, record.wwnn);
         if (status == RM_STATUS_OK && hasGeneratedNames)
             java.setWwn(wwpn, record.wwpn);
-        std::apply([&](auto... areMet) { setResult(info, wwpn, wwnn, areMet...); }, createChecklist(record.readiness));
+        std::apply([&](auto... areMet) { setResult(info, wwpn, wwnn, areMet...); },
+                   createReadinessChecklist(record.readiness));
         return status;
     });
 }

@@ -10,7 +10,7 @@ using Credentials = Object<"CIMHostCredentials">;
 
 constexpr char AUTOSTART[] = "AUTOSTART";
 
-static bool isStartedAtBoot()
+static bool isDiscoveryStartedAtBoot()
 {
     char value[10];
     getDiscConfigStrValue(value, sizeof value, AUTOSTART);
@@ -27,7 +27,7 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
         const int32_t expiration = HBAList_GetUndiscoveredHbaExpirationTime();
         jniTrace(" JNI: refreshRate: %d\n JNI: refreshRateOOB: %d\n JNI: hbaExpirationTime: %d\n", inBand, outOfBand,
                  expiration);
-        setSettings(holder, isStartedAtBoot(), inBand, outOfBand, expiration,
+        setSettings(holder, isDiscoveryStartedAtBoot(), inBand, outOfBand, expiration,
                     Java_RmApiJni_JniGetDiscoveryCIMCredentials(env, self));
         java.traceNativeName();
         return RM_STATUS_OK;

@@ -14,7 +14,7 @@ constexpr char ALIAS_FILE[] = "/etc/dovoveHBAalias";
 constexpr char ALIAS_SEPARATOR = '=';  // not a colon, because port names contain colons
 constexpr size_t MAX_PORT_NAME_LENGTH = 31, MAX_ALIAS_LENGTH = 47;
 
-RM_STATUS replaceContent(const char* path, std::string_view content)
+RM_STATUS replaceFileContent(const char* path, std::string_view content)
 {
     return replaceFile(path, content, SETTINGS_FILE_MODE) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
 }
@@ -145,7 +145,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
         std::string content = switches.formatLines(options);
         content += window.formatLines(options);
         content += splitter.formatLines(options);
-        const RM_STATUS status = replaceContent(OPTIONS_SETTINGS_FILE, content);
+        const RM_STATUS status = replaceFileContent(OPTIONS_SETTINGS_FILE, content);
         if (status == RM_STATUS_OK)
             java.traceNativeName(" NOT DONE");  // the text is wrong, but the traces have always contained it
         return status;
@@ -167,7 +167,7 @@ jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
 jint Java_RmApiJni_JniSaveDirezeContext(JNIEnv* env, jobject, jstring context)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return replaceContent(CONTEXT_FILE, java.readText(context, MAX_CONTEXT_LENGTH));
+        return replaceFileContent(CONTEXT_FILE, java.readText(context, MAX_CONTEXT_LENGTH));
     });
 }
 

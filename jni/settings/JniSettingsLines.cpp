@@ -6,7 +6,7 @@
 #include "common/security/PasswordMask.h"
 #include "jni/settings/JniSettings.h"
 
-static bool isStoredMasked(std::string_view key)
+static bool isPasswordKey(std::string_view key)
 {
     return key == "password" || key == "PassWord";
 }
@@ -26,7 +26,7 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
     if (!storedValue)
         return RM_STATUS_ERROR_NULL_BUFFER;
     value[storedValue->copy(value, maxLength)] = 0;
-    if (isStoredMasked(key))
+    if (isPasswordKey(key))
         EncryptPwd(value, value);  // masking a masked text restores the plain text
     return RM_STATUS_OK;
 }
@@ -37,7 +37,7 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
     std::forward_list<std::string> maskedValues;
     for (auto& [key, value] : stored) {
         jniTrace(" JNI: setCfgFileValue()\n JNI: key: %.*s\n", int(key.size()), key.data());
-        if (isStoredMasked(key)) {
+        if (isPasswordKey(key)) {
             std::string& maskedValue = maskedValues.emplace_front(value);
             EncryptPwd(maskedValue.c_str(), maskedValue.data());
             value = maskedValue;

@@ -99,7 +99,7 @@ void TerminationBlocker::waitForAll()
 // ---- Running the body of a native
 
 // Runs the body of a native. Returns RM_STATUS_OK, or the code of the failure that has ended the body.
-static jint runBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
+static jint runNativeBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 try {
     constexpr jint LOCAL_REFERENCES = 256;
     if (options.trace)
@@ -128,7 +128,7 @@ static jint runWithThreadCalls(JNIEnv* env, const NativeOptions& options, const 
 {
     if (options.threadFlag)
         RM_NewThread();
-    const jint failure = runBody(env, options, name, body);
+    const jint failure = runNativeBody(env, options, name, body);
     if (options.threadFlag)
         RM_ThreadExit();
     return failure;

@@ -117,7 +117,7 @@ public:
 };
 
 // ---- Java classes and their methods. These objects are valid until the native ends. If they are looked up inside
-// Java::runInScope(), they are valid until this scope ends.
+// Java::runInReferenceScope(), they are valid until this scope ends.
 
 struct JavaMember {
     Java* java = nullptr;
@@ -146,7 +146,7 @@ public:
     auto operator()(jobject object, Argument<Parameters>... arguments) const;
     // Calls the method, and passes its exception on to the Java code that has called the native. The native must
     // return directly after this call.
-    void callLeavingException(jobject object, Argument<Parameters>... arguments) const
+    void callAndPropagateException(jobject object, Argument<Parameters>... arguments) const
     {
         constexpr bool KEEPS_EXCEPTION = true;
         m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...}, KEEPS_EXCEPTION);
@@ -332,10 +332,10 @@ public:
     // ---- Parts of a native
 
     // These functions run a step, and then release the local references to all Java objects that the step has used.
-    // runInScopeKeepingResult() keeps the object that the step returns. Use these functions in loops, because the VM
-    // limits the number of local references. The functions of JavaList already do this.
-    void runInScope(Callback<void()> step);
-    jobject runInScopeKeepingResult(Callback<jobject()> step);
+    // runInReferenceScopeKeepingResult() keeps the object that the step returns. Use these functions in loops, because
+    // the VM limits the number of local references. The functions of JavaList already do this.
+    void runInReferenceScope(Callback<void()> step);
+    jobject runInReferenceScopeKeepingResult(Callback<jobject()> step);
 
     // Runs a step that is allowed to fail. Returns RM_STATUS_OK, or the code of the failure.
     jint runCatchingFailure(Callback<void()> step);

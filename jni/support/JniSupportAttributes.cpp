@@ -33,10 +33,10 @@ static Value getValueOrDefault(const AttributeRow& row, const std::optional<Valu
 static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {
-        return getValueOrDefault(row, values.find32(row.tag), uint32_t(defaultValue));
+        return getValueOrDefault(row, values.findNumber32(row.tag), uint32_t(defaultValue));
     };
     const auto read64 = [&](jlong defaultValue) {
-        return getValueOrDefault(row, values.find64(row.tag), uint64_t(defaultValue));
+        return getValueOrDefault(row, values.findNumber64(row.tag), uint64_t(defaultValue));
     };
     switch (row.kind) {
         case AttributeRow::TEXT:

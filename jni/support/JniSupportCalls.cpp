@@ -68,13 +68,13 @@ public:
     ~Scope()
     {
         if (m_isOpen)
-            endKeeping(nullptr);
+            endScopeKeepingResult(nullptr);
     }
     Scope(const Scope&) = delete;
     Scope& operator=(const Scope&) = delete;
 
     // Ends the scope, but keeps the Java object `result`. Returns a new reference to it.
-    jobject endKeeping(jobject result)
+    jobject endScopeKeepingResult(jobject result)
     {
         m_isOpen = false;
         m_java.m_classes.resize(m_outerClassCount);
@@ -89,16 +89,16 @@ private:
     bool m_isOpen = true;
 };
 
-jobject Java::runInScopeKeepingResult(Callback<jobject()> step)
+jobject Java::runInReferenceScopeKeepingResult(Callback<jobject()> step)
 {
     constexpr size_t LOCAL_REFERENCES = 128;
     Scope scope(*this, LOCAL_REFERENCES);
-    return scope.endKeeping(step());
+    return scope.endScopeKeepingResult(step());
 }
 
-void Java::runInScope(Callback<void()> step)
+void Java::runInReferenceScope(Callback<void()> step)
 {
-    runInScopeKeepingResult([&] {
+    runInReferenceScopeKeepingResult([&] {
         step();
         return nullptr;
     });
@@ -158,7 +158,7 @@ jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool return
 
     jvalue result = call(values);
     if (scope && returnsObject)
-        result.l = scope->endKeeping(result.l);
+        result.l = scope->endScopeKeepingResult(result.l);
     return result;
 }
 

@@ -363,14 +363,14 @@ void JavaList::append(jobject element) const
 void JavaList::forEach(Callback<void(jobject)> read) const
 {
     for (jint index = 0, count = size(); index < count; ++index)
-        m_java->runInScope([&] { read(at(index)); });
+        m_java->runInReferenceScope([&] { read(at(index)); });
 }
 
 void JavaList::fillByIndex(size_t count, Callback<jobject(size_t)> make) const
 {
     jint position = 0;
     for (size_t index = 0; index < count; ++index) {
-        m_java->runInScope([&] {
+        m_java->runInReferenceScope([&] {
             if (const jobject element = make(index)) {
                 insert(position, element);
                 ++position;

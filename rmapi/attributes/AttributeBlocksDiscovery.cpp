@@ -27,7 +27,7 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     return RM_STATUS_OK;
 }
 
-static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
+static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     appendValue(block, NodeWWN, fc.adapter.NodeWWN);
     appendValue(block, Manufacturer, fc.adapter.Manufacturer);
@@ -66,7 +66,7 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     appendHostName(block, HostName);
     if (isNicOrIscsi(kind))
         appendFunctionAttributes(block, *port, kind);
-    else if (const RM_STATUS failed = appendPort(block, *port, kind, fc))
+    else if (const RM_STATUS failed = appendPortAttributes(block, *port, kind, fc))
         return block.finalStatus(failed);
     appendExtendedAttrSupport(block, *port);
     if (kind != PortKind::Fc)

@@ -120,7 +120,8 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 // Appends whether the adapter only runs secure firmware. Adapters of the latest generation have two bits for this in
 // their PCI configuration space. If one of these bits is set, the value is 1. Otherwise, and for all other adapters,
 // the value is `reportedState`, which the firmware has reported.
-static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t reportedState)
+static void appendSecureFirmwareState(AttributeWriter& block, const HBA_NAME& port, uint32_t type,
+                                      int32_t reportedState)
 {
     constexpr int STATUS_REGISTER = 0x5C;
     constexpr uint32_t SECURED_BITS = 0x9, ENABLED = 1;
@@ -173,7 +174,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     } else {
         block.addNumber32(BootBiosState, ENABLED);
     }
-    appendSecureState(block, port, type, firmware.secureFwState);
+    appendSecureFirmwareState(block, port, type, firmware.secureFwState);
     if (isFc)
         appendResetNeeded(block, port);
 }

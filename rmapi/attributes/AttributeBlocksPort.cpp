@@ -35,7 +35,7 @@ static bool supportsForcedSpeed(const HBA_NAME& port)
     return true;
 }
 
-static void appendFec(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle)
+static void appendFecState(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle)
 {
     int32_t state;
     if (block.ok() && getAddlPortAttributesSLI4(&port, handle, &state, nullptr, 0) == RM_STATUS_OK)
@@ -85,7 +85,7 @@ static constexpr RecordField<Port> LINK[] = {
     {PortSpeed, appendMember<&Port::PortSpeed>},
 };
 
-static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKind kind)
+static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind)
 {
     const bool isFcoe = kind == PortKind::Fcoe;
     const bool canForceSpeed = !isFcoe && supportsForcedSpeed(port);
@@ -108,7 +108,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
 
     appendFields(block, attributes, LINK);
     if (isSli4FcType(type))
-        appendFec(block, port, handle);
+        appendFecState(block, port, handle);
     if (canForceSpeed)
         appendForcedSpeed(block, port, handle, attributes.PortSupportedSpeed);
     return RM_STATUS_OK;
@@ -132,7 +132,7 @@ RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* cou
     readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
     CallerBlockWriter block(entries, count, used, size);
     if (!isNicOrIscsi(kind))
-        if (const RM_STATUS failed = appendPort(block, *port, kind))
+        if (const RM_STATUS failed = appendPortAttributes(block, *port, kind))
             return failed;
     if (kind != PortKind::Fc)
         appendConvergedPortAttributes(block, *port, kind);

@@ -27,7 +27,7 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {IscsiBootBiosState});
 }
 
-static void appendLink(AttributeWriter& block, const HBA_NAME& function)
+static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {PortState, PhysicalPortState, CnaPortText842, CnaPortAttr852, CnaPortAttr866});
@@ -76,7 +76,7 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
 {
     if (isNicOrIscsi(kind))
         appendFunctionAttributes(block, function, kind);
-    appendLink(block, function);
+    appendLinkAttributes(block, function);
     appendSpeed(block, function, PortSpeedText, PortSpeedText);
     if (kind == PortKind::Iscsi) {
         appendIscsiBandwidth(block, function);

@@ -104,8 +104,8 @@ static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* 
 }
 
 // Appends the counters that follow PORT_COUNTERS in the block. The caller has already read them.
-static void appendReadCounters(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters,
-                               Version version, bool extended)
+static void appendCountersAlreadyRead(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters,
+                                      Version version, bool extended)
 {
     appendCounters(block, adapterCounters, version, EXCHANGE_COUNTERS);
     appendCounters(block, counters, version, KILOBYTES);
@@ -117,7 +117,7 @@ void appendStatistics(AttributeWriter& block, const Port& counters, const Adapte
 {
     constexpr bool EXTENDED = true;
     appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
-    appendReadCounters(block, counters, adapterCounters, VERSION_1, EXTENDED);
+    appendCountersAlreadyRead(block, counters, adapterCounters, VERSION_1, EXTENDED);
 }
 
 // Appends the counters that the HBA API does not report. Reads these counters from the adapter. Returns false if this
@@ -128,7 +128,7 @@ static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, 
     Adapter adapterCounters;
     if (!block.ok() || getAddlHbaStatistics(&port, handle, &adapterCounters, 0) != RM_STATUS_OK)
         return false;
-    appendReadCounters(block, counters, adapterCounters, version, extended);
+    appendCountersAlreadyRead(block, counters, adapterCounters, version, extended);
     return true;
 }
 

@@ -25,7 +25,7 @@ static RM_STATUS checkRecordAndFindBoard(const HBA_NAME& port, const void* recor
     return board < 0 ? RM_STATUS_ERROR_WWN_FORMAT : RM_STATUS_OK;
 }
 
-static RM_STATUS checkFcoe(const HBA_NAME& port)
+static RM_STATUS checkFcoeSupport(const HBA_NAME& port)
 {
     return lacksFeature(port, FEATURE_FCOE) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
@@ -34,7 +34,7 @@ static RM_STATUS checkFcoe(const HBA_NAME& port)
 static RM_STATUS checkRecordAndFindFcoeBoard(const HBA_NAME& port, const void* record, int& board)
 {
     const RM_STATUS status = checkRecordAndFindBoard(port, record, board);
-    return status ? status : checkFcoe(port);
+    return status ? status : checkFcoeSupport(port);
 }
 
 // ---- Traces
@@ -141,7 +141,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
 static constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 static constexpr uint8_t ENTRY_COUNT = 1;
 
-static HBA_NAME replaceZeroByAny(const HBA_NAME& name)
+static HBA_NAME replaceZeroNameByAnyName(const HBA_NAME& name)
 {
     return name == HBA_NAME{} ? ANY_NAME : name;
 }
@@ -171,8 +171,8 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
     entry.flags = read.flags;
     entry.vlan_id = read.vlan;
-    entry.fabric_name = replaceZeroByAny(read.fabric);
-    entry.switch_name = replaceZeroByAny(read.switchName);
+    entry.fabric_name = replaceZeroNameByAnyName(read.fabric);
+    entry.switch_name = replaceZeroNameByAnyName(read.switchName);
     return RM_STATUS_OK;
 }
 
@@ -217,7 +217,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
 // ---- The forwarders that a port has found
 
 // Reads the state of the link again, and returns true if the link is down. Returns false if the state cannot be read.
-static bool refreshAndCheckLinkDown(const HBA_NAME& port)
+static bool isLinkDownAfterRefresh(const HBA_NAME& port)
 {
     uint32_t state = 0;
     RizRefreshCNAAttrs(port, CNA_GROUP_LINK);
@@ -242,9 +242,9 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
     int board = 0;
     if (const RM_STATUS failed = checkRecordAndFindBoard(port, list, board))
         return failed;
-    if (refreshAndCheckLinkDown(port))
+    if (isLinkDownAfterRefresh(port))
         return RM_STATUS_ERROR_LINK_DOWN;
-    if (const RM_STATUS failed = checkFcoe(port))
+    if (const RM_STATUS failed = checkFcoeSupport(port))
         return failed;
 
     const auto capacity = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));

@@ -19,7 +19,7 @@ static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attribute
 {
     enum { SECOND_READ_FAILED = 1, HAS_NO_NAME, FIRST_READ_FAILED, SUCCEEDED };  // the log contains these numbers
     int readCount = 0;
-    const HBA_STATUS status = readWithRefresh(handle, [&] {
+    const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
         ++readCount;
         return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
     });
@@ -97,7 +97,7 @@ static RM_STATUS readBootEnabled(HBA_NAME function, uint8_t& isBootEnabled)
 
 // Returns RM_STATUS_ERROR_BOOT_ENABLED if the host boots from any function of the physical port to which `function`
 // belongs.
-static RM_STATUS checkNoBootFunction(HBA_NAME function)
+static RM_STATUS checkNotUsedForBooting(HBA_NAME function)
 {
     std::vector<HBA_NAME> functions;
     if (const RM_STATUS failed = listFunctionsOfSamePort(function, functions))
@@ -134,7 +134,7 @@ RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable)
     if (lacksFeature(function, FEATURE_CNA))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (!enable)
-        if (const RM_STATUS refused = checkNoBootFunction(function))
+        if (const RM_STATUS refused = checkNotUsedForBooting(function))
             return refused;
     uint32_t unused = 0;  // this feature has no value: reading it makes the library refresh the attributes
     if (_IntGetHBAFeature(function, FEATURE_REFRESH_ATTRS, &unused) != RM_STATUS_OK)

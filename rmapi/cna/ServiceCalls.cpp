@@ -22,7 +22,7 @@ public:
     RM_STATUS fillList();
 
 private:
-    RM_STATUS addFunctionsOf(int32_t controller);
+    RM_STATUS addFunctionsOfController(int32_t controller);
     RM_STATUS addFunction(int32_t nic, const MAL_ControllerProperties& controller);
     // Writes the failed call to the log, sets the count that the caller receives, and returns `status`.
     RM_STATUS logFailureAndSetCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
@@ -68,7 +68,7 @@ RM_STATUS DeadPorts::addFunction(int32_t nic, const MAL_ControllerProperties& co
     return RM_STATUS_OK;
 }
 
-RM_STATUS DeadPorts::addFunctionsOf(int32_t controller)
+RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
 {
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
@@ -93,7 +93,7 @@ RM_STATUS DeadPorts::fillList()
         trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: controller %d is %s", controller, isAlive ? "alive" : "dead");
         if (isAlive)
             continue;
-        status = addFunctionsOf(controller);
+        status = addFunctionsOfController(controller);
         if (mustStopSearch(status))
             return status;
     }

@@ -13,7 +13,7 @@
 #include "rmapi/diag/RunFrame.h"
 
 // Sends a command to the adapter: DPORT_START or DPORT_STOP.
-static RM_STATUS sendTestCommand(int board, int command)
+static RM_STATUS sendDPortTestCommand(int board, int command)
 {
     return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, command, nullptr, nullptr);
 }
@@ -48,18 +48,18 @@ static RM_STATUS checkDPortSupport(int board, HBA_NAME port)
     return isCertifiedForDPort(label) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
 }
 
-void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
+void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
 {
     atomicWord(record.results.DiagStatus) = RM_DIAG_STATUS_ERROR;
     atomicWord(record.results.DiagState) = state;
 }
 
 // Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test. Ignores all other
-// failures of the start command, because finishDPortTest() will find them in the results.
+// failures of the start command, because readResultsAndEndDPortTest() will find them in the results.
 static bool startTestOnAdapter(int board)
 {
     LinkDiagnosticState link(board);
-    if (link.enter() != RM_STATUS_OK || sendTestCommand(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
+    if (link.enter() != RM_STATUS_OK || sendDPortTestCommand(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
         return false;
     link.keepStateAfterGuard();
     return true;
@@ -70,25 +70,25 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
     trace(TRACE_ADAPTER, "[Diag_RunDPortTest] Entered\n");
     RunningTest runningTest(board, RM_DIAG_TEST_DPORT, record->results);
     if (!runningTest) {
-        setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_IN_USE);
+        storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_IN_USE);
         return RM_STATUS_ERROR;
     }
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port)) {
-        setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
+        storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS(failed);
     }
     if (const RM_STATUS failed = checkDPortSupport(board, port)) {
         // The caller reads from OverallTestResult why the port cannot run the test.
         record->OverallTestResult = uint8_t(failed);
-        setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
+        storeDPortStartFailure(*record, RM_DIAG_STATE_COMPLETE);
         return failed;
     }
     const bool wasCanceled = changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED);
     if (wasCanceled)
         return RM_STATUS_OK;
     if (!startTestOnAdapter(board)) {
-        setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
+        storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
     runningTest.keepMark();  // the test continues on the adapter after this function has returned
@@ -102,14 +102,14 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
 
 RM_STATUS Diag_CancelDPortTest(int board)
 {
-    sendTestCommand(board, DPORT_STOP);
+    sendDPortTestCommand(board, DPORT_STOP);
     return RM_STATUS_OK;
 }
 
 // ---- Ending the test
 
 // Stores the results of a canceled test. `resetStatus` is the status of the reset that followed the test.
-static void endCanceledTest(rm_diag_results& results, RM_STATUS resetStatus)
+static void storeResultsOfCanceledTest(rm_diag_results& results, RM_STATUS resetStatus)
 {
     if (resetStatus == RM_STATUS_OK)
         results.DiagState = RM_DIAG_STATE_CANCELED;
@@ -121,13 +121,13 @@ static void endCanceledTest(rm_diag_results& results, RM_STATUS resetStatus)
 static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
-    const bool isStopped = sendTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
+    const bool isStopped = sendDPortTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
     LinkDiagnosticState link(board);
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
     const RM_STATUS resetStatus = link.end(needsReset);
     if (wasCanceled)
-        endCanceledTest(record.results, resetStatus);
+        storeResultsOfCanceledTest(record.results, resetStatus);
 
     // If the port has no link, the adapter returns a result, but no measured values.
     const bool hasValues = record.LinkDistance || record.NumPhases || record.RoundTripLatency;
@@ -149,13 +149,13 @@ static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record
                            readStatus == RM_STATUS_ERROR_NO_SWITCH_CONNECTION;
     // If the test is not supported or if there is no link, the adapter is not running the test.
     if (!isNotSupported && !hasNoLink)
-        sendTestCommand(board, DPORT_STOP);
+        sendDPortTestCommand(board, DPORT_STOP);
     const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
     // A canceled test may end without a link, and so without results. This is not a failure.
     const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
     if (!isEndOfCanceledTest)
         return readStatus;
-    endCanceledTest(record.results, resetStatus);
+    storeResultsOfCanceledTest(record.results, resetStatus);
     return resetStatus == RM_STATUS_OK ? resetStatus : readStatus;
 }
 
@@ -169,7 +169,7 @@ static bool wasPortReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
 }
 
 // Stores the results of a test that ended because the port was reset.
-static RM_STATUS endTestAfterReset(int board, rm_diag_results& results)
+static RM_STATUS storeResultsAfterReset(int board, rm_diag_results& results)
 {
     clearPortMarks(board, IN_LINK_TEST);
     if (results.DiagState == RM_DIAG_STATE_CANCELING) {
@@ -184,10 +184,11 @@ static RM_STATUS endDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STAT
 {
     if (readStatus != RM_STATUS_OK)
         return endTestWithoutResults(board, record, readStatus);
-    return wasPortReset(board, record) ? endTestAfterReset(board, record.results) : endTestWithResults(board, record);
+    return wasPortReset(board, record) ? storeResultsAfterReset(board, record.results)
+                                       : endTestWithResults(board, record);
 }
 
-std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue)
+std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue)
 {
     const RM_STATUS readStatus = SC_Perform_FcoeGetDPortResults(board, &record);
     if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && mayContinue)

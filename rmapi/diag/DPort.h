@@ -1,9 +1,9 @@
 // The D_Port test: the adapter and the switch test the link between them. During the test, the port is out of service.
 //
 // Diag_RunDPortTest() starts the test on the adapter and returns. The adapter tests the link by itself.
-// finishDPortTest() reads the results and ends the test. The state in the results changes as follows:
+// readResultsAndEndDPortTest() reads the results and ends the test. The state in the results changes as follows:
 //
-//   RM_DIAG_STATE_DPORT_STARTING ──► RM_DIAG_STATE_RUNNING ──► finishDPortTest() ends the test
+//   RM_DIAG_STATE_DPORT_STARTING ──► RM_DIAG_STATE_RUNNING ──► readResultsAndEndDPortTest() ends the test
 //
 // If the test does not start, the state changes from RM_DIAG_STATE_DPORT_STARTING to:
 //
@@ -30,19 +30,20 @@ bool isDynamicDPortEnabled(int board);
 
 // Starts the test. The caller must hold the semaphore of the port. During the call, other threads may access the record
 // (see Results.h). If the state afterwards is RM_DIAG_STATE_RUNNING or RM_DIAG_STATE_CANCELING, the caller must later
-// call finishDPortTest(). Until then, the port stays out of service, and keeps the mark of a running D_Port test (see
-// Runs.h).
+// call readResultsAndEndDPortTest(). Until then, the port stays out of service, and keeps the mark of a running D_Port
+// test (see Runs.h).
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record);
-// Makes the adapter stop the test. The caller must still call finishDPortTest(). Always returns RM_STATUS_OK.
+// Makes the adapter stop the test. The caller must still call readResultsAndEndDPortTest(). Always returns
+// RM_STATUS_OK.
 RM_STATUS Diag_CancelDPortTest(int board);
 // Stores the results of a test that did not start.
-void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
+void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 
 // Reads the results from the adapter, ends the test, and brings the port back into service. Returns the final status of
 // the test. The caller must hold the semaphore of the port.
 //
 // If the test is still running and mayContinue is true, the function does not end the test and returns std::nullopt.
-std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
+std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
 
 // Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. The function does not
 // change the records of phases that the test did not have.

@@ -149,7 +149,7 @@ CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::FindTest(uint8_t slot)
     return slot < SLOT_COUNT ? m_slots[slot] : nullptr;
 }
 
-static RM_STATUS convertToStatus(bool hasSucceeded)
+static RM_STATUS convertSuccessToStatus(bool hasSucceeded)
 {
     return hasSucceeded ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -160,7 +160,7 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     const bool isWaitingOrRunning = test->State() <= RM_DIAG_STATE_RUNNING;
-    return convertToStatus(!isWaitingOrRunning || test->Pause());
+    return convertSuccessToStatus(!isWaitingOrRunning || test->Pause());
 }
 
 RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
@@ -168,7 +168,7 @@ RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
-    return convertToStatus(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
+    return convertSuccessToStatus(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
 }
 
 RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
@@ -184,7 +184,7 @@ RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
             return RM_STATUS_OK;
         }
     }
-    return convertToStatus(test->Cancel());
+    return convertSuccessToStatus(test->Cancel());
 }
 
 // Copies the results of a test. Returns RM_STATUS_ERROR_TEST_RUNNING if the test is waiting, running or paused.

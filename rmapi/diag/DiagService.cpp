@@ -17,7 +17,7 @@
 // When a process forks, its diagnostic tests and worker threads do not continue in the child process. So the child
 // creates a new service, and clears the marks of running tests.
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllInUse);
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearMarksOfAllTests);
 
 CRizDiagnostics& gMainDiagnostic()
 {

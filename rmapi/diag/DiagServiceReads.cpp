@@ -107,7 +107,7 @@ constexpr uint32_t EXPRESS_SPACE_SIZE = 4096;
 
 // Reads the whole configuration space of a PCI Express adapter. If this read fails, reads only the first
 // CONVENTIONAL_SPACE_SIZE bytes, and sets the other bytes to 0.
-static RM_STATUS readExpressSpace(int board, uint8_t (&space)[EXPRESS_SPACE_SIZE])
+static RM_STATUS readPciExpressConfigSpace(int board, uint8_t (&space)[EXPRESS_SPACE_SIZE])
 {
     if (KDL_ReadPciCfg(board, space, 0, sizeof space) == KDL_OK)
         return RM_STATUS_OK;
@@ -134,7 +134,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
             if (RizCNAReadPCIRegisters(port, space, CONVENTIONAL_SPACE_SIZE) != RM_STATUS_OK)
                 return RM_STATUS_ERROR;
         } else if (const RM_STATUS failed =
-                       runWithSemaphore(board, [&](int) { return readExpressSpace(board, space); })) {
+                       runWithSemaphore(board, [&](int) { return readPciExpressConfigSpace(board, space); })) {
             return failed;
         }
         PcieConfigRecord selected{};

@@ -47,7 +47,7 @@ void CRizDiagDPort::CancelBeforeStart()
 
 void CRizDiagDPort::FailWithoutRunning()
 {
-    setDPortStartFailed(m_record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
+    storeDPortStartFailure(m_record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
     SetFinalStatus(RM_STATUS_ERROR_INTERNAL_CALL);
     CRizDiagBase::FailWithoutRunning();
 }
@@ -93,7 +93,7 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
     std::lock_guard lock(m_lock);
     // While this thread waited for the semaphore, another thread may have ended the test.
     if (!m_isFinal) {
-        if (const std::optional<RM_STATUS> status = finishDPortTest(m_board, m_record, mayContinue))
+        if (const std::optional<RM_STATUS> status = readResultsAndEndDPortTest(m_board, m_record, mayContinue))
             SetFinalStatus(*status);
     }
     constexpr int STILL_RUNNING = 1, ENDED = 2;  // only the trace contains these numbers

@@ -42,7 +42,7 @@ static RM_STATUS runIfSupported(std::initializer_list<uint32_t> features,
     return (gMainDiagnostic().*operation)(port, arguments...);
 }
 
-static uint32_t getLoopbackFeature(RM_DIAG_LB_TYPE type)
+static uint32_t getFeatureForLoopbackTest(RM_DIAG_LB_TYPE type)
 {
     static constexpr uint32_t FEATURES[] = {FEATURE_EXTLOOP, FEATURE_INTLOOP, FEATURE_CNA_DDRDMA_TEST,
                                             FEATURE_CNA_MACLOOP_TEST, FEATURE_CNA_PHYLOOP_TEST};
@@ -50,12 +50,12 @@ static uint32_t getLoopbackFeature(RM_DIAG_LB_TYPE type)
 }
 
 // These functions return the feature that a port needs for an infinite test, or for a test with a pattern.
-static uint32_t getInfiniteFeature(uint8_t infinite)
+static uint32_t getFeatureForInfiniteTest(uint8_t infinite)
 {
     return infinite ? uint32_t(FEATURE_INFINITETEST) : NO_FEATURE;
 }
 
-static uint32_t getPatternFeature(const char* pattern)
+static uint32_t getFeatureForTestPattern(const char* pattern)
 {
     return pattern && *pattern ? uint32_t(FEATURE_PATTERNTEST) : NO_FEATURE;
 }
@@ -108,19 +108,20 @@ RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycle
 RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                  uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return runIfSupported(
-        {FEATURE_COMSTAR, getLoopbackFeature(type), getInfiniteFeature(infinite), getPatternFeature(pattern)},
-        &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stopOnError, handle, infinite, pattern,
-        RM_DIAG_STATS_NONE);
+    return runIfSupported({FEATURE_COMSTAR, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
+                           getFeatureForTestPattern(pattern)},
+                          &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stopOnError, handle, infinite,
+                          pattern, RM_DIAG_STATS_NONE);
 }
 
 RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
 {
-    const uint32_t typeFeature = params->type <= RM_DIAG_LB_INTERNAL ? getLoopbackFeature(params->type) : NO_FEATURE;
-    return runIfSupported(
-        {FEATURE_COMSTAR, typeFeature, getInfiniteFeature(params->Infinite), getPatternFeature(params->Pattern)},
-        &CRizDiagnostics::DiagLoopBackTest, port, params->type, params->NumCycles, params->StopFlag, params->handle,
-        params->Infinite, params->Pattern, params->statisticsMode);
+    const uint32_t typeFeature =
+        params->type <= RM_DIAG_LB_INTERNAL ? getFeatureForLoopbackTest(params->type) : NO_FEATURE;
+    return runIfSupported({FEATURE_COMSTAR, typeFeature, getFeatureForInfiniteTest(params->Infinite),
+                           getFeatureForTestPattern(params->Pattern)},
+                          &CRizDiagnostics::DiagLoopBackTest, port, params->type, params->NumCycles, params->StopFlag,
+                          params->handle, params->Infinite, params->Pattern, params->statisticsMode);
 }
 
 RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
@@ -128,10 +129,10 @@ RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8
 {
     // The test of a trunk link is never infinite. But if the caller requests an infinite test, the port must support
     // infinite tests.
-    return runIfSupported(
-        {FEATURE_COMSTAR, getLoopbackFeature(type), getInfiniteFeature(infinite), getPatternFeature(pattern)},
-        &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, NOT_INFINITE,
-        pattern);
+    return runIfSupported({FEATURE_COMSTAR, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
+                           getFeatureForTestPattern(pattern)},
+                          &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle,
+                          NOT_INFINITE, pattern);
 }
 
 RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
@@ -143,7 +144,7 @@ RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOn
 RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                     uint8_t infinite, const char* pattern)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, getPatternFeature(pattern)},
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, getFeatureForTestPattern(pattern)},
                           &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle, infinite, pattern);
 }
 
@@ -156,7 +157,7 @@ RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles,
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, getPatternFeature(pattern)},
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, getFeatureForTestPattern(pattern)},
                           &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError, handle, infinite,
                           pattern);
 }

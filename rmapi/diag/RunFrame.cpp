@@ -16,7 +16,7 @@
 static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
-static bool hasMarks(int board)
+static bool canMarkTests(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -51,7 +51,7 @@ static bool lockDPortTest(int board)
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!hasMarks(board))
+    if (!canMarkTests(board))
         return true;
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
@@ -66,21 +66,21 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!hasMarks(board))
+    if (!canMarkTests(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
         getDPortTestLock(board).reset();
     runningTests[board] &= ~(1u << kind);
 }
 
-void clearAllInUse()
+void clearMarksOfAllTests()
 {
     std::ranges::fill(runningTests, 0);
 }
 
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return hasMarks(board) && runningTests[board] & 1u << kind;
+    return canMarkTests(board) && runningTests[board] & 1u << kind;
 }
 
 // ---- Helpers for running a test

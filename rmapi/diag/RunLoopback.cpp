@@ -51,7 +51,7 @@ static RM_STATUS logAndConvertConfigFailure(int result, int mode)
 }
 
 // Resets the port. If the reset fails, stores the reason in the results, and returns false.
-static bool resetForRetry(int board, int mode, rm_diag_results& results)
+static bool resetPortForRetry(int board, int mode, rm_diag_results& results)
 {
     const int result = resetPort(board);
     if (result != KDL_OK) {
@@ -70,7 +70,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
         trace(TRACE_ADAPTER,
               "[RetryConfigLoopback] KDL_EndLoopback failed (Status=%d, TestType=%d). Trying KDL_ResetAdapter...\n",
               failed, mode);
-        if (!resetForRetry(board, mode, *results))
+        if (!resetPortForRetry(board, mode, *results))
             return 1;
     }
 
@@ -81,7 +81,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     trace(TRACE_ADAPTER,
           "[RetryConfigLoopback] KDL_ConfigLoopback failed (Status=%d, TestType=%d). Trying reset and retry...\n",
           firstResult, mode);
-    if (!resetForRetry(board, mode, *results))
+    if (!resetPortForRetry(board, mode, *results))
         return 1;
 
     const int secondResult = loopback.enter(mode);
@@ -152,9 +152,9 @@ private:
     static constexpr uint32_t DATA_SIZE = 4096;
     static constexpr int NOT_READY_RETRIES = 2, BUSY_RETRIES = 3;
 
-    CycleResult waitForFirstCycle();
-    CycleResult handleResult(uint32_t index, int result);
-    CycleResult compareData(uint32_t index);
+    CycleResult prepareRetryOfFirstCycle();
+    CycleResult handleCycleResult(uint32_t index, int result);
+    CycleResult compareSentAndReceivedData(uint32_t index);
     CycleResult recordFailure(RM_DiagStatus status);
 
     const int m_board;
@@ -174,7 +174,7 @@ CycleResult LoopbackCycles::run(uint32_t index)
     KdlLoopbackRequest request{.length = DATA_SIZE, .transmit = m_sent.data(), .receive = m_received.data()};
     const int result = KDL_RunLoopbackTest(m_board, &request);
     if (result == KDL_NOT_READY && m_isFirstCycle && m_notReadyCount < NOT_READY_RETRIES)
-        return waitForFirstCycle();
+        return prepareRetryOfFirstCycle();
     if (result == KDL_DRIVER_BUSY && m_busyCount < BUSY_RETRIES) {
         ++m_busyCount;
         trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Cycle: %d, Retry#: %d",
@@ -185,12 +185,12 @@ CycleResult LoopbackCycles::run(uint32_t index)
     m_isFirstCycle = false;
     m_busyCount = 0;
     ++atomicWord(m_results.ComplCycles);
-    return handleResult(index, result);
+    return handleCycleResult(index, result);
 }
 
 // Handles an adapter that is not ready for the first cycle. The first call only waits two seconds, because the link may
 // need some time. The second call switches loopback mode off and on again.
-CycleResult LoopbackCycles::waitForFirstCycle()
+CycleResult LoopbackCycles::prepareRetryOfFirstCycle()
 {
     ++m_notReadyCount;
     trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) First cycle. Board not ready. Retrying#%d...\n",
@@ -222,11 +222,11 @@ RM_DiagStatus convertCycleResult(int result)
     return RM_DIAG_STATUS_ERROR;
 }
 
-CycleResult LoopbackCycles::handleResult(uint32_t index, int result)
+CycleResult LoopbackCycles::handleCycleResult(uint32_t index, int result)
 {
     switch (result) {
         case KDL_OK:
-            return compareData(index);
+            return compareSentAndReceivedData(index);
         case KDL_NO_LINK:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: RM_DIAG_STATUS_ERROR_LINK_DOWN.\n");
             rm_printf("\nDiag_RunLoopbackTest: Error: RM_DIAG_STATUS_ERROR_LINK_DOWN.");
@@ -246,7 +246,7 @@ CycleResult LoopbackCycles::handleResult(uint32_t index, int result)
     }
 }
 
-CycleResult LoopbackCycles::compareData(uint32_t index)
+CycleResult LoopbackCycles::compareSentAndReceivedData(uint32_t index)
 {
     if (m_received == m_sent)
         return CycleResult::Passed;

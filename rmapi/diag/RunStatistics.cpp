@@ -16,7 +16,7 @@ RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, Addl
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_NOT_FOUND;
-    const HBA_STATUS status = readWithRefresh(
+    const HBA_STATUS status = readAndRefreshIfStale(
         adapter.handle(), [&] { return HBA_GetPortStatistics(adapter.handle(), FIRST_PORT, statistics); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;

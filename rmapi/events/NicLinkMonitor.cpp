@@ -135,14 +135,14 @@ public:
     }
 
     // Requests the end of the thread. After this call, the thread does not start any further callback.
-    void requestEnd()
+    void requestThreadEnd()
     {
         m_ending = true;
         pthread_kill(m_thread.native_handle(), SIGUSR1);
     }
 
-    // Call this after requestEnd(). If "wait" is true, the function waits until the thread has ended. Otherwise the
-    // thread ends by itself when its current callback has returned.
+    // Call this after requestThreadEnd(). If "wait" is true, the function waits until the thread has ended. Otherwise
+    // the thread ends by itself when its current callback has returned.
     void joinOrDetachThread(bool wait)
     {
         if (wait)
@@ -287,7 +287,7 @@ int unSubscribeForEvent(bool wait)
         ended = std::move(getRunningMonitor().monitor);
         // Request the end while the mutex is locked, because no new monitor can start during this time. Otherwise the
         // old and the new monitor could report the same change.
-        ended->requestEnd();
+        ended->requestThreadEnd();
     }
     // The mutex must be unlocked here: the thread may be executing a callback that starts a new monitor.
     ended->joinOrDetachThread(wait);

@@ -50,7 +50,7 @@ struct Registry {
     {
         return findFirst(registrations, [=](const Registration& each) { return each.number == number; });
     }
-    Call* findCallOfThisThread()
+    Call* findCallbackOfThisThread()
     {
         return findFirst(calls, [](const Call& each) { return each.thread == std::this_thread::get_id(); });
     }
@@ -71,7 +71,7 @@ private:
 // A forked child starts with an empty registry, because it does not have the threads that report events.
 ProcessWide<Registry, AfterFork::Recreate> gRegistry;
 
-Registry& getRegistry()
+Registry& getEventRegistry()
 {
     return gRegistry.get();
 }
@@ -122,7 +122,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 
     // The registration is added before the source of the events is started. So no event is missed, and no other thread
     // can register for the same events in the meantime.
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     std::unique_lock lock(all.mutex);
     if (all.find(port, type))
         return refuse(PORT_EVENT_REGISTERED_ALREADY, "Duplicate registration");
@@ -165,7 +165,7 @@ static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 // Otherwise two callbacks could wait for each other forever.
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     // Unlock the mutex, because the driver library may wait until a running callback returns, and this callback may
     // need the mutex.
     lock.unlock();
@@ -184,7 +184,7 @@ static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std
 
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 {
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     std::unique_lock lock(all.mutex);
     const auto number = reinterpret_cast<uintptr_t>(handle);
     for (const Registration& each : all.registrations)
@@ -196,7 +196,7 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
         return RM_STATUS_ERROR;
     }
     const Registration ended = *found;
-    Call* const ownCall = all.findCallOfThisThread();
+    Call* const ownCall = all.findCallbackOfThisThread();
     if (ownCall) {
         ownCall->isUnregistering = true;
         all.callsChanged.notify_all();
@@ -222,7 +222,7 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 
 void stopPortEvents()
 {
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     std::unique_lock lock(all.mutex);
     const std::list<Registration> registrations = all.registrations;
     lock.unlock();
@@ -234,14 +234,14 @@ void stopPortEvents()
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port)
 {
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     std::lock_guard lock(all.mutex);
     return all.find(port, PORT_EVENT_LINK);
 }
 
 bool hasLinkEventRegistrations()
 {
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     std::lock_guard lock(all.mutex);
     return std::any_of(all.registrations.begin(), all.registrations.end(),
                        [](const Registration& each) { return each.type == PORT_EVENT_LINK; });
@@ -249,7 +249,7 @@ bool hasLinkEventRegistrations()
 
 void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
-    Registry& all = getRegistry();
+    Registry& all = getEventRegistry();
     std::unique_lock lock(all.mutex);
     const Registration* registration = all.find(port, type);
     if (!registration)

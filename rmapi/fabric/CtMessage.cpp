@@ -16,7 +16,7 @@ struct RequestForm {
     uint32_t headerSize;
 };
 
-static RequestForm getRequestForm(uint8_t type)
+static RequestForm getFixedPreambleFields(uint8_t type)
 {
     switch (type) {
         case CT_GS3:
@@ -60,7 +60,7 @@ static RequestForm getRequestForm(uint8_t type)
 
 uint32_t getCtHeaderSize(uint8_t type)
 {
-    return getRequestForm(type).headerSize;
+    return getFixedPreambleFields(type).headerSize;
 }
 
 // ---- Buffers
@@ -104,7 +104,7 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
         *request = nullptr;
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
-    const RequestForm form = getRequestForm(type);
+    const RequestForm form = getFixedPreambleFields(type);
     // For an unknown type, the request gets no preamble.
     if (!form.revision)
         return RM_STATUS_OK;

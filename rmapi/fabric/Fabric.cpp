@@ -32,7 +32,7 @@ public:
 
     ByteWriter payload() { return {bytesOf(m_request) + CT_PREAMBLE_SIZE, m_size - CT_PREAMBLE_SIZE}; }
 
-    int sendThroughAny() { return IssueCtPassthruV2({}, m_request, m_size, m_reply, m_replySize); }
+    int sendThroughAnyPort() { return IssueCtPassthruV2({}, m_request, m_size, m_reply, m_replySize); }
     int sendThrough(HBA_NAME port) { return IssueCtPassthruV3(port, m_request, m_size, m_reply, &m_replySize); }
 
     // The functions below return parts of the reply. Call them only after the request was sent successfully.
@@ -73,7 +73,7 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
     if (!request)
         return int(request.status());
     request.payload().raw(node);
-    if (const int failed = request.sendThroughAny())
+    if (const int failed = request.sendThroughAnyPort())
         return failed;
 
     ByteReader reply = request.replyPayload();

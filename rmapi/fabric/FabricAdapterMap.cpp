@@ -46,7 +46,7 @@ static bool canReachPort(int hbaIndex, int board, const uint8_t port[8])
         return false;
     const HBA_WWN name = loadLe<HBA_WWN>(port);
     HBA_PORTATTRIBUTES attributes{};
-    return readWithRefresh(handle, [&] { return HBA_GetPortAttributesByWWN(handle, name, &attributes); }) ==
+    return readAndRefreshIfStale(handle, [&] { return HBA_GetPortAttributesByWWN(handle, name, &attributes); }) ==
            HBA_STATUS_OK;
 }
 

@@ -142,7 +142,7 @@ private:
             trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber failed..", m_caller);
             return RM_STATUS_ERROR_HBA_BUSY;
         }
-        const HBA_STATUS status = readWithRefresh(m_open.handle(), read);
+        const HBA_STATUS status = readAndRefreshIfStale(m_open.handle(), read);
         trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber..", m_caller);
         return int(status);
     }

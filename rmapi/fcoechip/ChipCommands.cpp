@@ -10,33 +10,33 @@ using namespace chip;
 
 RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode)
 {
-    return mode > CHIP_MAINTENANCE ? RM_STATUS_ERROR_INVALID_ARG : sendForStatus(board, SET_MODE, {mode});
+    return mode > CHIP_MAINTENANCE ? RM_STATUS_ERROR_INVALID_ARG : sendAndCheckStatus(board, SET_MODE, {mode});
 }
 
 RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image)
 {
-    return image > CHIP_GOLDEN_IMAGE ? RM_STATUS_ERROR_INVALID_ARG : sendForStatus(board, RESET, {image});
+    return image > CHIP_GOLDEN_IMAGE ? RM_STATUS_ERROR_INVALID_ARG : sendAndCheckStatus(board, RESET, {image});
 }
 
 RM_STATUS CRM_ZozoviCmd_Panic(int board)
 {
-    return sendForStatus(board, PANIC, {});
+    return sendAndCheckStatus(board, PANIC, {});
 }
 
 RM_STATUS CRM_ZozoviCmd_Diagnostic(int board, uint32_t loops)
 {
-    return sendForStatus(board, DIAGNOSTIC, {loops});
+    return sendAndCheckStatus(board, DIAGNOSTIC, {loops});
 }
 
 RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode)
 {
-    return sendForStatus(board, SET_LOOPBACK, {portId, mode});
+    return sendAndCheckStatus(board, SET_LOOPBACK, {portId, mode});
 }
 
 RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High, uint32_t mac1Low,
                                    uint32_t flags)
 {
-    return sendForStatus(board, SET_FRU_DATA, {mac0Low, mac0High, mac1Low, mac1High, flags});
+    return sendAndCheckStatus(board, SET_FRU_DATA, {mac0Low, mac0High, mac1Low, mac1High, flags});
 }
 
 RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
@@ -46,7 +46,7 @@ RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, ui
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t arguments[] = {address, count, word0, word1, word2, word3};
     const uint32_t usedArguments = 2 + count;  // the address, the count, and `count` words
-    return sendForStatus(board, WRITE_MEMORY, std::span(arguments, usedArguments));
+    return sendAndCheckStatus(board, WRITE_MEMORY, std::span(arguments, usedArguments));
 }
 
 // ---- Commands that read data

@@ -91,7 +91,7 @@ static uint32_t checkChecksum(const std::string& bytes, uint32_t stored)
     return code;
 }
 
-static uint32_t checkFields(const zozovi_image_hdr_t& header, const zozovi_version_hdr_t& trailer)
+static uint32_t checkHeaderFields(const zozovi_image_hdr_t& header, const zozovi_version_hdr_t& trailer)
 {
     const size_t maxImageLength = header.file_length - sizeof trailer;
     const std::pair<bool, const FileError&> rules[] = {
@@ -108,7 +108,7 @@ static uint32_t checkFields(const zozovi_image_hdr_t& header, const zozovi_versi
     return RM_STATUS_OK;
 }
 
-static uint32_t checkContent(ChipFile& file)
+static uint32_t checkFileContent(ChipFile& file)
 {
     const size_t size = file.bytes.size();
     const auto header = ByteReader(file.bytes.data(), size).raw<zozovi_image_hdr_t>();
@@ -120,7 +120,7 @@ static uint32_t checkContent(ChipFile& file)
     const auto trailer = loadLe<zozovi_version_hdr_t>(&file.bytes[size - sizeof(zozovi_version_hdr_t)]);
     file.type = trailer.type;
     const uint32_t code = checkChecksum(file.bytes, trailer.checksum);
-    return code ? code : checkFields(header, trailer);
+    return code ? code : checkHeaderFields(header, trailer);
 }
 
 static uint32_t readAndCheckFile(const char* path, ChipFile& file, uint32_t& length)
@@ -140,7 +140,7 @@ try {
         return logOpenError();
     if (file.bytes.size() % WORD_SIZE != 0)  // check again, because the file can have changed since stat()
         return logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
-    return checkContent(file);
+    return checkFileContent(file);
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_MEMORY;
 }

@@ -26,7 +26,7 @@ try {
 }
 
 // Skips the header of a response, and returns the number of 16 bits that the header contains.
-static uint16_t readHeaderNumber(ByteReader& in)
+static uint16_t skipHeaderAndReadNumber(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
     const uint16_t number = in.u16le();
@@ -70,7 +70,7 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            const uint16_t count = readHeaderNumber(in);
+            const uint16_t count = skipHeaderAndReadNumber(in);
             while (logs.size() < count && in.ok())
                 logs.push_back(readLogInfo(in));
             return in.ok();
@@ -83,7 +83,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = readHeaderNumber(in);
+            const uint16_t head = skipHeaderAndReadNumber(in);
             return readRing(in, info.entries, info.entrySize, head, log);
         });
 }

@@ -70,7 +70,7 @@ RM_STATUS chip::send(int board, const ChipCommand& command, std::span<const uint
     return IssueZozoviCommand(board, words, count * WORD_SIZE, count, response, &length);
 }
 
-RM_STATUS chip::sendForStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments)
+RM_STATUS chip::sendAndCheckStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments)
 {
     uint32_t status = 0;
     return send(board, command, arguments, &status, sizeof status);

@@ -71,11 +71,11 @@ struct Value {
 RM_STATUS send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
                uint32_t length);
 // Sends a command whose response contains only the chip's status.
-RM_STATUS sendForStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments);
+RM_STATUS sendAndCheckStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments);
 
-inline RM_STATUS sendForStatus(int board, const ChipCommand& command, std::initializer_list<uint32_t> arguments)
+inline RM_STATUS sendAndCheckStatus(int board, const ChipCommand& command, std::initializer_list<uint32_t> arguments)
 {
-    return sendForStatus(board, command, std::span(arguments.begin(), arguments.size()));
+    return sendAndCheckStatus(board, command, std::span(arguments.begin(), arguments.size()));
 }
 
 // Sends a command that reads data. These commands have two arguments: `selector` is the number of a port, a channel or

@@ -39,7 +39,7 @@ static RM_STATUS readConfiguration(int board, ZozoviParams& params)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS readFirmware(int board, ZozoviParams& params)
+static RM_STATUS readFirmwareVersionAndStatus(int board, ZozoviParams& params)
 {
     ZozoviInit init;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetInit(board, &init))
@@ -61,7 +61,7 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto read = [&] {
         const RM_STATUS failed = readConfiguration(board, *params);
-        return failed ? failed : readFirmware(board, *params);
+        return failed ? failed : readFirmwareVersionAndStatus(board, *params);
     };
     return switchMode ? runInChipSession(board, read) : read();
 }
@@ -90,13 +90,13 @@ RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t parameter, uint32_t value)
             params.ConfigPauseType = value;
         else
             params.ConfigPPPPriority = value;
-        return chip::sendForStatus(board, chip::SET_PAUSE, {params.ConfigPauseType, params.ConfigPPPPriority});
+        return chip::sendAndCheckStatus(board, chip::SET_PAUSE, {params.ConfigPauseType, params.ConfigPPPPriority});
     });
 }
 
 static RM_STATUS sendValueInChipSession(int board, const ChipCommand& command, uint32_t value)
 {
-    return runInChipSession(board, [&] { return chip::sendForStatus(board, command, {value}); });
+    return runInChipSession(board, [&] { return chip::sendAndCheckStatus(board, command, {value}); });
 }
 
 RM_STATUS CRM_SetZozoviParamFcoeCos(int board, uint32_t value)

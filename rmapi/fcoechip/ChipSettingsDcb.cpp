@@ -59,7 +59,7 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runOnSecondGeneration(board, nullptr, [&] { return sendForStatus(board, SET_PFC_FLAG, {flag}); });
+    return runOnSecondGeneration(board, nullptr, [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
@@ -100,7 +100,8 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
     return runOnSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
         if (!areGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
-        return sendForStatus(board, SET_ETS, std::bit_cast<std::array<uint32_t, SET_ETS.requestWords - 1>>(*groups));
+        return sendAndCheckStatus(board, SET_ETS,
+                                  std::bit_cast<std::array<uint32_t, SET_ETS.requestWords - 1>>(*groups));
     });
 }
 
@@ -153,7 +154,7 @@ RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
             out.u32le(params->off.FcMap);
             out.u16le(params->off.value);
         }
-        return sendForStatus(board, SET_FIP, arguments);
+        return sendAndCheckStatus(board, SET_FIP, arguments);
     });
 }
 

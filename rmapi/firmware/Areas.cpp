@@ -212,8 +212,9 @@ uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* stepNam
     command.bytes[AREA_OFFSET] = static_cast<uint8_t>(m_image.header.exit_swi);  // contains the number of the area
     // Only a command with data can fail because of the signature.
     const uint32_t expectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
-    const uint32_t failed = step == START_ERASE ? command.issueFirstErase(m_board, getFirmwarePartBit(m_image.header))
-                                                : command.issue(m_board, expectedStatus);
+    const uint32_t failed = step == START_ERASE
+                                ? command.sendFirstEraseCommand(m_board, getFirmwarePartBit(m_image.header))
+                                : command.issue(m_board, expectedStatus);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", stepName, command.status());
     m_progress = command.bytes[PROGRESS_OFFSET];
@@ -225,14 +226,14 @@ uint32_t AreaWriter::erase()
 {
     constexpr std::chrono::minutes TIME_LIMIT{2};
     const auto deadline = std::chrono::steady_clock::now() + TIME_LIMIT;
-    const auto issueErase = [&](Step step, uint32_t address, const char* stepName) {
+    const auto sendEraseCommand = [&](Step step, uint32_t address, const char* stepName) {
         FlashCommand command(MBX_LOAD_AREA, FLASH_ERASE, address, m_image.header.Area_Size);
         return issue(command, step, stepName);
     };
-    uint32_t failed = issueErase(START_ERASE, m_image.header.imagebase, "StartFlashErase");
+    uint32_t failed = sendEraseCommand(START_ERASE, m_image.header.imagebase, "StartFlashErase");
     while (!failed && m_progress != ERASE_COMPLETE) {
         const bool isTooSlow = std::chrono::steady_clock::now() > deadline;
-        failed = isTooSlow ? FLASH_STUCK : issueErase(CONTINUE_ERASE, m_address, "ContinueFlashErase,");
+        failed = isTooSlow ? FLASH_STUCK : sendEraseCommand(CONTINUE_ERASE, m_address, "ContinueFlashErase,");
     }
     return failed;
 }
@@ -263,7 +264,7 @@ uint32_t AreaWriter::write(FILE* file)
 }  // namespace
 
 // Replaces an area of flash with the image.
-static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind)
+static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind)
 {
     if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
         return damaged;
@@ -298,7 +299,7 @@ int SkipAWC(int board, uint32_t imageFamily)
 }
 
 // Sets isInFlash to true if the flash already contains the kernel (AWC image) of the file.
-static uint32_t findKernelInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
+static uint32_t checkKernelIsInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
 {
     // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
     // kernel was written after the adapter had started.
@@ -346,7 +347,7 @@ static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const
     if (const uint32_t refused =
             ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, ONLY_CHECK, signedFlag))
         return refused;
-    if (const uint32_t failed = writeArea(rules.board, file, image, checksumKind))
+    if (const uint32_t failed = replaceFlashArea(rules.board, file, image, checksumKind))
         return failed;
     if (programList)
         programList->insert(programList->end(), newPrograms.begin(), newPrograms.end());
@@ -360,7 +361,7 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
 {
     if (const uint32_t refused = checkBootArea(AdapterFamily(board), file, image))
         return refused;
-    if (const uint32_t failed = writeArea(board, file, image, checksumKind))
+    if (const uint32_t failed = replaceFlashArea(board, file, image, checksumKind))
         return failed;
     constexpr uint32_t SUCCEEDED = 1;
     const uint32_t result = BuildWakeupParms2Mb_BWC(board, fileKind, file, image.offset, &image.header, &record);
@@ -389,14 +390,14 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
-            if (const uint32_t failed = fileKind == KIND_ALL ? findKernelInFlash(board, file, image, isInFlash) : 0;
+            if (const uint32_t failed = fileKind == KIND_ALL ? checkKernelIsInFlash(board, file, image, isInFlash) : 0;
                 failed || isInFlash)
                 return failed;
             [[fallthrough]];
         case FILE_TYPE_FWC:
             if (const uint32_t refused = installImageKey(board, file, image, signedFlag))
                 return refused;
-            return writeArea(board, file, image, checksumKind);
+            return replaceFlashArea(board, file, image, checksumKind);
         default:
             return IMAGE_UNKNOWN_KIND;
     }

@@ -59,7 +59,7 @@ uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uin
 }
 
 // Enters a new boot area in the record, and updates the expansion ROM.
-static uint32_t enterBootArea(int board, uint32_t version, WakeupRecord& record)
+static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRecord& record)
 {
     const uint32_t versionInRom = record.expansionRom.words[0];
     int changed = 0;
@@ -76,13 +76,13 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
 {
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
-    const uint32_t failed = fileKind == KIND_ALL ? enterBootArea(board, header->AVersion, *record) : 0;
+    const uint32_t failed = fileKind == KIND_ALL ? recordBootAreaAndUpdateRom(board, header->AVersion, *record) : 0;
     return failed ? replaceAmbiguousFailure(failed) : 1;  // 1 means success
 }
 
 // Updates the boot BIOS in the expansion ROM. Does nothing if the ROM is empty, or if the record names one program for
 // the ROM and a different one as the boot BIOS.
-static uint32_t updateBootBios(int board, WakeupRecord& record, int& changed)
+static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& changed)
 {
     if (record.expansionRom.words[0] == 0)
         return 0;
@@ -108,7 +108,8 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
         int changed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
             changed = setWakeupProgram(board, program.id, record);
-        else if (const uint32_t failed = fileKind == KIND_DWC || mode == 1 ? updateBootBios(board, record, changed) : 0)
+        else if (const uint32_t failed =
+                     fileKind == KIND_DWC || mode == 1 ? updateBootBiosInRom(board, record, changed) : 0)
             return replaceAmbiguousFailure(failed);
         hasChanged = hasChanged || changed;
     }

@@ -57,7 +57,7 @@ static uint64_t getErasedSize(const AbsoluteImage& image)
 
 // Replaces all overlays in the wake-up record with those of the new image. The old overlays will be erased, and the
 // adapter would not start if the record still named one of them.
-static void replaceOverlays(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
+static void replaceOverlaysInRecord(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
     setWakeupProgramsFromImage(file, image.header, getFlashBase(family), record);
@@ -78,11 +78,11 @@ static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
     for (uint64_t offset = 0; offset < getErasedSize(image); offset += BLOCK_SIZE) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset),
                              BLOCK_SIZE);
-        // From the first erased block on, the adapter is half-written. issueFirstErase() marks the adapter as
+        // From the first erased block on, the adapter is half-written. sendFirstEraseCommand() marks the adapter as
         // half-written before it sends the command.
         const bool isFirstBlock = offset == 0;
         const uint32_t failed = isFirstBlock
-                                    ? command.issueFirstErase(board, getWrittenParts(AdapterFamily(board), image))
+                                    ? command.sendFirstEraseCommand(board, getWrittenParts(AdapterFamily(board), image))
                                     : command.issue(board);
         if (failed)
             return failed;
@@ -127,7 +127,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return result;
     const bool hasPrograms = result == HAS_PROGRAMS;
     if (hasPrograms)
-        replaceOverlays(family, file, image, record);
+        replaceOverlaysInRecord(family, file, image, record);
     if (checksumKind == WITH_CHECKSUMS && checkChecksum(file, 0, image.size(checksumKind)) != 0)
         return IMAGE_BAD_CHECKSUM;
     if (const uint32_t failed = writeImage(board, file, image))

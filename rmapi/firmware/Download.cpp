@@ -43,7 +43,7 @@ Versions readFunctionVersions(const HBA_NAME& function, uint32_t firmwareTag, ui
 Versions readAdapterVersions(HBA_HANDLE handle)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
-    if (readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
+    if (readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
         return {};
     return {attributes.FirmwareVersion, attributes.OptionROMVersion};
 }
@@ -109,7 +109,7 @@ bool PortDownload::downloadIfLocked(const Lock& lock, RM_STATUS& status)
     m_uncut.emplace();
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
-    m_isSecureFirmwareOff = m_portsShareFirmware && readIsSecureFirmwareOff(m_port, m_board);
+    m_isSecureFirmwareOff = m_portsShareFirmware && readWhetherSecureFirmwareIsOff(m_port, m_board);
     return true;
 }
 

@@ -275,7 +275,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 
     const auto [resetKind, result] = decideReset(board, kind, downloadResult);
     if (resetKind == NO_RESET)
-        return isInternalCode(result) ? convertDownloadFailure(result) : result;
+        return isInternalResultCode(result) ? convertDownloadFailure(result) : result;
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
         return convertDownloadFailure(result);

@@ -28,11 +28,11 @@ uint32_t FlashCommand::issue(int board, uint32_t expectedStatus)
 {
     constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
     const int replySize = word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE;
-    const int failed = issueAndRecordFailure(board, *this, replySize);
+    const int failed = sendMailboxAndRecordFailure(board, *this, replySize);
     return failed && expectedStatus && status() == expectedStatus ? expectedStatus : static_cast<uint32_t>(failed);
 }
 
-uint32_t FlashCommand::issueFirstErase(int board, uint8_t parts)
+uint32_t FlashCommand::sendFirstEraseCommand(int board, uint8_t parts)
 {
     const auto completeParts = static_cast<uint8_t>(parts & ~refreshHalfWrittenParts(board));
     beginPart(board, parts);

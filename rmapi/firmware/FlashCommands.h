@@ -27,12 +27,12 @@ public:
     // Copies the next bytes of the file into the command: as many as the argument `length` of the constructor says. If
     // asWords is true, converts the data from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
-    // Sends the command. Returns 0, or the result of issueAndRecordFailure(). If the command fails with expectedStatus,
-    // returns this mailbox status instead.
+    // Sends the command. Returns 0, or the result of sendMailboxAndRecordFailure(). If the command fails with
+    // expectedStatus, returns this mailbox status instead.
     uint32_t issue(int board, uint32_t expectedStatus = 0);
     // Sends the first command that erases flash. Before that, the function marks the given parts as half-written (see
     // HalfWritten.h). If the adapter refuses the command, the function removes these marks again.
-    uint32_t issueFirstErase(int board, uint8_t parts);
+    uint32_t sendFirstEraseCommand(int board, uint8_t parts);
 };
 
 // Divides a transfer into pieces of at most PIECE_SIZE bytes, and calls send(offset, length, isLast) for each piece.

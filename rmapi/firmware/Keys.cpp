@@ -32,10 +32,10 @@ public:
     }
     // Sends a command that reads or sets the key. After a failure, writes `name`, the name of the command, to the
     // trace.
-    uint32_t issueKeyCommand(const char* name, uint32_t board)
+    uint32_t sendKeyCommand(const char* name, uint32_t board)
     {
         constexpr uint16_t UNKNOWN_COMMAND = 0xF06;
-        const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY_KEY, *this);
+        const int result = sendRepeatedCommand(static_cast<int>(board), repeated::SECURITY_KEY, *this);
         if (result == 0)
             return 0;
         traceFailure(name, board, result);
@@ -63,7 +63,7 @@ uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry)
     std::ranges::reverse_copy(entry->parameters, command.bytes + PARAMETERS_OFFSET);
     std::ranges::copy(entry->key, command.bytes + KEY_OFFSET);
     SwapDataBlock(command.bytes + ID_OFFSET, entry->id, ID_SIZE_IN_MAILBOX);
-    return command.issueKeyCommand("SetKEK", board);
+    return command.sendKeyCommand("SetKEK", board);
 }
 
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
@@ -72,7 +72,7 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
     if (!idOut || !length || *length < KEY_ID_SIZE)
         return KEY_FAILED;
     SecurityCommand command(SecurityCommand::GET_KEY_ID);
-    if (const uint32_t failed = command.issueKeyCommand("GetKEK_ID", board))
+    if (const uint32_t failed = command.sendKeyCommand("GetKEK_ID", board))
         return failed;
     *length = command.word(LENGTH_WORD);
     SwapDataBlock(idOut, command.bytes + ID_OFFSET, ID_SIZE_IN_MAILBOX);
@@ -82,7 +82,7 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
 uint32_t ZeroizeSecurityData(uint32_t board)
 {
     SecurityCommand command(SecurityCommand::ZEROIZE);
-    const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
+    const int result = sendRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
     // The adapter restarts after this command, possibly before it has replied. So a timeout is not a failure.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
@@ -155,7 +155,7 @@ static uint32_t installKeys(uint32_t board, const std::vector<const KekEntry*>& 
 
 uint32_t ProcessKek(uint32_t board, const char* targetId, int)
 {
-    const KekEntry* target = targetId ? findKek(targetId) : nullptr;
+    const KekEntry* target = targetId ? findKeyEncryptionKey(targetId) : nullptr;
     if (!target) {
         traceStep("Error: Target KEK ID for download was not known.");
         return KEY_FAILED;

@@ -28,7 +28,7 @@ std::string statusText(RM_STATUS status)
     return text;
 }
 
-bool readIsSecureFirmwareOff(const HBA_NAME& port, int board)
+bool readWhetherSecureFirmwareIsOff(const HBA_NAME& port, int board)
 {
     if (!hasFeature(port, FEATURE_SECURE_FW_SUPPORTED))
         return false;

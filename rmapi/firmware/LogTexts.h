@@ -11,4 +11,4 @@ const char* fileNameAfterBackslash(const char* path);
 std::string statusText(RM_STATUS status);  // returns an empty text for a status code that has no text
 // Returns true if the adapter reports that secure firmware is disabled, and false if this cannot be read. Writes the
 // state to the log of the library.
-bool readIsSecureFirmwareOff(const HBA_NAME& port, int board);
+bool readWhetherSecureFirmwareIsOff(const HBA_NAME& port, int board);

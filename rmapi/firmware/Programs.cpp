@@ -85,7 +85,7 @@ static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
               rules.board, id.type(), id.family());
         return IMAGE_INCOMPATIBLE;
     }
-    if (listResult.needsTable())
+    if (listResult.needsCheckByTable())
         return id.type() == PROGRAM_TEST
                    ? 0
                    : checkProgramByTable(static_cast<int>(rules.family), id, static_cast<char>(rules.oemFlag));

@@ -82,7 +82,7 @@ private:
     ObjectCheck findObjectCheck(bool isConverged);
     RM_STATUS readAttributes();
     RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
-    RM_STATUS checkBySra(const AttributeValues& attributes, int board);
+    RM_STATUS checkFileForOlderAdapter(const AttributeValues& attributes, int board);
     RM_STATUS logFailure(RM_STATUS status, const char* additionalText = "") const;
 
     const HBA_NAME m_port;
@@ -151,7 +151,7 @@ RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int b
 }
 
 // Checks a file for an older adapter. GetSra() describes the file and may already refuse it.
-RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
+RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attributes, int board)
 {
     const uint32_t family = attributes.number(FamilyCode);  // 0 if the family could not be read
     if (family == 0)
@@ -190,16 +190,16 @@ RM_STATUS Verification::run(int board)
         return logFailure(m_readFailure);
     if (checkObject) {
         const RM_STATUS status = checkObject(m_path);
-        return logFailure(status,
-                          status && readIsSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
+        return logFailure(
+            status, status && readWhetherSecureFirmwareIsOff(m_port, board) ? ". Secure Firmware is disabled." : "");
     }
 
     if (const RM_STATUS failed = readAttributes())
         return failed;
     const AttributeValues attributes(m_attributeBlock, sizeof m_attributeBlock);
     if (!isConverged)
-        return checkBySra(attributes, board);
-    const std::optional<uint32_t> device = attributes.find32(DeviceId);
+        return checkFileForOlderAdapter(attributes, board);
+    const std::optional<uint32_t> device = attributes.findNumber32(DeviceId);
     if (!device)
         return RM_STATUS_ERROR_HBA_BUSY;
     return logFailure(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),

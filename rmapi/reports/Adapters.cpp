@@ -156,7 +156,7 @@ using Ports = std::vector<const FoundPort*>;
 // An adapter record can contain only one kind of storage functions: FCoE or iSCSI. The first port decides which kind
 // stays in the list. Removes the functions of the other kind, and returns them. Also removes and returns the NIC
 // functions of physical ports that have only the other kind.
-static Ports extractOtherStorageKind(Ports& ports)
+static Ports extractPortsOfOtherStorageKind(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);
     if (firstKind != PortKind::fcoe && firstKind != PortKind::iscsi)
@@ -206,7 +206,7 @@ void createAdapters(_HOSTINFO& host)
         std::ranges::stable_sort(ports, {}, [](const FoundPort* port) {
             return std::pair(getPortKind(port->info) == PortKind::nic, getPortKind(port->info) != PortKind::fc);
         });
-        const Ports otherStorage = extractOtherStorageKind(ports);
+        const Ports otherStorage = extractPortsOfOtherStorageKind(ports);
         addAdapter(host, ports);
         if (!otherStorage.empty())
             addAdapter(host, otherStorage);

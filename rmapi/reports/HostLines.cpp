@@ -7,7 +7,7 @@ namespace report {
 
 // Removes the text before the first of the end characters, or the whole text if it contains none of them. Returns the
 // removed text.
-static std::string_view extractUntil(std::string_view& text, const char* endCharacters)
+static std::string_view extractTextUntil(std::string_view& text, const char* endCharacters)
 {
     const std::string_view extracted = text.substr(0, text.find_first_of(endCharacters));
     text.remove_prefix(extracted.size());
@@ -27,13 +27,13 @@ static bool skipCharacter(std::string_view& text, char character)
 static std::string_view extractAddress(std::string_view& text)
 {
     if (skipCharacter(text, '[')) {
-        const std::string_view address = extractUntil(text, "]");
+        const std::string_view address = extractTextUntil(text, "]");
         return skipCharacter(text, ']') ? address : "";
     }
     // A line with an IPv4 address contains at most one ':', which precedes the port number. An IPv6 address itself
     // contains more.
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
-    const std::string_view address = extractUntil(text, isV6 ? " \t#" : " \t:#");
+    const std::string_view address = extractTextUntil(text, isV6 ? " \t#" : " \t:#");
     // A '#' directly after the address does not start the host name, so the line "10.1.2.3#one" contains no name. With
     // a blank before the '#', the name would be "one".
     skipCharacter(text, '#');
@@ -52,11 +52,11 @@ std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
     if (host.address.empty())
         return std::nullopt;
     if (skipCharacter(text, ':'))
-        host.port = strtoll(std::string(extractUntil(text, " \t#")).c_str(), nullptr, 0);
-    extractUntil(text, "#");
+        host.port = strtoll(std::string(extractTextUntil(text, " \t#")).c_str(), nullptr, 0);
+    extractTextUntil(text, "#");
     skipCharacter(text, '#');
     text = withoutLeadingBlanks(text);
-    host.hostName = extractUntil(text, BLANKS);
+    host.hostName = extractTextUntil(text, BLANKS);
     return host;
 }
 

@@ -48,7 +48,7 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     if (block.status() == RM_STATUS_ERROR_NOT_SUPPORTED)
         block = AttributeReply(host, RM_GetHBAAttributes, name);
     const AttributeValues values = block.values();
-    const auto family = values.find32(FamilyCode);
+    const auto family = values.findNumber32(FamilyCode);
     if (!block.hasAdapterAttributes() || !values.findText(HostName) || !values.findText(Manufacturer) || !family)
         return std::nullopt;
 
@@ -64,7 +64,7 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertToFunctionFlags(values);
-    const auto model = values.find32(VpdModelName);
+    const auto model = values.findNumber32(VpdModelName);
     port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
 }

@@ -86,8 +86,8 @@ void copyEntry(Entry& to, const OASDriverEntry& from)
 
 // Implements RIZ_GetOASLunList and RIZ_GetOASLunListV2, whose lists have different types.
 template <typename List>
-RM_STATUS fillCallersList(const HBA_NAME& port, const HBA_NAME& initiator, const HBA_NAME& target, int selector,
-                          List* luns)
+RM_STATUS fillOasLunList(const HBA_NAME& port, const HBA_NAME& initiator, const HBA_NAME& target, int selector,
+                         List* luns)
 {
     Path path{0, initiator, target};
     if (const RM_STATUS failed = findOasBoard(port, path.board))
@@ -145,7 +145,7 @@ constexpr Writer INFO_WRITER = {
 };
 
 // Reads the LUN's setting from the current list. A LUN that is not in the list is switched off.
-RM_STATUS readCurrentSetting(const Path& path, uint64_t lun, Setting& setting)
+RM_STATUS readCurrentOasSetting(const Path& path, uint64_t lun, Setting& setting)
 {
     EntryList<OASDriverList> list;
     if (const RM_STATUS failed = readAllOasLuns(path, OAS_CURRENT, list))
@@ -159,18 +159,19 @@ RM_STATUS readCurrentSetting(const Path& path, uint64_t lun, Setting& setting)
     return RM_STATUS_OK;
 }
 
-// If the caller wants to change only one list, changeLun() passes the value of OasOption to the driver library, which
-// expects a value of OasList. So the constants for the same list must be equal in both types.
+// If the caller wants to change only one list, changeOasSetting() passes the value of OasOption to the driver library,
+// which expects a value of OasList. So the constants for the same list must be equal in both types.
 static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
 
-bool isKnownOption(int option)
+bool isValidOasOption(int option)
 {
     return option == OAS_DRIVER_ONLY || option == OAS_CONFIGURATION_ONLY || option == OAS_BOTH;
 }
 
 // Changes the LUN in one list or, with OAS_BOTH, in both. If one of two changes fails, restores the previous setting in
 // the current list.
-RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting, Setting previous)
+RM_STATUS changeOasSetting(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting,
+                           Setting previous)
 {
     if (option != OAS_BOTH)
         return writer.convertResult(writer.write(path, option, lun, setting));
@@ -192,7 +193,7 @@ RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t
     return writer.convertResult(result);
 }
 
-RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
+RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option)
 {
     EntryList<OASDriverList> lists[2];
     for (int selector : {OAS_CURRENT, OAS_CONFIGURED})
@@ -218,13 +219,13 @@ RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
 
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns)
 {
-    return fillCallersList(port, initiator, target, selector, luns);
+    return fillOasLunList(port, initiator, target, selector, luns);
 }
 
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
                               RM_OAS_LUN_LIST_V2* luns)
 {
-    return fillCallersList(port, initiator, target, selector, luns);
+    return fillOasLunList(port, initiator, target, selector, luns);
 }
 
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option)
@@ -232,17 +233,17 @@ RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
     Path path{0, initiator, target};
     if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
-    if (!isKnownOption(option) || (lun == OAS_ALL_LUNS && state))
+    if (!isValidOasOption(option) || (lun == OAS_ALL_LUNS && state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (lun == OAS_ALL_LUNS)
-        return switchAllOff(path, STATE_WRITER, option);
+        return switchOffAllOasLuns(path, STATE_WRITER, option);
 
     Setting previous{};
     if (option == OAS_BOTH)
-        if (const RM_STATUS failed = readCurrentSetting(path, lun, previous))
+        if (const RM_STATUS failed = readCurrentOasSetting(path, lun, previous))
             return failed;
     // STATE_WRITER does not write the priority, so the value 0 has no effect.
-    return changeLun(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
+    return changeOasSetting(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
 }
 
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option, const RM_OAS_LUN_INFO* info)
@@ -251,16 +252,16 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     Path path{0, initiator, target};
     if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
-    if (!isKnownOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
+    if (!isValidOasOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (info->lun == OAS_ALL_LUNS)
-        return switchAllOff(path, INFO_WRITER, option);
+        return switchOffAllOasLuns(path, INFO_WRITER, option);
 
     Setting previous{};
-    if (const RM_STATUS failed = readCurrentSetting(path, info->lun, previous)) {
+    if (const RM_STATUS failed = readCurrentOasSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);
         return failed;
     }
-    return changeLun(path, INFO_WRITER, option, info->lun, {static_cast<uint8_t>(info->state), info->priority},
-                     previous);
+    return changeOasSetting(path, INFO_WRITER, option, info->lun, {static_cast<uint8_t>(info->state), info->priority},
+                            previous);
 }

@@ -86,7 +86,7 @@ bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
 // Reads the WWNs of one end of a connection from a controller's address. The key is ",traddr=" for the target or
 // ",host_traddr=" for the local port. The address has this form:
 // "traddr=nn-0x20..:pn-0x21..,host_traddr=nn-0x20..:pn-0x10.."
-bool parseConnectionEnd(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
+bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
     char nodeText[24], portText[24];
     // The first key of the address does not follow a comma. So a comma is added for the search, and subtracted below.
@@ -113,7 +113,7 @@ bool readPort(const std::string& host, FcPort& port)
 }
 
 // Adds the controller to the list if it is connected through Fibre Channel. Returns false if sysfs cannot be read.
-bool readController(const std::string& name, std::vector<Controller>& controllers)
+bool readAndAddFcController(const std::string& name, std::vector<Controller>& controllers)
 {
     Controller controller{.directory = CONTROLLER_DIRECTORY + name + '/'};
     std::string address, transport;
@@ -127,8 +127,8 @@ bool readController(const std::string& name, std::vector<Controller>& controller
         return false;
     if (transport.find("fc") == std::string::npos)
         return true;
-    if (parseConnectionEnd(address, ",traddr=", controller.targetNode, controller.targetPort) &&
-        parseConnectionEnd(address, ",host_traddr=", controller.localNode, controller.localPort))
+    if (parseConnectionEndpoint(address, ",traddr=", controller.targetNode, controller.targetPort) &&
+        parseConnectionEndpoint(address, ",host_traddr=", controller.localNode, controller.localPort))
         controllers.push_back(controller);
     else
         trace(TRACE_DETAIL, "[findSysfsInfo]: getTargetWwnsFromConnectionAddress: status=%d, address=%s",
@@ -163,8 +163,9 @@ RM_STATUS findSysfsInfo(SysfsInfo& info)
         trace(TRACE_DETAIL, "[findSysfsInfo]: no Dovove FC host device(s) detected.");
         return RM_STATUS_ERROR;
     }
-    const bool allRead = std::all_of(controllers.begin(), controllers.end(),
-                                     [&](const std::string& name) { return readController(name, info.controllers); });
+    const bool allRead = std::all_of(controllers.begin(), controllers.end(), [&](const std::string& name) {
+        return readAndAddFcController(name, info.controllers);
+    });
     return allRead ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 

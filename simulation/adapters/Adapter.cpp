@@ -14,7 +14,7 @@ bool areOnSameAdapter(const PortState& a, const PortState& b)
 }
 
 // Starts the firmware in the flash. If the flash does not contain complete firmware, the port is dead.
-void startFromFlash(Port& port)
+void startFirmwareFromFlash(Port& port)
 {
     NextStart& start = nextStartOf(port);
     // If the flash has not changed since the last start, the port runs the same firmware as before.
@@ -35,7 +35,7 @@ void activateChanges(Port& port, Change change)
     std::lock_guard lock(port);
     // SLI-3 ports start the programs in their flash. The firmware of SLI-4 adapters is a flash object, which is handled
     // below.
-    startFromFlash(port);
+    startFirmwareFromFlash(port);
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard adapterLock(adapter);
     SharedState& state = sharedStateOf(adapter);

@@ -43,7 +43,7 @@ bool matchesPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], c
     }
 }
 
-bool areForSamePort(const Binding& a, const Binding& b)
+bool areBindingsForSamePort(const Binding& a, const Binding& b)
 {
     return a.by == b.by && matchesPort(a, b.fcId, b.wwnn, b.wwpn);
 }
@@ -60,7 +60,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
 {
     BindingState& state = stateOf(port, from);
     for (const Binding& existing : bindings(port, from)) {
-        if (areForSamePort(existing, binding))
+        if (areBindingsForSamePort(existing, binding))
             return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
         if (existing.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
@@ -86,8 +86,8 @@ bool removeBinding(Port& port, const Binding& binding)
 {
     BindingState& state = stateOf(port, BindingSet::Stored);
     Binding* const end = state.bindings + state.count;
-    Binding* const newEnd =
-        std::remove_if(state.bindings, end, [&](const Binding& existing) { return areForSamePort(existing, binding); });
+    Binding* const newEnd = std::remove_if(
+        state.bindings, end, [&](const Binding& existing) { return areBindingsForSamePort(existing, binding); });
     state.count = static_cast<uint32_t>(newEnd - state.bindings);
     return newEnd != end;
 }

@@ -23,7 +23,7 @@ struct CallOfProcess : Call {
 };
 
 // These functions return the calls since resetCallCounts().
-std::vector<Call> callsMade();
+std::vector<Call> getCallsSinceReset();
 std::vector<CallOfProcess> callsOfProcesses();
 
 }  // namespace sim

@@ -14,7 +14,7 @@ void changeAllPorts(void (*change)(Port& port))
 
 // Restarts the adapter of the port, and loads the driver again. `reset` is Change::Reset, or Change::PowerOn if the
 // adapter has also lost its power.
-void rebootPort(Port& port, Change reset)
+void restartAdapterAndDriver(Port& port, Change reset)
 {
     {
         std::lock_guard guard(port);
@@ -25,12 +25,12 @@ void rebootPort(Port& port, Change reset)
     notifyChange(port, reset);
     notifyChange(port, Change::Driver);
     std::lock_guard guard(port);
-    setLink(port, linkAfterStart(port.state()));
+    setLink(port, getLinkStateAfterStart(port.state()));
 }
 
 }  // namespace
 
-LinkState linkAfterStart(const PortState& state)
+LinkState getLinkStateAfterStart(const PortState& state)
 {
     if (state.link == LinkState::Unplugged)
         return state.link;
@@ -55,7 +55,7 @@ void setTemperature(Port& port, int celsius, bool overheated)
         port->temperature = celsius;
         port->overheated = overheated;
     }
-    const int warningLimit = static_cast<int>(port.settingNumber("temperature.warning"));  // 0 for no warnings
+    const int warningLimit = static_cast<int>(port.getNumericSetting("temperature.warning"));  // 0 for no warnings
     TemperatureEvent event = TemperatureEvent::Normal;
     if (overheated)
         event = TemperatureEvent::Critical;
@@ -67,9 +67,9 @@ void setTemperature(Port& port, int celsius, bool overheated)
 void reboot(bool cold)
 {
     if (cold)
-        changeAllPorts([](Port& port) { rebootPort(port, Change::PowerOn); });
+        changeAllPorts([](Port& port) { restartAdapterAndDriver(port, Change::PowerOn); });
     else
-        changeAllPorts([](Port& port) { rebootPort(port, Change::Reset); });
+        changeAllPorts([](Port& port) { restartAdapterAndDriver(port, Change::Reset); });
 }
 
 void reloadDriver()

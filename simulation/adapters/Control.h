@@ -12,7 +12,7 @@ namespace sim {
 void setLink(Port& port, LinkState state);
 // Returns the state that the link has after a start of the adapter. Each start brings the link up, except if the cable
 // is unplugged, or if the port is configured to keep the link down.
-LinkState linkAfterStart(const PortState& state);
+LinkState getLinkStateAfterStart(const PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
 // Restarts all adapters, and loads the driver again. In a cold reboot, the adapters also lose their volatile names.
 void reboot(bool cold);

@@ -27,7 +27,7 @@ DriverRecord& driverRecordOf(const Port& port)
 
 uint8_t driverInstanceOf(const Port& port)
 {
-    return static_cast<uint8_t>(port.settingNumber("driver-instance", static_cast<uint64_t>(port->board)));
+    return static_cast<uint8_t>(port.getNumericSetting("driver-instance", static_cast<uint64_t>(port->board)));
 }
 
 }  // namespace sim

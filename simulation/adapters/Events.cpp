@@ -28,7 +28,7 @@ EventRing& getEventRing(const Store& store)
 
 // Wakes all waiting readers. They wait on a futex and not on a condition variable, because a condition variable stops
 // working if a process dies while it waits.
-void wakeReaders(EventRing& events)
+void wakeEventReaders(EventRing& events)
 {
     std::atomic_ref(events.wakeups).fetch_add(1);
     syscall(SYS_futex, &events.wakeups, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
@@ -60,7 +60,7 @@ void notifyChange(Port& port, Change change, uint32_t value)
         std::lock_guard guard(store);
         events.events[events.count++ % RING_SIZE] = {port.index(), change, value};
     }
-    wakeReaders(events);
+    wakeEventReaders(events);
 }
 
 EventReader::EventReader()
@@ -108,7 +108,7 @@ void EventReader::stop()
 {
     m_stopped = true;
     if (const Store* store = Store::get())
-        wakeReaders(getEventRing(*store));
+        wakeEventReaders(getEventRing(*store));
 }
 
 }  // namespace sim

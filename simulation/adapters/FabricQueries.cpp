@@ -32,9 +32,9 @@ void writeEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
 CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
 {
     constexpr uint32_t SUPPORTED = 1u << 24;  // the highest byte says whether the fabric supports levels
-    if (!port.settingNumber("fabric.objects", 1))
+    if (!port.getNumericSetting("fabric.objects", 1))
         return {CT_NOT_SUPPORTED};
-    const uint32_t levels = static_cast<uint32_t>(port.settingNumber("fabric.priority-levels", 3));
+    const uint32_t levels = static_cast<uint32_t>(port.getNumericSetting("fabric.priority-levels", 3));
     reply.u32be(2 + levels);  // number of entries: the head, PRIORITY_SUPPORT, and one for each level
     reply.u16be(OBJECT_HEAD);
     reply.u16be(HEAD_LENGTH);
@@ -66,7 +66,7 @@ CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
 
     constexpr uint64_t SWITCH_PORTS = 0x2000A5A500000000;
     constexpr uint32_t PORTS_PER_HOP = 3;
-    const uint32_t hops = static_cast<uint32_t>(port.settingNumber("fabric.hops", 1));
+    const uint32_t hops = static_cast<uint32_t>(port.getNumericSetting("fabric.hops", 1));
     reply.zeros(24);
     reply.u32be(0);  // status
     reply.u32be(hops);

@@ -81,7 +81,7 @@ bool matches(int board, const char* call, int command, int actualBoard, const ch
 }
 
 // Increments the count for this board, function and command. Returns the index of the count.
-uint32_t incrementCount(CountState& state, int board, const char* call, int command)
+uint32_t incrementCallCount(CountState& state, int board, const char* call, int command)
 {
     const size_t hash =
         std::hash<std::string_view>()(call) + static_cast<size_t>(board) * 31 + static_cast<size_t>(command) * 1009;
@@ -106,7 +106,7 @@ uint32_t incrementCount(CountState& state, int board, const char* call, int comm
 
 void recordCall(CountState& state, int board, const char* call, int command)
 {
-    const uint32_t index = incrementCount(state, board, call, command);
+    const uint32_t index = incrementCallCount(state, board, call, command);
     if (state.made < MAX_JOURNAL) {
         state.journal[state.made] = static_cast<uint16_t>(index);
         state.callers[state.made] = getpid();
@@ -270,7 +270,7 @@ HeldCall::HeldCall(Fault call)
     m_fault = injectFault(call);
 }
 
-void HeldCall::waitUntilMade() const
+void HeldCall::waitUntilCallIsMade() const
 {
     while (!isHoldingCall(m_fault))
         std::this_thread::sleep_for(POLL_INTERVAL);
@@ -315,7 +315,7 @@ std::vector<CallOfProcess> callsOfProcesses()
     return calls;
 }
 
-std::vector<Call> callsMade()
+std::vector<Call> getCallsSinceReset()
 {
     const std::vector<CallOfProcess> calls = callsOfProcesses();
     return {calls.begin(), calls.end()};

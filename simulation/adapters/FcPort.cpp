@@ -104,7 +104,7 @@ HBA_PORTSTATE readPortState(const Port& port)
         default:
             break;
     }
-    const bool showsDiagnostics = linkTestsOf(port).diagnostics && port.settingNumber("shows-diagnostics");
+    const bool showsDiagnostics = linkTestsOf(port).diagnostics && port.getNumericSetting("shows-diagnostics");
     return showsDiagnostics ? HBA_PORTSTATE_DIAGNOSTICS : HBA_PORTSTATE_LINKDOWN;
 }
 

@@ -14,7 +14,7 @@ public:
     HeldCall& operator=(const HeldCall&) = delete;
     ~HeldCall() { release(); }
 
-    void waitUntilMade() const;
+    void waitUntilCallIsMade() const;
     void release();
 
 private:

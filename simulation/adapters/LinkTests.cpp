@@ -13,7 +13,7 @@ constexpr uint8_t EXTERNAL_LOOPBACK = 2;
 
 // Ends all link tests when the adapter restarts. The restart itself brings the link up. So this function changes the
 // link only if the cable was unplugged before the tests.
-void endTests(Port& port, Change change)
+void endLinkTests(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::PowerOn)
         return;
@@ -22,7 +22,7 @@ void endTests(Port& port, Change change)
     if (tests.isRunning && tests.linkBefore == LinkState::Unplugged)
         setLink(port, LinkState::Unplugged);
 }
-const OnChange onChange(endTests);
+const OnChange onChange(endLinkTests);
 
 }  // namespace
 
@@ -36,7 +36,7 @@ LinkTests& linkTestsOf(const Port& port)
     return port.record<LinkTests>("link tests");
 }
 
-LinkState linkWithoutTests(const Port& port)
+LinkState getLinkStateWithoutTests(const Port& port)
 {
     const LinkTests& tests = linkTestsOf(port);
     // While a test is running, port->link is the state that the test needs. The former state is in tests.linkBefore.
@@ -47,10 +47,10 @@ void applyLinkTests(Port& port)
 {
     LinkTests& tests = linkTestsOf(port);
     const uint8_t mode = tests.loopbackMode();
-    tests.linkBefore = linkWithoutTests(port);
+    tests.linkBefore = getLinkStateWithoutTests(port);
     tests.isRunning = mode || tests.diagnostics;
     // An external loopback needs a plug that connects the output of the transceiver with its input.
-    const bool isLoopbackPossible = mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug");
+    const bool isLoopbackPossible = mode != EXTERNAL_LOOPBACK || port.getNumericSetting("loopback-plug");
     if (mode && isLoopbackPossible)
         setLink(port, LinkState::Loopback);
     else if (tests.isRunning && tests.linkBefore != LinkState::Unplugged)

@@ -35,6 +35,6 @@ LinkTests& linkTestsOf(const Port& port);
 // loopback plug, which the scenario says with "loopback-plug = 1".
 void applyLinkTests(Port& port);
 // Returns the state that the link would have without any test.
-LinkState linkWithoutTests(const Port& port);
+LinkState getLinkStateWithoutTests(const Port& port);
 
 }  // namespace sim

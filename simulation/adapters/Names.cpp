@@ -17,7 +17,7 @@ struct NameRecord {
     NvParameters volatileNames;
 };
 
-NameRecord& recordOf(const Port& port)
+NameRecord& nameRecordOf(const Port& port)
 {
     NameRecord& record = port.record<NameRecord>("names");
     if (record.isInitialized)
@@ -36,11 +36,11 @@ void updateNamesInUse(Port& port, Change change)
     bool renamed;
     {
         std::lock_guard lock(port);
-        NameRecord& record = recordOf(port);
+        NameRecord& record = nameRecordOf(port);
         // An adapter without power loses its volatile names.
         if (change == Change::PowerOn)
             record.hasVolatileNames = 0;
-        const NvParameters& next = nextNames(port);
+        const NvParameters& next = getNamesForNextLoad(port);
         renamed = memcmp(port->wwpn, next.wwpn, sizeof next.wwpn) || memcmp(port->wwnn, next.wwnn, sizeof next.wwnn);
         memcpy(port->wwpn, next.wwpn, sizeof next.wwpn);
         memcpy(port->wwnn, next.wwnn, sizeof next.wwnn);
@@ -54,29 +54,29 @@ const OnChange onChange(updateNamesInUse);
 
 const NvParameters& flashNames(const Port& port)
 {
-    return recordOf(port).flash;
+    return nameRecordOf(port).flash;
 }
 
 bool hasFlashNames(const Port& port)
 {
-    return recordOf(port).hasWrittenFlash || port.setting("flash-names") != "none";
+    return nameRecordOf(port).hasWrittenFlash || port.setting("flash-names") != "none";
 }
 
 void writeFlashNames(const Port& port, const NvParameters& parameters)
 {
-    recordOf(port).flash = parameters;
-    recordOf(port).hasWrittenFlash = 1;
+    nameRecordOf(port).flash = parameters;
+    nameRecordOf(port).hasWrittenFlash = 1;
 }
 
-const NvParameters& nextNames(const Port& port)
+const NvParameters& getNamesForNextLoad(const Port& port)
 {
-    const NameRecord& record = recordOf(port);
+    const NameRecord& record = nameRecordOf(port);
     return record.hasVolatileNames ? record.volatileNames : record.flash;
 }
 
 void writeVolatileNames(const Port& port, const NvParameters& parameters)
 {
-    NameRecord& record = recordOf(port);
+    NameRecord& record = nameRecordOf(port);
     const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
     // If all bytes are 0, the port shall use the names in its flash again.
     record.hasVolatileNames = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });

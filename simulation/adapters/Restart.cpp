@@ -60,7 +60,7 @@ void requestAdapterState(Port& port, AdapterState state)
         return;
     LinkState link = port->link;
     if (state == AdapterState::Online)
-        link = linkAfterStart(port.state());
+        link = getLinkStateAfterStart(port.state());
     else if (link != LinkState::Unplugged)
         link = LinkState::Down;
     // During a restart, the request changes the state that the adapter will have after the restart.
@@ -71,12 +71,12 @@ void requestAdapterState(Port& port, AdapterState state)
 void restartAdapter(Port& port, bool selfTest)
 {
     stateAfterRestart(port) = getRequestedState(port);
-    uint64_t ms = port.settingNumber("restart-ms", RESTART_MS);
+    uint64_t ms = port.getNumericSetting("restart-ms", RESTART_MS);
     if (selfTest)
-        ms += port.settingNumber("self-test-ms", SELF_TEST_MS);
+        ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
     const bool comesOnline = stateAfterRestart(port) == AdapterState::Online;
-    const LinkState link = comesOnline ? linkAfterStart(port.state()) : port->link;
+    const LinkState link = comesOnline ? getLinkStateAfterStart(port.state()) : port->link;
     changeState(port, port->adapter, AdapterState::Restarting, link, Change::Reset);
 }
 

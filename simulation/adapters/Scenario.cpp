@@ -54,7 +54,7 @@ struct Section {
     throw std::runtime_error(place.file + ":" + std::to_string(place.line) + ": " + what);
 }
 
-[[noreturn]] void failForValue(const Entry& entry)
+[[noreturn]] void throwForInvalidValue(const Entry& entry)
 {
     fail(entry.place, "\"" + entry.value + "\" is not a valid value for \"" + entry.key +
                           "\". The first lines of kinds.scn describe the valid values.");
@@ -110,7 +110,7 @@ bool setText(PortState& state, const std::string& written)
 }
 
 // Parses a complete name of a port or node, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. In the second
-// case, completeName() later adds the other bytes.
+// case, fillMissingNameBytes() later adds the other bytes.
 template <auto Member>
 bool setName(PortState& state, const std::string& value)
 {
@@ -124,7 +124,7 @@ bool setName(PortState& state, const std::string& value)
 
 // Replaces the first two bytes of a name if both are zero, and the last six bytes if all six are zero. The new bytes
 // are those of the default name.
-void completeName(uint8_t (&name)[8], uint64_t defaultName)
+void fillMissingNameBytes(uint8_t (&name)[8], uint64_t defaultName)
 {
     uint8_t defaultBytes[8];
     storeBe(defaultBytes, defaultName);
@@ -225,11 +225,11 @@ public:
 
 private:
     void addSection(Section& section);
-    void addKind(Section& section);
+    void addAdapterKind(Section& section);
     void readHostSection(const Section& section);
     void createPorts();
     ScenarioPort createPort(uint64_t number, const std::vector<Entry>& entries);
-    void setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
+    void storeSectionEntries(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
     void setDefaultValues(PortState& state, int portNumber);
     void checkForDuplicates(const Place& place) const;
     void assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder = false);
@@ -299,7 +299,7 @@ void Reader::addSection(Section& section)
     if (section.type == "host") {
         readHostSection(section);
     } else if (section.type == "kind") {
-        addKind(section);
+        addAdapterKind(section);
     } else if (section.type == "adapter") {
         createPorts();
         if (!m_kinds.count(section.name))
@@ -317,7 +317,7 @@ void Reader::addSection(Section& section)
 
 // Adds a kind of adapter. With "like = KIND", the new kind inherits the entries of another kind. The inherited entries
 // come first, because the last entry with the same key is used.
-void Reader::addKind(Section& section)
+void Reader::addAdapterKind(Section& section)
 {
     std::vector<Entry>& kind = m_kinds[section.name];
     for (const Entry& entry : section.entries) {
@@ -349,7 +349,7 @@ void Reader::readHostSection(const Section& section)
             m_hostNumber = static_cast<uint32_t>(number);
         // The key is known, but its value is not valid.
         else if (entry.key == "hba-order" || entry.key == "number")
-            failForValue(entry);
+            throwForInvalidValue(entry);
         else if (entry.key == "service-tree")
             m_scenario.settings[0] += entry.key + "=" + getPathBesideScenario(entry.place.file, entry.value) + "\n";
         else
@@ -392,7 +392,7 @@ uint64_t parseCount(const Entry& entry, uint64_t max)
 {
     uint64_t count;
     if (!parseNumber(entry.value, count) || count < 1 || count > max)
-        failForValue(entry);
+        throwForInvalidValue(entry);
     return count;
 }
 
@@ -445,10 +445,10 @@ ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entri
     port.state.board = port.state.hbaIndex = port.state.scsiHost = UNDEFINED;
     port.state.pciBus = port.state.pciFunction = UNDEFINED_BYTE;
     std::vector<Entry> settings;
-    setValues(port, settings, entries);
+    storeSectionEntries(port, settings, entries);
     for (const Section& portSection : m_portSections) {
         if (strtoul(portSection.name.c_str(), nullptr, 0) == number)
-            setValues(port, settings, portSection.entries);
+            storeSectionEntries(port, settings, portSection.entries);
     }
 
     // Ports with equal settings share one text.
@@ -464,7 +464,7 @@ ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entri
 
 // Stores the entries of a section. If PortState has a member for an entry, the value is stored in this member. All
 // other entries are stored in `settings`.
-void Reader::setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
+void Reader::storeSectionEntries(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
 {
     for (const Entry& entry : entries) {
         if (entry.key == "ports" || entry.key == "count")
@@ -473,7 +473,7 @@ void Reader::setValues(ScenarioPort& port, std::vector<Entry>& settings, const s
                                          [&](const Field& candidate) { return entry.key == candidate.key; });
         if (field != std::end(FIELDS)) {
             if (!field->set(port.state, entry.value))
-                failForValue(entry);
+                throwForInvalidValue(entry);
             continue;
         }
         auto earlierEntry = std::find_if(settings.begin(), settings.end(),
@@ -508,10 +508,10 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
 
     const uint64_t unique =
         uint64_t{MAKER_COMPANY_ID} << 24 | (m_hostNumber * NAMES_PER_HOST + static_cast<uint32_t>(index));
-    completeName(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
-    completeName(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
-    completeName(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
-    completeName(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
+    fillMissingNameBytes(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
+    fillMissingNameBytes(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
+    fillMissingNameBytes(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
+    fillMissingNameBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
 // Returns the description of a value that must be different for each port, but is the same for these two ports. Returns

@@ -85,7 +85,7 @@ Bytes createLunList(std::span<const Lun> luns)
 }
 
 // Creates the reply to READ CAPACITY (10).
-Bytes createShortCapacity(const Lun& lun)
+Bytes createReadCapacity10Reply(const Lun& lun)
 {
     Bytes data(8);
     storeBe(&data[0], static_cast<uint32_t>(std::min<uint64_t>(lun.blocks - 1, UINT32_MAX)));
@@ -94,7 +94,7 @@ Bytes createShortCapacity(const Lun& lun)
 }
 
 // Creates the reply to READ CAPACITY (16).
-Bytes createLongCapacity(const Lun& lun)
+Bytes createReadCapacity16Reply(const Lun& lun)
 {
     Bytes data(32);
     storeBe(&data[0], lun.blocks - 1);
@@ -124,16 +124,16 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
     if (command[0] == TEST_UNIT_READY)
         return {};
     if (command[0] == READ_CAPACITY_10 && lun->type == DISK)
-        return createReply(createShortCapacity(*lun), SIZE_MAX);
+        return createReply(createReadCapacity10Reply(*lun), SIZE_MAX);
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
-        return createReply(createLongCapacity(*lun), loadBe<uint32_t>(&command[10]));
+        return createReply(createReadCapacity16Reply(*lun), loadBe<uint32_t>(&command[10]));
     return rejectCommand(UNKNOWN_OPERATION);
 }
 
 }  // namespace
 
 // If the port has the setting "scsi-data", all replies contain this text instead of their usual data.
-ScsiReply sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
+ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
     constexpr char NO_SUCH_SETTING[] = "its own";  // no scenario uses this text as the value of "scsi-data"
     ScsiReply reply = executeCommand(port, target, number, command);

@@ -21,7 +21,7 @@ struct ScsiReply {
 };
 
 // Sends a command to a LUN, and returns the reply of the target. The port must be locked.
-ScsiReply sendScsi(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
+ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
 
 // These functions create INQUIRY, READ CAPACITY and REPORT LUNS commands. `length` is the maximum size of the reply.
 ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);

@@ -63,7 +63,7 @@ constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
     abort();
 }
 
-[[noreturn]] void abortForOtherSize(const std::string& path)
+[[noreturn]] void abortBecauseOfFileSize(const std::string& path)
 {
     // Without this line, abortWithError() would also print the description of an earlier error.
     errno = 0;
@@ -130,7 +130,7 @@ void createDirectory(const std::string& path)
 
 // Locks the mutex, even if the process that held it has died. In this case, the guarded data may be incomplete. Tests
 // that kill processes check whether the data are still consistent.
-void lockShared(pthread_mutex_t& mutex)
+void lockSharedMutex(pthread_mutex_t& mutex)
 {
     if (pthread_mutex_lock(&mutex) == EOWNERDEAD)
         pthread_mutex_consistent(&mutex);
@@ -178,7 +178,7 @@ struct StoreFiles {
     Header& header() const { return *reinterpret_cast<Header*>(base); }
     PortState* states() const { return reinterpret_cast<PortState*>(base + STATES_OFFSET); }
     // A copy of the initial states, for reset().
-    const PortState* firstStates() const { return states() + header().portCount; }
+    const PortState* initialStates() const { return states() + header().portCount; }
     std::string setting(const Range& range, const char* key, const char* fallback) const
     {
         size_t length;
@@ -212,7 +212,7 @@ void* StoreFiles::mapRecord(size_t owner, const std::string& directory, const ch
         if (record.name != name)
             continue;
         if (record.size != size)
-            abortForOtherSize(directory + "/" + name);
+            abortBecauseOfFileSize(directory + "/" + name);
         return record.address;
     }
     const std::string path = directory + "/" + encodeFileName(name) + RECORD_SUFFIX;
@@ -224,7 +224,7 @@ void* StoreFiles::mapRecord(size_t owner, const std::string& directory, const ch
     struct stat status {};
     fstat(fd, &status);
     if (status.st_size != 0 && static_cast<size_t>(status.st_size) != size)
-        abortForOtherSize(path);
+        abortBecauseOfFileSize(path);
     if (ftruncate(fd, static_cast<off_t>(size)) != 0)
         abortWithError(path);
     void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
@@ -385,7 +385,7 @@ void* Store::mapRecord(const char* name, size_t size) const
 
 void Store::lock() const
 {
-    lockShared(m_files->header().mutex);
+    lockSharedMutex(m_files->header().mutex);
 }
 
 void Store::unlock() const
@@ -396,7 +396,7 @@ void Store::unlock() const
 void Store::reset()
 {
     for (Port& port : m_files->ports) {
-        if (port.reset(m_files->firstStates()[port.index()]))
+        if (port.reset(m_files->initialStates()[port.index()]))
             notifyChange(port, Change::Created);
     }
 }
@@ -406,7 +406,7 @@ std::string Store::setting(const char* key, const char* fallback) const
     return unescapeBytes(m_files->setting(m_files->header().hostSettings, key, fallback));
 }
 
-uint64_t Store::settingNumber(const char* key, uint64_t fallback) const
+uint64_t Store::getNumericSetting(const char* key, uint64_t fallback) const
 {
     return parseNumberOr(setting(key), fallback);
 }
@@ -415,7 +415,7 @@ uint64_t Store::settingNumber(const char* key, uint64_t fallback) const
 
 void Port::lock() const
 {
-    lockShared(m_state->mutex);
+    lockSharedMutex(m_state->mutex);
 }
 
 void Port::unlock() const
@@ -544,7 +544,7 @@ std::string Port::setting(const char* key, const char* fallback) const
     return unescapeBytes(store.setting(store.header().portSettings[m_index], key, fallback));
 }
 
-uint64_t Port::settingNumber(const char* key, uint64_t fallback) const
+uint64_t Port::getNumericSetting(const char* key, uint64_t fallback) const
 {
     return parseNumberOr(setting(key), fallback);
 }

@@ -66,7 +66,7 @@ public:
     // Returns the value of a key in the scenario, or the fallback if the scenario does not contain the key.
     std::string setting(const char* key, const char* fallback = "") const;
     // Like setting(), for a decimal number, or a hexadecimal number that begins with "0x".
-    uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
+    uint64_t getNumericSetting(const char* key, uint64_t fallback = 0) const;
     void changeSetting(const char* key, const std::string& value) const;
 
     // Lock a port with std::lock_guard, which calls these functions.
@@ -119,7 +119,7 @@ public:
     // Returns a value from the [host] section of the scenario, or the fallback if this section does not contain the
     // key.
     std::string setting(const char* key, const char* fallback = "") const;
-    uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
+    uint64_t getNumericSetting(const char* key, uint64_t fallback = 0) const;
 
 private:
     explicit Store(StoreFiles* files) : m_files(files) {}

@@ -152,7 +152,7 @@ static int64_t calculateHostTime(clockid_t clock)
 }
 
 // Converts a duration on the host to the duration on the machine. Rounds up, so that no wait ends too early.
-static int64_t shortenDuration(int64_t duration)
+static int64_t convertToMachineDuration(int64_t duration)
 {
     return (duration + hostClock().speed - 1) / hostClock().speed;
 }
@@ -164,12 +164,12 @@ static bool isValid(const timespec& time)
 
 // Converts a time of the host to the time that CLOCK_MONOTONIC of the machine will then show. An invalid time is
 // returned unchanged, so that the original function refuses it.
-static timespec convertDeadline(clockid_t clock, const timespec& time)
+static timespec convertToMachineDeadline(clockid_t clock, const timespec& time)
 {
     if (!isValid(time))
         return time;
     const int64_t sinceStart = toNanoseconds(time) - getClockStart(clock);
-    return toTimespec(std::max<int64_t>(0, hostClock().realStart + shortenDuration(sinceStart)));
+    return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertToMachineDuration(sinceStart)));
 }
 
 // Returns the clock of a condition variable. It is either CLOCK_REALTIME or CLOCK_MONOTONIC, but no function reports
@@ -220,10 +220,10 @@ int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* 
     if (getClockStart(clock) < 0 || !isValid(*time))
         return real_clock_nanosleep(clock, flags, time, remaining);
     if (flags & TIMER_ABSTIME) {
-        const timespec end = convertDeadline(clock, *time);
+        const timespec end = convertToMachineDeadline(clock, *time);
         return real_clock_nanosleep(CLOCK_MONOTONIC, flags, &end, nullptr);
     }
-    const timespec duration = toTimespec(shortenDuration(toNanoseconds(*time)));
+    const timespec duration = toTimespec(convertToMachineDuration(toNanoseconds(*time)));
     timespec left{};
     const int result = real_clock_nanosleep(CLOCK_MONOTONIC, flags, &duration, &left);
     if (result == EINTR && remaining)
@@ -257,7 +257,7 @@ int pselect(int count, fd_set* reads, fd_set* writes, fd_set* errors, const time
 {
     if (!timeout || !isValid(*timeout))
         return real_pselect(count, reads, writes, errors, timeout, signals);
-    const timespec duration = toTimespec(shortenDuration(toNanoseconds(*timeout)));
+    const timespec duration = toTimespec(convertToMachineDuration(toNanoseconds(*timeout)));
     return real_pselect(count, reads, writes, errors, &duration, signals);
 }
 
@@ -278,7 +278,7 @@ int ppoll(pollfd* fds, nfds_t count, const timespec* timeout, const sigset_t* si
 {
     if (!timeout || !isValid(*timeout))
         return real_ppoll(fds, count, timeout, signals);
-    const timespec duration = toTimespec(shortenDuration(toNanoseconds(*timeout)));
+    const timespec duration = toTimespec(convertToMachineDuration(toNanoseconds(*timeout)));
     return real_ppoll(fds, count, &duration, signals);
 }
 
@@ -292,7 +292,8 @@ int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, con
 {
     // 0 means that the function returns at once, and -1 that it waits without a limit.
     const bool hasTimeLimit = milliseconds > 0;
-    return real_epoll_pwait(epoll, events, count, hasTimeLimit ? shortenDuration(milliseconds) : milliseconds, signals);
+    return real_epoll_pwait(epoll, events, count, hasTimeLimit ? convertToMachineDuration(milliseconds) : milliseconds,
+                            signals);
 }
 
 int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
@@ -302,7 +303,7 @@ int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
 
 int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
 {
-    const timespec end = convertDeadline(clock, *time);
+    const timespec end = convertToMachineDeadline(clock, *time);
     return real_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
 }
 
@@ -313,7 +314,7 @@ int sem_timedwait(sem_t* semaphore, const timespec* time)
 
 int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
-    const timespec end = convertDeadline(clock, *time);
+    const timespec end = convertToMachineDeadline(clock, *time);
     return real_pthread_cond_clockwait(condition, mutex, CLOCK_MONOTONIC, &end);
 }
 
@@ -324,7 +325,7 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
 
 int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
-    const timespec end = convertDeadline(clock, *time);
+    const timespec end = convertToMachineDeadline(clock, *time);
     return real_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
@@ -339,8 +340,8 @@ int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* pr
     const bool isRelative = flags == 0;
     if (!isRelative || !isValid(time->it_value) || !isValid(time->it_interval))
         return real_timerfd_settime(timer, flags, time, previous);
-    const itimerspec shorter{toTimespec(shortenDuration(toNanoseconds(time->it_interval))),
-                             toTimespec(shortenDuration(toNanoseconds(time->it_value)))};
+    const itimerspec shorter{toTimespec(convertToMachineDuration(toNanoseconds(time->it_interval))),
+                             toTimespec(convertToMachineDuration(toNanoseconds(time->it_value)))};
     return real_timerfd_settime(timer, flags, &shorter, previous);
 }
 
@@ -353,7 +354,7 @@ int setsockopt(int socket, int level, int option, const void* value, socklen_t s
     if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
         return real_setsockopt(socket, level, option, value, size);
     const int time = *static_cast<const int*>(value);
-    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, shortenDuration(time)));
+    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, convertToMachineDuration(time)));
     return real_setsockopt(socket, level, option, &shorter, size);
 }
 

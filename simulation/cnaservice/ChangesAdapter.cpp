@@ -70,14 +70,14 @@ StatusCode setNetworkBoot(Node& boot, bool enabled, const std::optional<std::str
 void setLogLevel(Node& logging, const char* destination, const std::string& level)
 {
     for (const Node* module : logging.childrenOfType("ExtFATModule"))
-        if (Node* mode = module->findWith("ExtFATMode", "Mode", destination))
+        if (Node* mode = module->findChildWithProperty("ExtFATMode", "Mode", destination))
             mode->set("TraceLevel", level);
 }
 
 void restoreLogging(Node& logging)
 {
     for (Node* module : logging.childrenOfType("ExtFATModule"))
-        module->mergeKind("log-module");
+        module->mergeContentOfKind("log-module");
 }
 
 // ---- Channels
@@ -183,7 +183,8 @@ static void assignProtocols(const Node& profile, const Node& port)
 
 StatusCode setProfileId(Node& controller, uint32_t id)
 {
-    const Node* profile = controller.at("ProfileManagement").findWith("Profile", "ProfileId", std::to_string(id));
+    const Node* profile =
+        controller.at("ProfileManagement").findChildWithProperty("Profile", "ProfileId", std::to_string(id));
     if (!profile)
         return INVALID_VALUE;
     controller.at(CONFIGURED).setNumber("ProfileId", id);
@@ -261,7 +262,7 @@ StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id)
 {
     Node& configs = controller.at("LinkReconfiguration");
     const std::string newId = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
-    if (id == 0u || !configs.findWith("LinkConfig", "linkConfigID", newId))
+    if (id == 0u || !configs.findChildWithProperty("LinkConfig", "linkConfigID", newId))
         return INVALID_VALUE;
     configs.set("ConfiguredLinkConfigID", newId);
     return DONE;

@@ -44,7 +44,8 @@ constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 // the default values, which are in the kind "storage" of the tree's description.
 static const Node& getStorageSystem(const Node& target)
 {
-    const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
+    const Node* storage =
+        target.tree().root().findChildWithProperty(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
     return storage ? *storage : target.tree().kinds().at("storage");
 }
 
@@ -111,7 +112,7 @@ void discoverTargets(Node& initiator)
 
 Node* findTarget(const Node& initiator, std::string_view name)
 {
-    return initiator.findWith("Target", "TargetISCSIName", name);
+    return initiator.findChildWithProperty("Target", "TargetISCSIName", name);
 }
 
 StatusCode addTarget(Node& initiator, const std::string& name, const Portal& portal)
@@ -225,7 +226,7 @@ static void addSession(Node& target, const Portal& portal)
     initiator.setNumber(".Logins", serial);
 
     Node& session = target.add("Session");
-    session.mergeKind("session");
+    session.mergeContentOfKind("session");
     session.setNumber("SessionTSIH", FIRST_HANDLE + serial);
     session.setHex("ISIDQualifier", serial);
     session.setHex("ISID", session.number("ISID") + serial);
@@ -270,7 +271,7 @@ StatusCode logout(Node& session)
     target.remove(session);
     // The initiator sees the LUNs of a target only while it has a session.
     if (target.childrenOfType("Session").empty())
-        target.removeAll("LUN");
+        target.removeChildrenOfType("LUN");
     addToCounter(target, "LogoutNormals");
     addToCounter(target, "SessionCount", -1);
     return DONE;

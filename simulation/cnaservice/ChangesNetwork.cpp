@@ -79,9 +79,9 @@ bool isReachable(const Node& tcpIp, const std::string& address)
 {
     const std::string normalized = normalizeAddress(address);
     for (const Node* storage : tcpIp.tree().root().childrenOfType(".Storage"))
-        if (storage->findWith("TargetPortal", "TargetIPAddress", normalized))
+        if (storage->findChildWithProperty("TargetPortal", "TargetIPAddress", normalized))
             return true;
-    return tcpIp.at("ARPTable").findWith("ARPTableEntry", "IPAddress", normalized) ||
+    return tcpIp.at("ARPTable").findChildWithProperty("ARPTableEntry", "IPAddress", normalized) ||
            (normalized != NO_ADDRESS && normalized == tcpIp.text("DefaultGateway")) ||
            (normalized != "::" && normalized == tcpIp.text("IPv6Configuration/DefaultIPv6Gateway"));
 }
@@ -92,7 +92,7 @@ StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::strin
     Node& table = tcpIp.at("ARPTable");
     if (normalizeAddress(address).empty() || splitList(mac, '-').size() != MAC_BYTES)
         return INVALID_VALUE;
-    if (table.findWith("ARPTableEntry", "IPAddress", address))
+    if (table.findChildWithProperty("ARPTableEntry", "IPAddress", address))
         return ENTRY_EXISTS;
     Node& entry = table.add("ARPTableEntry");
     entry.set("IPAddress", address);
@@ -105,7 +105,7 @@ StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::stri
     Node& table = tcpIp.at("RouteTable");
     if (normalizeAddress(destination).empty() || normalizeAddress(mask).empty() || normalizeAddress(gateway).empty())
         return INVALID_VALUE;
-    if (table.findWith("RouteTableEntry", "Destination", normalizeAddress(destination)))
+    if (table.findChildWithProperty("RouteTableEntry", "Destination", normalizeAddress(destination)))
         return ENTRY_EXISTS;
     Node& entry = table.add("RouteTableEntry");
     entry.set("Destination", normalizeAddress(destination));

@@ -154,13 +154,13 @@ void Node::remove(Node& child)
         delete &child;
 }
 
-void Node::removeAll(std::string_view type)
+void Node::removeChildrenOfType(std::string_view type)
 {
     while (!childrenOfType(type).empty())
         remove(*childrenOfType(type).back());
 }
 
-Node* Node::findWith(std::string_view type, std::string_view property, std::string_view value) const
+Node* Node::findChildWithProperty(std::string_view type, std::string_view property, std::string_view value) const
 {
     for (Node* node : childrenOfType(type))
         if (node->text(property) == value)
@@ -227,7 +227,7 @@ void Node::mergeFrom(const Node& other)
             findOrCreate(child->m_name).mergeFrom(*child);
 }
 
-void Node::mergeKind(std::string_view kind)
+void Node::mergeContentOfKind(std::string_view kind)
 {
     mergeFrom(m_tree.kinds().at(kind));
 }

@@ -52,9 +52,9 @@ public:
     // Adds a child of this type. Its number is one higher than that of the last child of this type.
     Node& add(std::string_view type);
     void remove(Node& child);
-    void removeAll(std::string_view type);
+    void removeChildrenOfType(std::string_view type);
     // Returns the first child of this type whose property has this value, or null if there is none.
-    Node* findWith(std::string_view type, std::string_view property, std::string_view value) const;
+    Node* findChildWithProperty(std::string_view type, std::string_view property, std::string_view value) const;
 
     // ---- Properties. A property that does not exist has the value "", 0 or false.
 
@@ -71,7 +71,7 @@ public:
     void mergeFrom(const Node& other);
     // Copies all properties and children of a kind, like mergeFrom(). Kinds are named sets of properties and children
     // in the description.
-    void mergeKind(std::string_view kind);
+    void mergeContentOfKind(std::string_view kind);
 
 private:
     friend class Tree;

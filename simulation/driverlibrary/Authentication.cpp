@@ -136,7 +136,7 @@ int checkEntry(const Port& port, const Entry& entry)
 // Calls change(entry) for every entry of the caller's list, and stores the result in Entry::status. It continues with
 // the next entry if a change fails.
 template <typename Change>
-int changeEach(KdlAuthConfig* config, Change change)
+int changeEachEntry(KdlAuthConfig* config, Change change)
 {
     if (!config || config->version != 1)
         return KDL_FAILED;
@@ -233,7 +233,7 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
 int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config)
 {
     return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) {
-        return changeEach(config, [&](const Entry& entry) -> int {
+        return changeEachEntry(config, [&](const Entry& entry) -> int {
             if (const int error = checkEntry(port, entry))
                 return error;
             return authentication.configuration.entries.addOrReplace(entry) ? int{KDL_OK} : LIST_FULL;
@@ -248,7 +248,7 @@ int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag)
             authentication.configuration = {};
             return KDL_OK;
         }
-        return changeEach(config, [&](const Entry& entry) -> int {
+        return changeEachEntry(config, [&](const Entry& entry) -> int {
             if (!authentication.configuration.entries.remove(entry))
                 return NOT_CONFIGURED;
             authentication.configuration.secrets.remove(entry);

@@ -67,7 +67,7 @@ int InitDiagEnv(KdlAdapter* table)
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const uint64_t newestSupported = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
+        const uint64_t newestSupported = port.getNumericSetting("driver-info-version", KDL_DRV_INFO_FEATURES);
         const bool isOldestDriver = newestSupported == KDL_DRV_INFO_NAMES;
         if (!info || info->version < KDL_DRV_INFO_NAMES || (isOldestDriver && info->version > newestSupported))
             return KDL_FAILED;
@@ -75,7 +75,7 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
         fillUnusedBytes(info, 0, sizeof *info);
         info->version = version;
         info->interfaceLevel = 0;
-        info->driverType = static_cast<uint8_t>(port.settingNumber("driver-type", DRIVER_TYPE));
+        info->driverType = static_cast<uint8_t>(port.getNumericSetting("driver-type", DRIVER_TYPE));
         copyTextAndFill(info->driverVersion, port->driverVersion);
         copyTextAndFill(info->driverName, port->driverName);
         std::copy_n(port->wwnn, sizeof port->wwnn, info->wwnn.wwn);

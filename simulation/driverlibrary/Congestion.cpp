@@ -28,9 +28,9 @@ int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t m
         *length = SIZE;
         auto* to = static_cast<uint8_t*>(buffer);
         memset(to, 0, SIZE);
-        to[VERSION] = static_cast<uint8_t>(port.settingNumber("congestion-version", 3));
+        to[VERSION] = static_cast<uint8_t>(port.getNumericSetting("congestion-version", 3));
         for (size_t i = 0; i < std::size(COUNTERS); ++i)
-            storeLe(to + FIRST_COUNTER + 4 * i, static_cast<uint32_t>(port.settingNumber(COUNTERS[i])));
+            storeLe(to + FIRST_COUNTER + 4 * i, static_cast<uint32_t>(port.getNumericSetting(COUNTERS[i])));
         return int{KDL_OK};
     });
 }

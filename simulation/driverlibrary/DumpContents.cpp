@@ -14,7 +14,7 @@ uint32_t readDumpWord(const Port& port, uint32_t address)
     if (port->sliMode >= 4)
         return 0;
     if (address == DUMP_TABLE_POINTER)
-        return port.settingNumber("dump-table", 1) ? DUMP_TABLE_ADDRESS : 0;
+        return port.getNumericSetting("dump-table", 1) ? DUMP_TABLE_ADDRESS : 0;
     if (address - DUMP_TABLE_ADDRESS < sizeof DUMP_TABLE)
         return DUMP_TABLE[(address - DUMP_TABLE_ADDRESS) / 4];
     if (address == DUMP_REGION_POINTER)
@@ -30,7 +30,7 @@ namespace {
 uint32_t eventLogSize(const Port& port)
 {
     const bool isPellix = port->deviceId == 0xF100 || port->deviceId == 0xF180 || port->deviceId == 0xFC40;
-    return isPellix ? static_cast<uint32_t>(port.settingNumber("event-log-size", 2600)) : 0;
+    return isPellix ? static_cast<uint32_t>(port.getNumericSetting("event-log-size", 2600)) : 0;
 }
 
 uint16_t readEventLogSize(Port& port, Mailbox& mailbox)
@@ -47,7 +47,7 @@ uint16_t readEventLog(Port& port, Mailbox& mailbox)
     constexpr uint32_t FLAGS_MASK = 0xA0000000, EXPECTED_FLAGS = 0x80000000;
     const uint64_t offset = mailbox.u32(LOG_OFFSET), size = mailbox.u32(SIZE);
     if ((mailbox.u32(FLAGS) & FLAGS_MASK) != EXPECTED_FLAGS || offset + size > eventLogSize(port) ||
-        size > port.settingNumber("event-log-piece", size))
+        size > port.getNumericSetting("event-log-piece", size))
         return MAILBOX_FAILED;
     auto* to = loadLe<uint8_t*>(mailbox.bytes + BUFFER_ADDRESS);
     for (uint64_t i = 0; i < size; ++i)
@@ -74,7 +74,7 @@ template <typename Record, typename Work>
 int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
-        const auto size = static_cast<uint32_t>(port.settingNumber("firmware-log-size", 0x4000));
+        const auto size = static_cast<uint32_t>(port.getNumericSetting("firmware-log-size", 0x4000));
         if (!callerRecord)
             return KDL_FAILED;
         if (port->sliMode < 4)
@@ -93,7 +93,7 @@ int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& req
             if (!log.capturing)
                 return LOG_NOT_STARTED;
             log.capturing = false;
-            log.written += port.settingNumber("firmware-log-burst", 1001);
+            log.written += port.getNumericSetting("firmware-log-burst", 1001);
             return KDL_OK;
         case KDL_FW_LOG_START:
             if (request.level > MAX_LEVEL)
@@ -131,7 +131,7 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
         const uint64_t newest = log.written ? log.written - 1 : 0;
         read->writeOffset = static_cast<uint32_t>(newest % size);
         read->wrapCount = static_cast<uint32_t>(newest / size);
-        read->size = std::min<uint32_t>(read->size, port.settingNumber("firmware-log-piece", size));
+        read->size = std::min<uint32_t>(read->size, port.getNumericSetting("firmware-log-piece", size));
         // The log is a ring buffer. The age of a byte is the number of bytes that were written after it.
         for (uint32_t i = 0; i < read->size; ++i) {
             const uint64_t age = (uint64_t{read->writeOffset} + size - (read->offset + i)) % size;

@@ -105,7 +105,7 @@ int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
 int KDL_FCoEGetFCFList(int board, KdlFcfList* list)
 {
     return runOnFcoePort(board, __func__, list, [&](Port& port, FcoeState& state) {
-        std::vector<KdlFcf> all(port->link == LinkState::Up ? uint8_t(port.settingNumber("forwarders", 2)) : 0);
+        std::vector<KdlFcf> all(port->link == LinkState::Up ? uint8_t(port.getNumericSetting("forwarders", 2)) : 0);
         std::ranges::generate(all, [number = uint8_t{0}]() mutable { return makeForwarder(number++); });
         list->active = std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isAllowed(fcf, state.connect); });
         return fillList(*list, all);
@@ -121,7 +121,7 @@ int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed)
         if (!speed)
             return KDL_FAILED;
         fillUnusedBytes(speed, 0, sizeof *speed);
-        speed->speed = uint16_t(port.settingNumber("qos-link-speed", NO_LIMIT));
+        speed->speed = uint16_t(port.getNumericSetting("qos-link-speed", NO_LIMIT));
         return KDL_OK;
     });
 }

@@ -78,7 +78,7 @@ uint32_t runningVersionOf(const Exchange& exchange)
         return GOLDEN_VERSION;
     return exchange.chip.runningVersion
                ? exchange.chip.runningVersion
-               : uint32_t(exchange.adapter.settingNumber("fcoe-chip.version", DEFAULT_VERSION));
+               : uint32_t(exchange.adapter.getNumericSetting("fcoe-chip.version", DEFAULT_VERSION));
 }
 
 ChipStatus downloadImage(Exchange& exchange)
@@ -112,7 +112,7 @@ ChipStatus resetChip(Exchange& exchange)
     ++exchange.chip.resets;
     if (!exchange.chip.runsGoldenImage)
         exchange.chip.silentUntilNs =
-            steadyTimeNs() + exchange.adapter.settingNumber("fcoe-chip.silent-ms") * NS_PER_MS;
+            steadyTimeNs() + exchange.adapter.getNumericSetting("fcoe-chip.silent-ms") * NS_PER_MS;
     return CHIP_OK;
 }
 
@@ -138,7 +138,7 @@ ChipStatus readInitData(Exchange& exchange)
 
 // Reads or writes words of the memory. The command contains the address of the first word, the number of words, and the
 // words to write.
-ChipStatus accessMemory(Exchange& exchange, bool writes)
+ChipStatus readOrWriteMemory(Exchange& exchange, bool writes)
 {
     enum { ADDRESS_WORD = 1, COUNT_WORD = 2, DATA_WORD = 3 };
     const size_t first = exchange.word(ADDRESS_WORD) / 4, count = exchange.word(COUNT_WORD);
@@ -195,7 +195,7 @@ constexpr uint32_t LOG_INFO_SIZE = 28, LOG_NAME_WIDTH = 20, PANIC_HEAD_SIZE = 16
 
 uint64_t countLogLines(const Exchange& exchange)
 {
-    return exchange.adapter.settingNumber("fcoe-chip.log-lines", 5);
+    return exchange.adapter.getNumericSetting("fcoe-chip.log-lines", 5);
 }
 
 uint16_t nextLogEntryOf(const Exchange& exchange, const Log& log)
@@ -358,7 +358,7 @@ ChipStatus readForwarders(Exchange& exchange)
         return BAD_VALUE;
     const auto channel = uint8_t(exchange.word(1));
     const auto found =
-        uint32_t(std::max<uint64_t>(exchange.adapter.settingNumber("fcoe-chip.fcfs", 3), channel) - channel);
+        uint32_t(std::max<uint64_t>(exchange.adapter.getNumericSetting("fcoe-chip.fcfs", 3), channel) - channel);
     const auto added = uint32_t(std::min<size_t>(found, (exchange.responseCapacity - HEAD_SIZE) / ENTRY_SIZE));
     exchange.add({added + (exchange.isDamaged("fcf-count") ? WRONG_COUNT : 0), found, 0x700u + channel});
     for (uint32_t i = 0; i < added; ++i) {
@@ -387,13 +387,13 @@ ChipStatus readDcbxMode(Exchange& exchange)
 ChipStatus readMemoryWords(Exchange& exchange)
 {
     constexpr bool WRITES = false;
-    return accessMemory(exchange, WRITES);
+    return readOrWriteMemory(exchange, WRITES);
 }
 
 ChipStatus writeMemoryWords(Exchange& exchange)
 {
     constexpr bool WRITES = true;
-    return accessMemory(exchange, WRITES);
+    return readOrWriteMemory(exchange, WRITES);
 }
 
 ChipStatus readPortCounters(Exchange& exchange)

@@ -18,18 +18,18 @@ constexpr uint8_t DOWN_LINK = 0x06;
 
 uint16_t initLink(Port& port, Mailbox&)
 {
-    setLink(port, linkAfterStart(port.state()));
+    setLink(port, getLinkStateAfterStart(port.state()));
     return MAILBOX_OK;
 }
 
-uint16_t downLink(Port& port, Mailbox&)
+uint16_t bringLinkDown(Port& port, Mailbox&)
 {
     if (port->link != LinkState::Unplugged)
         setLink(port, LinkState::Down);
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{INIT_LINK, initLink}, {DOWN_LINK, downLink}};
+const MailboxHandler handlers[] = {{INIT_LINK, initLink}, {DOWN_LINK, bringLinkDown}};
 
 uint8_t linkStateOf(const Port& port)
 {

@@ -28,7 +28,7 @@ void copyWithSpoiledByte(const Port& port, void* to, const void* from, size_t le
     constexpr uint64_t NO_BYTE = UINT64_MAX;
     constexpr uint8_t CHANGED_BIT = 0x10;
     memcpy(to, from, length);
-    const uint64_t spoiledByte = port.settingNumber("spoiled-byte", NO_BYTE);
+    const uint64_t spoiledByte = port.getNumericSetting("spoiled-byte", NO_BYTE);
     if (spoiledByte < length)
         static_cast<uint8_t*>(to)[spoiledByte] ^= CHANGED_BIT;
 }
@@ -82,7 +82,7 @@ std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t*
     // By default, the target with the index 1 rejects the command ECHO. The setting "echo-rejected-by" can select
     // another target.
     const auto targetIndex = static_cast<uint64_t>(&target - targets(port).data());
-    if (payload[0] != ECHO || targetIndex == port.settingNumber("echo-rejected-by", 1))
+    if (payload[0] != ECHO || targetIndex == port.getNumericSetting("echo-rejected-by", 1))
         return {REJECT, 0, 0, 0, 0, NOT_SUPPORTED, 0, 0};
     std::vector<uint8_t> reply(length);
     reply[0] = ACCEPT;

@@ -31,7 +31,7 @@ struct OasRecord {
     OasEntry entries[MAX_ENTRIES];
 };
 
-OasRecord& oasOf(const Port& port)
+OasRecord& oasRecordOf(const Port& port)
 {
     return port.record<OasRecord>("oas");
 }
@@ -42,7 +42,7 @@ void restoreConfiguredList(Port& port, Change change)
     if (change != Change::Driver)
         return;
     std::lock_guard lock(port);
-    OasRecord& oas = oasOf(port);
+    OasRecord& oas = oasRecordOf(port);
     for (uint32_t i = 0; i < oas.count; ++i)
         oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
 }
@@ -56,7 +56,7 @@ int checkArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target
         return KDL_NOT_SUPPORTED;
     if (!initiator || !target || selector > KDL_OAS_CONFIGURED)
         return KDL_FAILED;
-    if (port.settingNumber("oas", 1) == 0)
+    if (port.getNumericSetting("oas", 1) == 0)
         return KDL_OAS_DISABLED;
     if (!hasWwpn(port, initiator->wwn))
         return KDL_OAS_INITIATOR_UNKNOWN;
@@ -73,7 +73,7 @@ OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, u
     });
     if (!lunExists)
         return nullptr;
-    OasRecord& oas = oasOf(port);
+    OasRecord& oas = oasRecordOf(port);
     OasEntry* const end = oas.entries + oas.count;
     OasEntry* entry = std::find_if(oas.entries, end, [&](const OasEntry& candidate) {
         return candidate.lun == lun && memcmp(candidate.target, target.wwn, sizeof candidate.target) == 0;
@@ -91,7 +91,7 @@ OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, u
 // Some tests need long lists. For them, this function adds invented entries. The setting "oas.entries" is their number.
 void addInventedEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
-    const uint32_t count = static_cast<uint32_t>(port.settingNumber("oas.entries"));
+    const uint32_t count = static_cast<uint32_t>(port.getNumericSetting("oas.entries"));
     for (uint32_t i = 0; i < count; ++i) {
         entries.push_back(
             {.lun = MAX_LUNS + i, .driverByte = uint8_t(i % 7), .state = 1, .priority = uint8_t(i % 127)});
@@ -109,7 +109,7 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
             return error;
         if (!list)
             return KDL_FAILED;
-        const OasRecord& oas = oasOf(port);
+        const OasRecord& oas = oasRecordOf(port);
         std::vector<OASDriverEntry> entries;
         for (const OasEntry& entry : std::span(oas.entries, oas.count)) {
             const OasSetting& setting = entry.settings[selector];

@@ -148,7 +148,7 @@ Values& valuesOf(const Port& port)
 std::vector<size_t> parametersOf(const Port& port)
 {
     const Generation portGeneration = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
-    const bool hasPriority = portGeneration == SLI4 && port.settingNumber("frame-priority");
+    const bool hasPriority = portGeneration == SLI4 && port.getNumericSetting("frame-priority");
     std::vector<size_t> indexes;
     for (size_t i = 0; i < std::size(PARAMETERS); ++i) {
         const Generation generation = PARAMETERS[i].generation;

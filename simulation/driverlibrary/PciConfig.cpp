@@ -59,8 +59,8 @@ void putExpressCapabilities(Space& space, const Port& port)
 {
     constexpr size_t LINK_STATUS = 0x60 + 16;  // in the PCI Express capability, which begins at offset 0x60
     putCapabilities(space, CAPABILITIES);
-    const auto speed = static_cast<uint32_t>(port.settingNumber("pcie-speed", 2));
-    const auto lanes = static_cast<uint32_t>(port.settingNumber("pcie-lanes", 8));
+    const auto speed = static_cast<uint32_t>(port.getNumericSetting("pcie-speed", 2));
+    const auto lanes = static_cast<uint32_t>(port.getNumericSetting("pcie-lanes", 8));
     put(space, LINK_STATUS, speed << 16 | lanes << 20);
     // An extended capability begins with a word that contains the offset of the next one, a version and the id.
     constexpr uint32_t VERSION = 1;
@@ -71,7 +71,7 @@ void putExpressCapabilities(Space& space, const Port& port)
 }
 
 // Writes the whole configuration space of the port. Returns its size in bytes, which is larger for PCI Express.
-size_t fillSpace(const Port& port, Space& space)
+size_t fillConfigSpace(const Port& port, Space& space)
 {
     // Offsets in the header, as defined by the PCI standard.
     enum : size_t {
@@ -96,9 +96,9 @@ size_t fillSpace(const Port& port, Space& space)
     put(space, BASE_ADDRESS, FIRST_BASE_ADDRESS | static_cast<uint32_t>(port.index()) << 16);
     put(space, SUBSYSTEM_VENDOR_ID, port->subsystemVendorId);
     put(space, SUBSYSTEM_ID, port->subsystemId);
-    if (port.settingNumber("secure-firmware"))
+    if (port.getNumericSetting("secure-firmware"))
         put(space, SECURITY, abilitiesOf(port).trunks ? SECURE_TRUNKING : SECURE);
-    if (port.settingNumber("pci-express", 1)) {
+    if (port.getNumericSetting("pci-express", 1)) {
         putExpressCapabilities(space, port);
         return EXPRESS_SIZE;
     }
@@ -106,11 +106,11 @@ size_t fillSpace(const Port& port, Space& space)
     return CONVENTIONAL_SIZE;
 }
 
-int readSpace(int board, const char* call, void* buffer, uint32_t offset, uint32_t length)
+int readConfigSpace(int board, const char* call, void* buffer, uint32_t offset, uint32_t length)
 {
     return runOnBoard(board, call, [&](Port& port) {
         Space space{};
-        const size_t size = fillSpace(port, space);
+        const size_t size = fillConfigSpace(port, space);
         if (!buffer || offset > size || length > size - offset)
             return KDL_FAILED;
         std::copy_n(space.data() + offset, length, static_cast<uint8_t*>(buffer));
@@ -123,10 +123,10 @@ int readSpace(int board, const char* call, void* buffer, uint32_t offset, uint32
 
 int ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length)
 {
-    return sim::readSpace(board, __func__, buffer, offset, length);
+    return sim::readConfigSpace(board, __func__, buffer, offset, length);
 }
 
 int KDL_ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length)
 {
-    return sim::readSpace(board, __func__, buffer, offset, length);
+    return sim::readConfigSpace(board, __func__, buffer, offset, length);
 }

@@ -53,9 +53,9 @@ int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const H
             initiator && targetName ? findTargetSeenBy(port, initiator->wwn, targetName->wwn) : nullptr;
         if (!target || target->scsiId < 0)
             return KDL_FAILED;
-        const ScsiReply scsiReply = port.settingNumber("unit-attention", 0)
+        const ScsiReply scsiReply = port.getNumericSetting("unit-attention", 0)
                                         ? ScsiReply{.status = ScsiStatus::CheckCondition, .sense = senseAfterReset()}
-                                        : sendScsi(port, *target, lun, command);
+                                        : sendScsiCommand(port, *target, lun, command);
         const bool isGood = scsiReply.status == ScsiStatus::Good;
         const uint32_t bufferSize = buffers.dataLength ? *buffers.dataLength : 0;
         copyToCaller(buffers.data, buffers.dataLength, scsiReply.data);
@@ -108,13 +108,13 @@ int SendFcpCmd(int board, const HBA_NAME* targetName, const void* command, uint3
             return KDL_FAILED;
         ScsiCommand scsiCommand;
         memcpy(scsiCommand.data(), static_cast<const uint8_t*>(command) + FCP_COMMAND_BLOCK, scsiCommand.size());
-        const ScsiReply scsiReply = sendScsi(port, *target, loadLun(command), scsiCommand);
+        const ScsiReply scsiReply = sendScsiCommand(port, *target, loadLun(command), scsiCommand);
 
         std::array<uint8_t, FCP_SENSE + std::tuple_size_v<ScsiSense>> reply{};
         reply[FCP_STATUS] = static_cast<uint8_t>(scsiReply.status);
         if (scsiReply.status != ScsiStatus::Good) {
             // With the setting "fcp-sense-length", the target reports a wrong length of its sense data.
-            const uint64_t length = port.settingNumber("fcp-sense-length", scsiReply.sense.size());
+            const uint64_t length = port.getNumericSetting("fcp-sense-length", scsiReply.sense.size());
             storeLe(&reply[FCP_SENSE_LENGTH], static_cast<uint32_t>(length));
             std::copy(scsiReply.sense.begin(), scsiReply.sense.end(), &reply[FCP_SENSE]);
         }

@@ -20,7 +20,7 @@ using namespace sim;
 
 namespace {
 
-constexpr int NOT_READY = 1;  // a condition is not fulfilled, see readinessOf()
+constexpr int NOT_READY = 1;  // a condition is not fulfilled, see npivReadinessOf()
 constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
@@ -45,10 +45,10 @@ Login& loginOf(const Port& port)
 
 // Returns a KDL_NPIV_ bit for each condition that is fulfilled. A virtual port can be created only if all are
 // fulfilled.
-uint32_t readinessOf(const Port& port)
+uint32_t npivReadinessOf(const Port& port)
 {
     uint32_t fulfilled = 0;
-    if (port.settingNumber("npiv", 1) != 0)
+    if (port.getNumericSetting("npiv", 1) != 0)
         fulfilled |= KDL_NPIV_ENABLED;
     if (port->protocol == Protocol::Fc && port->sliMode >= 3)
         fulfilled |= KDL_NPIV_SLI3 | KDL_NPIV_SUPPORTED;
@@ -56,7 +56,7 @@ uint32_t readinessOf(const Port& port)
         fulfilled |= KDL_NPIV_ADAPTER_RESOURCES;
     if (port->link == LinkState::Up)
         fulfilled |= KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES;
-    return fulfilled & ~static_cast<uint32_t>(port.settingNumber("npiv-lacks"));
+    return fulfilled & ~static_cast<uint32_t>(port.getNumericSetting("npiv-lacks"));
 }
 
 void fillRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
@@ -76,9 +76,9 @@ void fillRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& reco
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
     copyTextAndFill(record.name, virtualPort.name);
     const bool isLoggingIn = loginOf(port).wwpn == record.wwpn && loginOf(port).readsLeft > 0;
-    record.state = static_cast<uint8_t>(isLoggingIn ? port.settingNumber("virtual-port-login-state")
-                                                    : port.settingNumber("virtual-port-state", ACTIVE));
-    record.readiness = readinessOf(port);
+    record.state = static_cast<uint8_t>(isLoggingIn ? port.getNumericSetting("virtual-port-login-state")
+                                                    : port.getNumericSetting("virtual-port-state", ACTIVE));
+    record.readiness = npivReadinessOf(port);
 }
 
 }  // namespace
@@ -88,7 +88,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!record || record->version != RECORD_VERSION)
             return KDL_NOT_SUPPORTED;
-        if (readinessOf(port) != ALL_READY)
+        if (npivReadinessOf(port) != ALL_READY)
             return NOT_READY;
         const uint8_t* wwpn = record->wwpn.wwn;
         if (loadLe<uint64_t>(wwpn) == 0 || loadLe<uint64_t>(record->wwnn.wwn) == 0)
@@ -101,7 +101,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
         // The new virtual port logs in to the fabric. Its login ends after this number of reads of its attributes.
-        loginOf(port) = {record->wwpn, port.settingNumber("virtual-port-login-reads")};
+        loginOf(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
         fillRecord(port, added, *record);
         return KDL_OK;
     });
@@ -154,7 +154,7 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!readiness)
             return KDL_FAILED;
-        *readiness = readinessOf(port);
+        *readiness = npivReadinessOf(port);
         return KDL_OK;
     });
 }
@@ -178,7 +178,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
                 node.scsiTarget = static_cast<uint32_t>(target.scsiId);
                 node.scsiLun = lun.number;
                 node.portId = target.fcId;
-                node.flags = target.fcId == port.settingNumber("flagged-address") ? NO_TARGET : 0;
+                node.flags = target.fcId == port.getNumericSetting("flagged-address") ? NO_TARGET : 0;
                 memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
                 memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
                 storeLun(&node.fcpLun, lun.number);
@@ -188,7 +188,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
         for (uint32_t address : FABRIC_ADDRESSES) {
             KdlNode node{};
             node.portId = address;
-            node.flags = static_cast<uint32_t>(port.settingNumber("fabric-address-flags", NO_TARGET));
+            node.flags = static_cast<uint32_t>(port.getNumericSetting("fabric-address-flags", NO_TARGET));
             nodes.push_back(node);
         }
         return fillList(*list, nodes, sizeof(KdlNode));

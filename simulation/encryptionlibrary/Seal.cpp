@@ -72,7 +72,7 @@ static void putName(uint8_t* field, size_t width, const std::string& name)
 
 // Writes invented values for the numbers in this part of a record. The value of each byte is its offset, so that a test
 // fails if a program confuses two numbers.
-static void putOffsets(uint8_t* record, size_t begin, size_t end)
+static void fillWithOffsets(uint8_t* record, size_t begin, size_t end)
 {
     for (size_t offset = begin; offset < end; ++offset)
         record[offset] = uint8_t(offset);
@@ -129,7 +129,7 @@ ENTRY const char* RizSec_GetErrorString(int32_t status)
 ENTRY int32_t RizSec_GetInfo(uint8_t* info)
 {
     return runCall([&] {
-        putOffsets(info, 0, 12);
+        fillWithOffsets(info, 0, 12);
         putText(info + 12, 268, "Simulated encryption");
     });
 }
@@ -223,11 +223,11 @@ ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
     constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
     constexpr size_t PART_SIZE = 152, PART_NAME = 16;  // size of a part, and the offset of its name
     return runOnLun(record, [&](Lun& lun) {
-        putOffsets(info, 0, PART_COUNT);
+        fillWithOffsets(info, 0, PART_COUNT);
         putText(info + ASSOCIATION, ASSOCIATION_WIDTH, lun.association);
         const std::vector parts = {readName(record) + "a", readName(record) + "b"};
         return putList(info + PART_COUNT, info + PARTS, PART_SIZE, parts, [](uint8_t* entry, const std::string& part) {
-            putOffsets(entry, 0, PART_NAME);
+            fillWithOffsets(entry, 0, PART_NAME);
             putName(entry + PART_NAME, LUN_NAME_WIDTH, part);
         });
     });
@@ -245,8 +245,8 @@ ENTRY int32_t RizSec_ListAvailableELuns(int32_t* count, uint8_t* list)
 // ---- Migrations
 
 // Changes the state of the LUN's migration. Returns WRONG_STATE if its current state is not one of `allowedStates`.
-static int32_t changeMigration(const uint8_t* record, std::initializer_list<Migration> allowedStates,
-                               Migration newState, const char* entry = __builtin_FUNCTION())
+static int32_t changeMigrationState(const uint8_t* record, std::initializer_list<Migration> allowedStates,
+                                    Migration newState, const char* entry = __builtin_FUNCTION())
 {
     const auto change = [&](Lun& lun) {
         if (!std::ranges::count(allowedStates, lun.migration))
@@ -259,22 +259,22 @@ static int32_t changeMigration(const uint8_t* record, std::initializer_list<Migr
 
 ENTRY int32_t RizSec_StartELunMigration(const uint8_t* lun)
 {
-    return changeMigration(lun, {NONE, STOPPED}, RUNNING);
+    return changeMigrationState(lun, {NONE, STOPPED}, RUNNING);
 }
 
 ENTRY int32_t RizSec_PauseELunMigration(const uint8_t* lun)
 {
-    return changeMigration(lun, {RUNNING}, PAUSED);
+    return changeMigrationState(lun, {RUNNING}, PAUSED);
 }
 
 ENTRY int32_t RizSec_ResumeELunMigration(const uint8_t* lun)
 {
-    return changeMigration(lun, {PAUSED}, RUNNING);
+    return changeMigrationState(lun, {PAUSED}, RUNNING);
 }
 
 ENTRY int32_t RizSec_StopELunMigration(const uint8_t* lun)
 {
-    return changeMigration(lun, {RUNNING, PAUSED}, STOPPED);
+    return changeMigrationState(lun, {RUNNING, PAUSED}, STOPPED);
 }
 
 // Offsets in the record of a migration, and its size.
@@ -292,7 +292,7 @@ ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* cou
         return putList(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
             putName(entry, LUN_NAME_WIDTH, lun.first);
             storeLe(entry + MIGRATION_STATE, lun.second.migration);
-            putOffsets(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
+            fillWithOffsets(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
         });
     });
 }

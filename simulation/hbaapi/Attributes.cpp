@@ -8,24 +8,24 @@ namespace {
 // This library reports each port as a separate adapter. So an adapter has only one port, with this index.
 constexpr HBA_UINT32 ONLY_PORT = 0;
 
-// These functions call overwriteAfterTexts() for all texts in the attributes.
-void overwriteAfterAllTexts(HBA_ADAPTERATTRIBUTES& adapter)
+// These functions call overwriteUnusedBytesOfTexts() for all texts in the attributes.
+void overwriteUnusedBytesOfAllTexts(HBA_ADAPTERATTRIBUTES& adapter)
 {
-    overwriteAfterTexts(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
-                        adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
-                        adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
+    overwriteUnusedBytesOfTexts(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
+                                adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
+                                adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
 }
 
-void overwriteAfterAllTexts(HBA_PORTATTRIBUTES& port)
+void overwriteUnusedBytesOfAllTexts(HBA_PORTATTRIBUTES& port)
 {
-    overwriteAfterTexts(port.PortSymbolicName, port.OSDeviceName);
+    overwriteUnusedBytesOfTexts(port.PortSymbolicName, port.OSDeviceName);
 }
 
 HBA_STATUS getAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetAdapterAttributes", [&](sim::Port& port) {
         sim::fillHbaAdapterAttributes(port, *attributes);
-        overwriteAfterAllTexts(*attributes);
+        overwriteUnusedBytesOfAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -36,7 +36,7 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
         if (index != ONLY_PORT)
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, *attributes);
-        overwriteAfterAllTexts(*attributes);
+        overwriteUnusedBytesOfAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -59,7 +59,7 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
         if (index != ONLY_PORT || discoveredIndex >= targets.size())
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, targets[discoveredIndex], *attributes);
-        overwriteAfterAllTexts(*attributes);
+        overwriteUnusedBytesOfAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -70,14 +70,14 @@ HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRI
     return runOnAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
         if (isPortName(port, name)) {
             sim::fillHbaPortAttributes(port, *attributes);
-            overwriteAfterAllTexts(*attributes);
+            overwriteUnusedBytesOfAllTexts(*attributes);
             return HBA_STATUS_OK;
         }
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         sim::fillHbaPortAttributes(port, *target, *attributes);
-        overwriteAfterAllTexts(*attributes);
+        overwriteUnusedBytesOfAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }

@@ -24,7 +24,7 @@ struct Callbacks {
 } g_callbacks;
 
 // Converts an event of the simulated port to an event of the HBA API, and calls the callback.
-void notifyCallback(const sim::Event& event, PortCallback callback, void* data, const HBA_WWN& port)
+void convertEventAndCallBack(const sim::Event& event, PortCallback callback, void* data, const HBA_WWN& port)
 {
     if (event.change == sim::Change::Targets)
         callback(data, port, HBA_EVENT_PORT_FABRIC, event.value);
@@ -39,8 +39,8 @@ HBA_STATUS registerForPortEvents(PortCallback callback, void* data, HBA_HANDLE h
 {
     return runOnPort(handle, name, "HBA_RegisterForAdapterPortEvents", [&](sim::Port& port) -> HBA_STATUS {
         std::lock_guard lock(g_mutex);
-        const uint32_t id =
-            sim::subscribe(port, [=](const sim::Event& event) { notifyCallback(event, callback, data, name); });
+        const uint32_t id = sim::subscribe(
+            port, [=](const sim::Event& event) { convertEventAndCallBack(event, callback, data, name); });
         g_callbacks.ports[id] = &port;
         *registration = reinterpret_cast<HBA_CALLBACKHANDLE>(uintptr_t{id});
         return HBA_STATUS_OK;

@@ -33,7 +33,7 @@ HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name,
         const bool hasScsiNumber = target->scsiId >= 0;
         if (!hasScsiNumber)
             return HBA_STATUS_ERROR_NOT_A_TARGET;
-        const sim::ScsiReply scsiReply = sim::sendScsi(port, *target, sim::loadLun(&fcpLun), command);
+        const sim::ScsiReply scsiReply = sim::sendScsiCommand(port, *target, sim::loadLun(&fcpLun), command);
         copyToBuffer(buffers.data, buffers.dataSize, scsiReply.data);
         sense = scsiReply.sense;
         return scsiReply.status == sim::ScsiStatus::Good ? HBA_STATUS_OK : HBA_STATUS_SCSI_CHECK_CONDITION;

@@ -44,7 +44,7 @@ HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
 // Overwrites the bytes after the terminating zero of each text. Real vendor libraries do not define these bytes. If a
 // program uses them, its test fails, because they are not 0.
 template <typename... Texts>
-void overwriteAfterTexts(Texts&... texts)
+void overwriteUnusedBytesOfTexts(Texts&... texts)
 {
     constexpr int PATTERN = 0xA5;
     (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);

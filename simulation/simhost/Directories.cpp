@@ -59,7 +59,7 @@ static void mountEmptyFolder(const char* path, mode_t mode)
 }
 
 // Makes an open folder also visible at the path `target`.
-static void bindFolder(int folderDescriptor, const fs::path& target, unsigned long flags = 0)
+static void mountOpenFolderAt(int folderDescriptor, const fs::path& target, unsigned long flags = 0)
 {
     createFolder(target);
     if (mount(descriptorPath(folderDescriptor).c_str(), target.c_str(), nullptr, MS_BIND | flags, nullptr))
@@ -80,7 +80,7 @@ static void mountOverlay(const char* path, int original)
     fs::path lower = ORIGINAL_FOLDERS / name;
     fs::path upper = "/run/simhost/changes" / name;
     fs::path work = "/run/simhost/work" / name;
-    bindFolder(original, lower);
+    mountOpenFolderAt(original, lower);
     createFolder(upper);
     createFolder(work);
     std::string options = "lowerdir=" + lower.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();
@@ -114,7 +114,7 @@ static void mountDevices()
 
 // Creates a new root folder for the host. It contains the folders and links of the machine's root folder, and a new
 // folder /kernel. Most machines have no folder /kernel. If the machine has one, the host does not use it.
-int createRoot(const fs::path& builds)
+int createRootFolder(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         exitWithError("cannot separate the mounts of the host from those of the machine");
@@ -144,7 +144,7 @@ int createRoot(const fs::path& builds)
             fs::copy_symlink(entry, target);
             continue;
         }
-        bindFolder(folderDescriptor, target, MS_REC);
+        mountOpenFolderAt(folderDescriptor, target, MS_REC);
         close(folderDescriptor);
     }
     createFolder(newRoot / "kernel/drv");
@@ -188,11 +188,11 @@ void createDirectories(const fs::path& project, const fs::path& builds, int writ
         exitWithError(std::string("cannot mount ") + DEVICE_EVENT_COUNT_FILE);
     // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
     // must be mounted after them.
-    bindFolder(projectDescriptor, project, MS_REC);
+    mountOpenFolderAt(projectDescriptor, project, MS_REC);
     createFolder(builds);
     if (move_mount(writableBuilds, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + builds.string());
-    bindFolder(buildDescriptor, BUILD_DIR);
+    mountOpenFolderAt(buildDescriptor, BUILD_DIR);
 
     close(writableBuilds);
     close(projectDescriptor);

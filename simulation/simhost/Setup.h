@@ -35,9 +35,9 @@ std::filesystem::path buildsFolder(const std::filesystem::path& project);
 // Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
 // do not appear on the machine, and the host can only read the folders of the machine. Returns a descriptor of the
 // folder `builds`, through which the host can still write to this folder.
-int createRoot(const std::filesystem::path& builds);
+int createRootFolder(const std::filesystem::path& builds);
 // Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
-// `writableBuilds` is the descriptor that createRoot() has returned.
+// `writableBuilds` is the descriptor that createRootFolder() has returned.
 void createDirectories(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
 // Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
 // only read, the link is replaced by a folder.

@@ -186,7 +186,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
         exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
     const fs::path builds = sim::buildsFolder(project);
-    const int writableBuilds = sim::createRoot(builds);
+    const int writableBuilds = sim::createRootFolder(builds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : parseSpeed(options.speed);

@@ -12,7 +12,7 @@
 
 namespace agent {
 
-std::mutex& agentLock()
+std::mutex& agentMutex()
 {
     static std::mutex lock;
     return lock;
@@ -57,7 +57,7 @@ static bool callSpecialHandler(const Request& request, Reply& reply)
 
 // Converts the words of the header between network byte order and the byte order of this host, which
 // SM_EnforceSecurityServer() expects.
-static void reverseWords(Bytes& message, size_t size)
+static void reverseBytesOfWords(Bytes& message, size_t size)
 {
     for (size_t i = 0; i + 4 <= std::min(size, message.size()); i += 4)
         std::reverse(message.begin() + ptrdiff_t(i), message.begin() + ptrdiff_t(i) + 4);
@@ -68,12 +68,12 @@ static void reverseWords(Bytes& message, size_t size)
 static RM_STATUS checkSecurity(Bytes& message)
 {
     const size_t headerSize = Request(message).headerSize();
-    reverseWords(message, headerSize);
+    reverseBytesOfWords(message, headerSize);
     uint32_t size = uint32_t(message.size());
     const RM_STATUS status = SM_EnforceSecurityServer(message.data(), &size);
     const bool hasPlainHeader = size < message.size();
     message.resize(size);
-    reverseWords(message, hasPlainHeader ? PLAIN_HEADER_SIZE : headerSize);
+    reverseBytesOfWords(message, hasPlainHeader ? PLAIN_HEADER_SIZE : headerSize);
     return status;
 }
 
@@ -157,7 +157,7 @@ static void recordRequest(const Bytes& message)
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
 {
     constexpr uint8_t FILL_BYTE = 0xEE;
-    std::unique_lock lock(agentLock());
+    std::unique_lock lock(agentMutex());
     recordRequest(message);
     OpcodeOrders opcodeOrders = countRequestAndGetOrders(Request(message).opcode());
     // A test can let the agent ignore only requests that contain the name of a certain port.

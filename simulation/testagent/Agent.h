@@ -15,7 +15,7 @@ constexpr uint16_t CONTROL_PORT = 23335;
 
 // Returns the lock that protects the orders of the test and the data of the handlers. The lock is held while a handler
 // runs, and while an order is carried out.
-std::mutex& agentLock();
+std::mutex& agentMutex();
 
 // Creates the reply to a message, and passes the reply to `send`. Depending on the orders of the test, this happens at
 // once, later from another thread, or not at all.

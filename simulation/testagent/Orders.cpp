@@ -133,7 +133,7 @@ static bool executeOpcodeOrder(const std::string& word, std::istream& in)
     return true;
 }
 
-std::string executeLine(const std::string& line)
+std::string executeOrderLine(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);

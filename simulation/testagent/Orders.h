@@ -114,7 +114,7 @@ struct Orders {
     std::vector<uint16_t> receivedOpcodes;
 };
 
-// Returns the orders of the test. The caller must hold agentLock(). Handlers and queries are called with this lock.
+// Returns the orders of the test. The caller must hold agentMutex(). Handlers and queries are called with this lock.
 Orders& orders();
 
 inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
@@ -129,6 +129,6 @@ struct Query {
 
 // Carries out one line. Returns the reply to a query, DONE_REPLY for an order, or FAILED_REPLY if the line is not
 // valid.
-std::string executeLine(const std::string& line);
+std::string executeOrderLine(const std::string& line);
 
 }  // namespace agent

@@ -68,7 +68,7 @@ static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 // sends back with a new length.
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
-    std::unique_lock lock(agentLock());
+    std::unique_lock lock(agentMutex());
     // A test can let the agent close the connection in the middle of a reply, or announce a wrong length.
     const std::optional<size_t> closeAfter = orders().closeAfterBytes;
     storeNumber(frame, LENGTH_OFFSET, orders().announcedLength.value_or(uint32_t(reply.size())));
@@ -105,8 +105,8 @@ static void receiveAndExecuteOrder(const Connection& connection)
     // The order is complete when the sender has closed its direction of the connection.
     for (ssize_t size; (size = recv(connection->get(), part, sizeof part, 0)) > 0;)
         line.append(part, size_t(size));
-    std::lock_guard lock(agentLock());
-    const std::string result = executeLine(line);
+    std::lock_guard lock(agentMutex());
+    const std::string result = executeOrderLine(line);
     sendBytes(connection, result.data(), result.size());
 }
 

@@ -64,7 +64,7 @@ protected:
     static std::string readStoredImage(const sim::Port& port, Place place)
     {
         std::vector<uint8_t> bytes;
-        port.readBlob(sim::blobOf(place), bytes);
+        port.readBlob(sim::flashBlobNameOf(place), bytes);
         return {bytes.begin(), bytes.end()};
     }
     // Returns the versions of all programs of this type, in the order of the flash, separated by blanks.

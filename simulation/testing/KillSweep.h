@@ -62,7 +62,7 @@ namespace sweeping {
 
 // Prepares a run of the operation: removes the marks of all ports and the file of pending port names, and then calls
 // the prepare function of the plan.
-inline void prepareKill(const SweepPlan& plan)
+inline void resetMarksAndPrepareRun(const SweepPlan& plan)
 {
     for (int i = 0; i < Store::get()->portCount(); ++i) {
         const int board = Store::get()->port(i)->board;
@@ -111,7 +111,7 @@ inline uint32_t readAttributes(int board)
 inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, const Turn& turn, Kill kill)
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(turn));
-    prepareKill(plan);
+    resetMarksAndPrepareRun(plan);
     const Fault fault{.board = turn.call.board,
                       .call = turn.call.name.c_str(),
                       .command = turn.call.command,
@@ -119,7 +119,7 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
                       .kill = kill};
     const bool wasKilled = !runOperation(plan, fault).has_value();
     if (!wasKilled) {
-        EXPECT_GT(std::ranges::count(callsMade(), turn.call), 0)
+        EXPECT_GT(std::ranges::count(getCallsSinceReset(), turn.call), 0)
             << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
@@ -144,7 +144,7 @@ inline size_t testWithEachCallKilled(SweepPlan plan)
     plan.sampleAbove = std::min(plan.sampleAbove, MAX_SIMILAR_CALLS);
 
     SweepPlan recording = plan;
-    recording.prepare = [&] { sweeping::prepareKill(plan); };
+    recording.prepare = [&] { sweeping::resetMarksAndPrepareRun(plan); };
     recording.operation = [&] { return sweeping::runOperation(plan, {}).value_or(UINT32_MAX); };
     recording.filter = [&](const Call& call) { return canChangeAdapters(call) && (!plan.filter || plan.filter(call)); };
     AdapterCalls adapters;

@@ -15,7 +15,7 @@ protected:
     int32_t tag(std::string_view path) { return service.tag(path); }
 
     // Returns the properties that the tested code has not read yet. `paths` are the nodes whose properties are checked.
-    Names unreadProperties(const service::Node& parent, std::initializer_list<const char*> paths)
+    Names listUnreadProperties(const service::Node& parent, std::initializer_list<const char*> paths)
     {
         const std::vector<sim::Call> calls = service.calls();
         Names names;
@@ -27,7 +27,7 @@ protected:
     }
 
     void hideName(const char* name) { service.injectFault({.verb = "find", .name = name}); }
-    void failAsBusy(const char* name)
+    void makePropertyBusy(const char* name)
     {
         service.injectFault({.verb = "get", .name = name, .status = MAL_ADAPTER_BUSY});
     }

@@ -73,7 +73,7 @@ public:
     }
 
     void clearCalls() override { resetCallCounts(); }
-    std::vector<Call> calls() const override { return callsMade(); }
+    std::vector<Call> calls() const override { return getCallsSinceReset(); }
     void injectFailure(const Call& call, uint32_t skip, bool lasting) override
     {
         Fault fault = m_failure(call);
@@ -128,7 +128,7 @@ struct Turn {
 };
 
 // Returns a turn for each of these calls.
-inline std::vector<Turn> numberCalls(const std::vector<Call>& calls)
+inline std::vector<Turn> assignNumbersToCalls(const std::vector<Call>& calls)
 {
     std::map<Call, uint32_t> counts;
     std::vector<Turn> turns;
@@ -193,7 +193,7 @@ inline std::vector<Turn> recordTurns(const SweepPlan& plan, CallSource& source)
     std::erase_if(calls, [&](const Call& call) {
         return !std::ranges::count(before, call) || (plan.filter && !plan.filter(call));
     });
-    return sampleTurns(numberCalls(calls), plan.sampleAbove);
+    return sampleTurns(assignNumbersToCalls(calls), plan.sampleAbove);
 }
 
 // Repeats the operation, lets this call fail, and runs the check. Returns false if the call did not occur in this run.

@@ -114,7 +114,7 @@ protected:
     {
         sim::HeldCall heldCall(call);
         auto status = std::async(std::launch::async, [=, &library] { return (library.*startOrEnd)(); });
-        heldCall.waitUntilMade();
+        heldCall.waitUntilCallIsMade();
         EXPECT_TRUE(childCanStartLibrary(library));
         heldCall.release();
         EXPECT_EQ(status.get(), RM_STATUS_OK);
@@ -130,7 +130,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
     // The first program only starts the library. The simulated host records its calls to the adapters.
     runProgram([](const Library& library) { EXPECT_EQ(library.start(), RM_STATUS_OK); });
     std::set<std::pair<std::string, int>> callsOfStart;
-    for (const sim::Call& call : sim::callsMade())
+    for (const sim::Call& call : sim::getCallsSinceReset())
         callsOfStart.emplace(call.name, call.command);
     EXPECT_GT(callsOfStart.size(), 5u);
 
@@ -175,7 +175,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingIt)
         EXPECT_TRUE(canReadNames(library, firstPort));
         uint32_t handle = startLoopbackTest(library, firstPort, ENDLESS);
         sim::HeldCall heldCall({.board = port(DIREZOV_G5)->board});
-        heldCall.waitUntilMade();
+        heldCall.waitUntilCallIsMade();
 
         // Another thread ends the library. It cancels the loopback test, and must wait until this test has ended.
         auto status = std::async(std::launch::async, [&] { return library.end(); });
@@ -249,7 +249,7 @@ TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         sim::HeldCall heldCall({.board = port(DIREZOV_G5, 1)->board, .call = "KDL_GetDrvInfo"});
         EXPECT_TRUE(canReadNames(library, firstPort));
-        heldCall.waitUntilMade();
+        heldCall.waitUntilCallIsMade();
 
         EXPECT_TRUE(
             runInChild([&] { return canReadNames(library, secondPort) && canChangeNames(library, secondPort); }));
@@ -295,7 +295,7 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
             EXPECT_EQ(library.start(), RM_STATUS_OK);
             sim::HeldCall heldCall({.call = call});
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
-            heldCall.waitUntilMade();
+            heldCall.waitUntilCallIsMade();
 
             // The child inherits a library that is already started. So the child can call this function without
             // RM_InitLib(), and then end the library.

@@ -92,7 +92,7 @@ TEST_F(Callbacks, ReportEachPortThatIsRequestedWhileAnotherOneIsRead)
     // the running read may return old data.
     sim::HeldCall reading({.board = 0});
     requestPort(wwpnOf(firstPort), ALL_ITEMS);
-    reading.waitUntilMade();
+    reading.waitUntilCallIsMade();
     requestPort(wwpnOf(secondPort), DISC_UPDATE_TARGETS);
     requestPort(wwpnOf(secondPort), DISC_UPDATE_VPORTS);
     requestPort(findRemotePort(), ALL_ITEMS);

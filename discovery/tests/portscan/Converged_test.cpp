@@ -11,7 +11,7 @@ class ConvergedHost : public PortscanTest {
 protected:
     ConvergedHost() : PortscanTest("portscan-converged=10.66.0", "", "converged.scn") {}
 
-    static const char* getTypeName(uint32_t flags)
+    static const char* getPortTypeName(uint32_t flags)
     {
         if (flags & FUNCTION_ROCE)
             return "RoCE";
@@ -28,7 +28,7 @@ protected:
     {
         const uint32_t flags = port.specialFeatures;
         std::string text =
-            hexText(&port.info.wwpn, sizeof port.info.wwpn) + " " + getTypeName(flags) + " " + port.serialNumber;
+            hexText(&port.info.wwpn, sizeof port.info.wwpn) + " " + getPortTypeName(flags) + " " + port.serialNumber;
         const bool isNetwork = flags & (FUNCTION_NIC | FUNCTION_ISCSI);
         if (isNetwork)
             text += " " + std::to_string(port.targetCount) + " " + std::to_string(port.virtualFunctionCount);

@@ -75,7 +75,7 @@ TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACycleOfItsParent
     // driver call.
     sim::HeldCall reading({.call = "KDL_VPGetList"});
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
-    reading.waitUntilMade();
+    reading.waitUntilCallIsMade();
     expectThatChildrenCanReadPortsAndStartDiscovery();
 
     // The parent is not affected: its cycle is still running, and ends normally.

@@ -62,8 +62,8 @@ static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>
     return status;
 }
 
-static RM_STATUS fillBlock(const char* call, RM_AttributeBlock* block, uint32_t* size,
-                           const std::map<uint16_t, Api::Value>& attributes)
+static RM_STATUS fillAttributeBlock(const char* call, RM_AttributeBlock* block, uint32_t* size,
+                                    const std::map<uint16_t, Api::Value>& attributes)
 {
     const RM_STATUS status = recordCall(call);
     AttributeWriter writer(block, *size);
@@ -81,11 +81,11 @@ static RM_STATUS fillBlock(const char* call, RM_AttributeBlock* block, uint32_t*
 
 RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock("GetDiscoveryAttributes", block, size, api.attributes);
+    return fillAttributeBlock("GetDiscoveryAttributes", block, size, api.attributes);
 }
 RM_STATUS RM_GetHBAAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock("GetHBAAttributes", block, size, api.adapterAttributes);
+    return fillAttributeBlock("GetHBAAttributes", block, size, api.adapterAttributes);
 }
 RM_STATUS RM_GetAdapterType(uint32_t, char* model)
 {
@@ -148,11 +148,11 @@ RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t* local)
 }
 RM_STATUS RM_GetPortAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock("GetPortAttributes", block, size, api.portAttributes);
+    return fillAttributeBlock("GetPortAttributes", block, size, api.portAttributes);
 }
 RM_STATUS RM_GetServerAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock("GetServerAttributes", block, size, api.serverAttributes);
+    return fillAttributeBlock("GetServerAttributes", block, size, api.serverAttributes);
 }
 RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {

@@ -208,7 +208,7 @@ TEST_F(GeneralInfo, ReportsProgressOfReportToOtherThread)
     auto report = std::async(std::launch::async, [&] {
         return callNative("JniGetReport", {folder.path("a"), "xml"}).number();
     });
-    call.waitUntilMade();
+    call.waitUntilCallIsMade();
     int64_t maxPortsLeft = callNative("JniGetReportingStatus").number();
 
     // The host has three ports. So the number of remaining ports is never greater than three, and becomes 0 at the end.

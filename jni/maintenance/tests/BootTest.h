@@ -105,7 +105,7 @@ protected:
         EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
         return v2;
     }
-    Java readNvme() const { return readParams(EFI, "JniGetBootParamsV2"); }
+    Java readNvmeBootParams() const { return readParams(EFI, "JniGetBootParamsV2"); }
     Java writeNvme(const Java& params) const
     {
         constexpr int UNUSED = 0;

@@ -9,7 +9,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     // writeNvmeDevices() stores two boot devices, and returns the whole record. Read all settings with the native, and
     // write them again without a change. All fields must remain the same.
     const RM_BOOT_PARAMS_EFI_V2 expected = writeNvmeDevices();
-    const Java params = readNvme(), last = params["nvmeBootDevices"][LAST_DEVICE];
+    const Java params = readNvmeBootParams(), last = params["nvmeBootDevices"][LAST_DEVICE];
     constexpr bool IS_ENABLED = true, DEFAULT = false;
     EXPECT_EQ(params["nvmeBfsEnabled"].lastArguments("setBootParamBoolean"), (JavaList{IS_ENABLED, DEFAULT}));
     // Java receives the WWPN and the WWNN of the target, the number of the namespace, and the name of the subsystem.
@@ -29,10 +29,10 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     for (const auto& [value, newValue] : changes) {
         SCOPED_TRACE(value);
         writeNvmeDevices();
-        const Java edited = readNvme();
+        const Java edited = readNvmeBootParams();
         edited["nvmeBootDevices"][LAST_DEVICE].set(value, newValue);
         ASSERT_EQ(writeNvme(edited), RM_STATUS_OK);
-        EXPECT_EQ(readNvme()["nvmeBootDevices"][LAST_DEVICE][value], newValue);
+        EXPECT_EQ(readNvmeBootParams()["nvmeBootDevices"][LAST_DEVICE][value], newValue);
 
         const EFI_NVME_STRUCT stored = readNvmeParams().Nvme;
         const EFI_NVME_BOOT_DEVICE& changed = stored.BootDevices[LAST_DEVICE];
@@ -47,7 +47,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
 TEST_F(NvmeBoot, WritesSettingsToAdapterWithoutNvme)
 {
     name = olderPort;  // its adapter does not support NVMe
-    const Java params = readNvme();
+    const Java params = readNvmeBootParams();
     params["plogiRetryTimer"].set("value", 2);
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
     const RM_BOOT_PARAMS_EFI_V2 stored = readNvmeParams();
@@ -60,7 +60,7 @@ TEST_F(NvmeBoot, FailedChangeIsReportedAndCanBeRepeated)
     // Disable booting from NVMe. All other NVMe settings must stay the same.
     EFI_NVME_STRUCT expected = writeNvmeDevices().Nvme;
     expected.NVME_Enable = 0;
-    const Java params = readNvme();
+    const Java params = readNvmeBootParams();
     params["nvmeBfsEnabled"].set("value", false);
     // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
     // returns whether the change was made.

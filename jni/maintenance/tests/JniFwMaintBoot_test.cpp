@@ -91,7 +91,7 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
         // The management API and both versions of the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), RM_STATUS_OK);
         efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;  // the natives always report this default
-        for (const Java& reported : {readParams(EFI), readNvme()}) {
+        for (const Java& reported : {readParams(EFI), readNvmeBootParams()}) {
             expectStored(reported, rows);
             EXPECT_EQ(reported["bootDevices"][LAST_DEVICE].lastArguments("setBootDeviceParamsEfi"),
                       (JavaList{last.targetWwpn, last.targetDid, last.lun}));

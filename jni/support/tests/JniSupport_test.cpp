@@ -141,7 +141,7 @@ TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
     const auto passExceptionOn = [](NativeJava& java) {
         constexpr jint INDEX_BEHIND_END = 5;
         const auto insert = java.method<Builder(jint, String)>(BUILDER, "insert");
-        insert.callLeavingException(createBuilder(java), INDEX_BEHIND_END, "a");
+        insert.callAndPropagateException(createBuilder(java), INDEX_BEHIND_END, "a");
         return RM_STATUS_OK;
     };
     EXPECT_EQ(::runNative(env, passExceptionOn), RM_STATUS_OK);
@@ -278,12 +278,12 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
         EXPECT_EQ(lastIndex, INDEX_COUNT - 1);
         EXPECT_EQ(java.readWwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
-        // runInScope() releases the references of a loop that has no list.
+        // runInReferenceScope() releases the references of a loop that has no list.
         const auto setLength = java.method<void(jint)>(BUILDER, "setLength");
         const auto replace = java.method<Builder(jint, jint, String)>(BUILDER, "replace");
         const jobject builder = createBuilder(java);
         for (int i = 0; i < 1000; ++i)
-            java.runInScope([&] { setLength(replace(builder, 0, 0, "text"), 0); });
+            java.runInReferenceScope([&] { setLength(replace(builder, 0, 0, "text"), 0); });
     });
     EXPECT_EQ(code, RM_STATUS_OK);
 }

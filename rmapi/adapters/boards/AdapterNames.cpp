@@ -35,7 +35,7 @@ constexpr uint32_t REGION_CAPACITY = 1000;
 
 // Returns the status of a read operation. If the operation succeeded, but read too few bytes for the names in the
 // region, returns an error; see checkRegionLength().
-RM_STATUS checkLength(RM_STATUS status, ConfigRegion region, uint32_t length)
+RM_STATUS checkNamesWereRead(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
     return checkRegionLength(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
 }
@@ -49,7 +49,7 @@ RM_STATUS readRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPA
     if (failed)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] KDL_IssueDumpMBox(Region %d) failed (Board:%d, returnStat:%d).\n",
               region, board, failed);
-    return checkLength(static_cast<RM_STATUS>(failed), region, length);
+    return checkNamesWereRead(static_cast<RM_STATUS>(failed), region, length);
 }
 
 // Reads the first 32-bit words of a region.
@@ -58,7 +58,7 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
     constexpr uint16_t START = 0;
     uint32_t length = 0;
     const RM_STATUS status = DumpConfigurationData(board, data, region, words, START, &length);
-    return checkLength(status, region, length);
+    return checkNamesWereRead(status, region, length);
 }
 
 // Reads a region with BFS_ReadConfigRegion() after another function has failed to read the region. failedCall is the
@@ -67,7 +67,7 @@ bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCa
 {
     uint32_t length = sizeof data;
     const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
-    if (checkLength(status, region, length) != RM_STATUS_OK)
+    if (checkNamesWereRead(status, region, length) != RM_STATUS_OK)
         return false;
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] %s failed (Board:%d, returnStat:%d). BFS_ReadConfigRegion(%d) succeeded.\n",
           failedCall, board, RM_STATUS_OK, region);
@@ -235,7 +235,7 @@ private:
 
 RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
 {
-    const int result = issueRepeatedCommand(m_board, command, m_mailbox);
+    const int result = sendRepeatedCommand(m_board, command, m_mailbox);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     recordFailure(m_mailbox);
@@ -325,7 +325,7 @@ void waitUntilReady(int board)
 }
 
 // Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names.
-RM_STATUS writeAfterWarmStart(int board, DumpEnvironment& environment, NvMailbox& parameters)
+RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,
           "[ChangeAdapterWWN] Step 3: Put adapter in Port Ready state (off-line, WarmStart, and Restart skip post)\n");
@@ -373,7 +373,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment can enter this state, and
     // its function end() brings the adapter online again.
     DumpEnvironment environment(board);
-    const RM_STATUS status = writeAfterWarmStart(board, environment, parameters);
+    const RM_STATUS status = restartAndWriteVolatileNames(board, environment, parameters);
     environment.end();
     // If end() cannot bring the adapter online, end() resets the adapter. The reset can delete the volatile names.
     const bool hasKeptNames = environment.onlineResult() == KDL_ENV_ONLINE;

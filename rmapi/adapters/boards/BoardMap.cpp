@@ -125,7 +125,8 @@ int CloseLocalAdapter(HBA_HANDLE handle)
 static bool readAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attributes)
 {
     attributes = {};
-    return readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
+    return readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) ==
+           HBA_STATUS_OK;
 }
 
 static HBA_HANDLE openAdapterByNodeName(const HBA_NAME& node)
@@ -202,7 +203,7 @@ static ListedPort readListedPort(int index)
         return listed;
     const LocalAdapterHandle open(handle);
     HBA_PORTATTRIBUTES port{};
-    if (readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &port); }) !=
+    if (readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &port); }) !=
         HBA_STATUS_OK)
         return listed;
     listed.wwpn = toHbaName(port.PortWWN);

@@ -109,56 +109,56 @@ static const Family* findFamily(uint32_t code)
     return nullptr;
 }
 
-static int isInGroup(uint32_t groups, uint32_t code)
+static int isFamilyInGroup(uint32_t groups, uint32_t code)
 {
     const Family* family = findFamily(code);
     return family && (family->groups & groups);
 }
 
 // clang-format off
-int isDraxilBoard(uint32_t family)        { return isInGroup(DRAXIL, family); }
-int isOskeltBoard(uint32_t family)        { return isInGroup(OSKELT, family); }
-int isKettirBoard(uint32_t family)        { return isInGroup(KETTIR, family); }
-int isOmbrelBoard(uint32_t family)        { return isInGroup(OMBREL, family); }
-int isCaskelBoard(uint32_t family)        { return isInGroup(CASKEL, family); }
-int isPellixBoard(uint32_t family)        { return isInGroup(PELLIX, family); }
-int isSilvarBoard(uint32_t family)        { return isInGroup(SILVAR, family); }
-int isDrusselFCoEBoard(uint32_t family)   { return isInGroup(DRUSSEL_FCOE, family); }
-int isDrusseliSCSIBoard(uint32_t family)  { return isInGroup(DRUSSEL_ISCSI, family); }
-int isDrusselNICBoard(uint32_t family)    { return isInGroup(DRUSSEL_NIC, family); }
-int isDrusselBoard(uint32_t family)       { return isInGroup(DRUSSEL, family); }
-int isDrusselBoardPhase1(uint32_t family) { return isInGroup(DRUSSEL_PHASE_1, family); }
-int isBrondelFCoEBoard(uint32_t family)   { return isInGroup(BRONDEL_FCOE, family); }
-int isBrondeliSCSIBoard(uint32_t family)  { return isInGroup(BRONDEL_ISCSI, family); }
-int isBrondelNICBoard(uint32_t family)    { return isInGroup(BRONDEL_NIC, family); }
-int isBrondelBoard(uint32_t family)       { return isInGroup(BRONDEL, family); }
-int isMorvaneFCoEBoard(uint32_t family)   { return isInGroup(MORVANE_FCOE, family); }
-int isMorvaneiSCSIBoard(uint32_t family)  { return isInGroup(MORVANE_ISCSI, family); }
-int isMorvaneNICBoard(uint32_t family)    { return isInGroup(MORVANE_NIC, family); }
-int isMorvaneBoard(uint32_t family)       { return isInGroup(MORVANE, family); }
-int isBandcoreFCoEBoard(uint32_t family)  { return isInGroup(BANDCORE_FCOE, family); }
-int isBandcoreiSCSIBoard(uint32_t family) { return isInGroup(BANDCORE_ISCSI, family); }
-int isBandcoreNICBoard(uint32_t family)   { return isInGroup(BANDCORE_NIC, family); }
-int isBandcoreBoard(uint32_t family)      { return isInGroup(DRUSSEL | BRONDEL | MORVANE, family); }
-int isDirezovFCoEBoard(uint32_t family)   { return isInGroup(DIREZOV_FCOE, family); }
-int isDirezoviSCSIBoard(uint32_t family)  { return isInGroup(DIREZOV_ISCSI, family); }
-int isDirezovNICBoard(uint32_t family)    { return isInGroup(DIREZOV_NIC, family); }
-int isDirezovCNABoard(uint32_t family)    { return isInGroup(DIREZOV_CNA, family); }
-int isDirezovG5Board(uint32_t family)     { return isInGroup(DIREZOV_G5, family); }
-int isDirezovG6Board(uint32_t family)     { return isInGroup(DIREZOV_G6, family); }
-int isDirezovFCBoard(uint32_t family)     { return isInGroup(DIREZOV_FC, family); }
-int isDirezovBoard(uint32_t family)       { return isInGroup(DIREZOV_FC | DIREZOV_CNA, family); }
-int isZevudePlusBoard(uint32_t family)    { return isInGroup(ZEVUDE_PLUS, family); }
-int isZevudeBoard(uint32_t family)        { return isInGroup(ZEVUDE, family); }
+int isDraxilBoard(uint32_t family)        { return isFamilyInGroup(DRAXIL, family); }
+int isOskeltBoard(uint32_t family)        { return isFamilyInGroup(OSKELT, family); }
+int isKettirBoard(uint32_t family)        { return isFamilyInGroup(KETTIR, family); }
+int isOmbrelBoard(uint32_t family)        { return isFamilyInGroup(OMBREL, family); }
+int isCaskelBoard(uint32_t family)        { return isFamilyInGroup(CASKEL, family); }
+int isPellixBoard(uint32_t family)        { return isFamilyInGroup(PELLIX, family); }
+int isSilvarBoard(uint32_t family)        { return isFamilyInGroup(SILVAR, family); }
+int isDrusselFCoEBoard(uint32_t family)   { return isFamilyInGroup(DRUSSEL_FCOE, family); }
+int isDrusseliSCSIBoard(uint32_t family)  { return isFamilyInGroup(DRUSSEL_ISCSI, family); }
+int isDrusselNICBoard(uint32_t family)    { return isFamilyInGroup(DRUSSEL_NIC, family); }
+int isDrusselBoard(uint32_t family)       { return isFamilyInGroup(DRUSSEL, family); }
+int isDrusselBoardPhase1(uint32_t family) { return isFamilyInGroup(DRUSSEL_PHASE_1, family); }
+int isBrondelFCoEBoard(uint32_t family)   { return isFamilyInGroup(BRONDEL_FCOE, family); }
+int isBrondeliSCSIBoard(uint32_t family)  { return isFamilyInGroup(BRONDEL_ISCSI, family); }
+int isBrondelNICBoard(uint32_t family)    { return isFamilyInGroup(BRONDEL_NIC, family); }
+int isBrondelBoard(uint32_t family)       { return isFamilyInGroup(BRONDEL, family); }
+int isMorvaneFCoEBoard(uint32_t family)   { return isFamilyInGroup(MORVANE_FCOE, family); }
+int isMorvaneiSCSIBoard(uint32_t family)  { return isFamilyInGroup(MORVANE_ISCSI, family); }
+int isMorvaneNICBoard(uint32_t family)    { return isFamilyInGroup(MORVANE_NIC, family); }
+int isMorvaneBoard(uint32_t family)       { return isFamilyInGroup(MORVANE, family); }
+int isBandcoreFCoEBoard(uint32_t family)  { return isFamilyInGroup(BANDCORE_FCOE, family); }
+int isBandcoreiSCSIBoard(uint32_t family) { return isFamilyInGroup(BANDCORE_ISCSI, family); }
+int isBandcoreNICBoard(uint32_t family)   { return isFamilyInGroup(BANDCORE_NIC, family); }
+int isBandcoreBoard(uint32_t family)      { return isFamilyInGroup(DRUSSEL | BRONDEL | MORVANE, family); }
+int isDirezovFCoEBoard(uint32_t family)   { return isFamilyInGroup(DIREZOV_FCOE, family); }
+int isDirezoviSCSIBoard(uint32_t family)  { return isFamilyInGroup(DIREZOV_ISCSI, family); }
+int isDirezovNICBoard(uint32_t family)    { return isFamilyInGroup(DIREZOV_NIC, family); }
+int isDirezovCNABoard(uint32_t family)    { return isFamilyInGroup(DIREZOV_CNA, family); }
+int isDirezovG5Board(uint32_t family)     { return isFamilyInGroup(DIREZOV_G5, family); }
+int isDirezovG6Board(uint32_t family)     { return isFamilyInGroup(DIREZOV_G6, family); }
+int isDirezovFCBoard(uint32_t family)     { return isFamilyInGroup(DIREZOV_FC, family); }
+int isDirezovBoard(uint32_t family)       { return isFamilyInGroup(DIREZOV_FC | DIREZOV_CNA, family); }
+int isZevudePlusBoard(uint32_t family)    { return isFamilyInGroup(ZEVUDE_PLUS, family); }
+int isZevudeBoard(uint32_t family)        { return isFamilyInGroup(ZEVUDE, family); }
 int isZevudeFCBladeBoard(uint32_t)        { return 0; }
-int HasExpansionRom(uint32_t family)      { return isInGroup(WITH_EXPANSION_ROM, family) ? 0 : -1; }
+int HasExpansionRom(uint32_t family)      { return isFamilyInGroup(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
 
 uint32_t getSliLevelOfDevice(uint16_t device)
 {
     constexpr uint32_t SLI_3 = 3;
     // The device id of an SLI-4 adapter is also the code of its family.
-    return isInGroup(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : SLI_3;
+    return isFamilyInGroup(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : SLI_3;
 }
 
 int isTamrelBoard(uint32_t family)

@@ -24,7 +24,7 @@ inline HBA_NAME toHbaName(const HBA_WWN& wwn)
 // Calls read(). If the HBA API reports that its data are stale, refreshes them and calls read() once more. Returns the
 // status of the last call.
 template <typename Read>
-HBA_STATUS readWithRefresh(HBA_HANDLE handle, Read read)
+HBA_STATUS readAndRefreshIfStale(HBA_HANDLE handle, Read read)
 {
     const HBA_STATUS status = read();
     if (status != HBA_STATUS_ERROR_STALE_DATA)

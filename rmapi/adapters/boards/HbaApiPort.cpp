@@ -22,7 +22,7 @@ RM_STATUS readPortState(int board, uint32_t& state)
 
     HBA_PORTATTRIBUTES attributes{};
     const HBA_STATUS result =
-        readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &attributes); });
+        readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &attributes); });
     if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && containsPortName(attributes)))
         return RM_STATUS_ERROR;
     state = attributes.PortState;
@@ -66,7 +66,7 @@ RM_STATUS HbaApiPort::status() const
 // that, isUsable() decides whether they are accepted. The numbers in exits appear in the trace, and say how the read
 // ended.
 template <typename Read, typename Usable>
-RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsable)
+RM_STATUS HbaApiPort::readAndRefreshIfStale(TracedExits exits, Read read, Usable isUsable)
 {
     HBA_STATUS status = read();
     int exit = exits.firstReadFailed;
@@ -77,7 +77,7 @@ RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsa
         if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
             status = HBA_STATUS_OK;
     }
-    m_semaphore->setTracedExit(status == HBA_STATUS_OK ? exits.success : exit, m_separator);
+    m_semaphore->setExitNumberForTrace(status == HBA_STATUS_OK ? exits.success : exit, m_separator);
     return status;
 }
 
@@ -93,21 +93,21 @@ static bool rejectStaleData()
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
-    return readWithRefresh(
+    return readAndRefreshIfStale(
         {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
         [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, rejectStaleData);
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
-    return readWithRefresh(
+    return readAndRefreshIfStale(
         {.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4, .success = 5},
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, acceptStaleData);
 }
 
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
-    return readWithRefresh(
+    return readAndRefreshIfStale(
         {.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3, .success = 4},
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
         [&] { return containsPortName(attributes); });
@@ -115,7 +115,7 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
-    return readWithRefresh(
+    return readAndRefreshIfStale(
         {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
         [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, acceptStaleData);
 }

@@ -23,7 +23,7 @@ public:
     explicit operator bool() const { return m_isHeld; }
     // When the semaphore is released, the trace contains this number, such as "(5)". Each number stands for one place
     // where the caller can return.
-    void setTracedExit(int number, const char* separator)
+    void setExitNumberForTrace(int number, const char* separator)
     {
         snprintf(m_exit, sizeof m_exit, "%s(%d)", separator, number);
     }
@@ -56,8 +56,8 @@ public:
     RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);
 
 private:
-    // The numbers for PortSemaphore::setTracedExit(). They show how a read operation ended. Each read() function and
-    // readNamed() have their own numbers.
+    // The numbers for PortSemaphore::setExitNumberForTrace(). They show how a read operation ended. Each read()
+    // function and readNamed() have their own numbers.
     struct TracedExits {
         int secondReadFailed;  // after the refresh
         int dataUnusable;      // the data were still stale after the refresh
@@ -65,7 +65,7 @@ private:
         int success;
     };
     template <typename Read, typename Usable>
-    RM_STATUS readWithRefresh(TracedExits exits, Read read, Usable isUsable);
+    RM_STATUS readAndRefreshIfStale(TracedExits exits, Read read, Usable isUsable);
 
     LocalAdapterHandle m_adapter;
     std::optional<PortSemaphore> m_semaphore;

@@ -36,7 +36,7 @@ class VpdConverter {
 public:
     VpdConverter(const uint8_t* data, size_t size) : m_in(data, size) {}
 
-    std::vector<uint8_t> convertAll()
+    std::vector<uint8_t> convertToEntries()
     {
         while (convertResource()) {
         }
@@ -116,7 +116,7 @@ private:
 
 // Some adapters return the data as 32-bit numbers, so that the bytes of each group of four are reversed. Restores the
 // order if the first tag is at the end of the first group.
-static void restoreByteOrder(uint8_t* data, uint32_t length)
+static void correctVpdByteOrder(uint8_t* data, uint32_t length)
 {
     if (length >= 4 && data[0] != IDENTIFIER && data[3] == IDENTIFIER)
         SwapDataBlock(data, data, length);
@@ -128,10 +128,10 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
     if (length > RM_VPD_SIZE)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    restoreByteOrder(data, length);
+    correctVpdByteOrder(data, length);
     if (length == 0 || data[0] != IDENTIFIER)
         return RM_STATUS_ERROR_INVALID_TAG;
-    std::vector<uint8_t> entries = VpdConverter(data, length).convertAll();
+    std::vector<uint8_t> entries = VpdConverter(data, length).convertToEntries();
     entries.push_back(0);  // without this zero, a reader would continue beyond the end of a full buffer
     if (entries.size() > std::min<uint32_t>(capacity, RM_VPD_SIZE))
         return RM_STATUS_ERROR_SMALL_BUFFER;

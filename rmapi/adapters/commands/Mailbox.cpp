@@ -64,7 +64,7 @@ constexpr Command
 // clang-format on
 
 // Sends an extended mailbox. Records the result for getNoResponseStatus(), and a failure also in gErrorData.
-int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
+int sendExtendedMailbox(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
     const int result = KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, retries, DELAY_MS);
@@ -99,9 +99,9 @@ int sendCommand(int board, const Command& command, const void* record, void* out
 
     int failed;
     if (extended)
-        failed = issueExtended(board, mailbox, command.form == Either ? EITHER_RETRIES : SLI4_ONLY_RETRIES);
+        failed = sendExtendedMailbox(board, mailbox, command.form == Either ? EITHER_RETRIES : SLI4_ONLY_RETRIES);
     else
-        failed = issueAndRecordFailure(board, mailbox, command.outSize);
+        failed = sendMailboxAndRecordFailure(board, mailbox, command.outSize);
     if (failed && extended && function)
         trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
               function, board, command.code, failed, mailbox.status());
@@ -187,7 +187,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     return lastFailure;
 }
 
-int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
+int sendMailboxAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
 {
     const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
     recordCommandResult(result, mailbox.status());
@@ -233,7 +233,7 @@ constexpr RepeatedCommand
 // clang-format on
 }  // namespace repeated
 
-int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
+int sendRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
     mailbox.bytes[0] |= command.flags;
     mailbox.command() = command.code;
@@ -396,7 +396,7 @@ int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
     *mailbox = {};
     mailbox->command() = MBX_READ_REV;
     mailbox->setWord(1, DETAILED | (sli3Form ? SLI3_FORM : 0));
-    return issueAndRecordFailure(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
+    return sendMailboxAndRecordFailure(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
 }
 
 int ReadRev4(int board, Sli4Mailbox* mailbox, int)
@@ -404,7 +404,7 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
     constexpr uint32_t RETRIES = 10;
     *mailbox = {};
     mailbox->command() = MBX_READ_REV;
-    const int result = issueExtended(board, *mailbox, RETRIES);
+    const int result = sendExtendedMailbox(board, *mailbox, RETRIES);
     if (result == 0)
         return 0;
     trace(TRACE_ADAPTER,
@@ -429,7 +429,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
     mailbox.bytes[4] = MEMORY;
     mailbox.setWord(3, address & ~3u);  // rounds down to the start of a 32-bit word
     mailbox.setWord(4, words);
-    if (issueAndRecordFailure(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
+    if (sendMailboxAndRecordFailure(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
         return MBX_READ_FAILED;
     memcpy(out, mailbox.data(), size_t{words} * 4);
     return 0;
@@ -448,7 +448,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
     storeLe(mailbox.bytes + LENGTH, length);
     mailbox.setWord(4, total);
     memcpy(mailbox.data(), data, length);
-    return issueAndRecordFailure(board, mailbox, OUT_SIZE);
+    return sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE);
 }
 
 int DeleteLoadEntry(int board, const uint8_t programId[8])

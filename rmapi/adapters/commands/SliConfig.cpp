@@ -100,7 +100,7 @@ public:
 
     RM_STATUS issue(int board);
     RM_STATUS read(int board);
-    RM_STATUS issueForPort(int board, uint8_t& field, uint8_t linkType);
+    RM_STATUS insertPortNumberAndSend(int board, uint8_t& field, uint8_t linkType);
     int kdlStatus() const { return m_kdlStatus; }
     // Returns true if the adapter has executed the command. Check this, because issue() returns RM_STATUS_OK for some
     // commands that the adapter has refused.
@@ -156,7 +156,7 @@ constexpr uint8_t NO_LINK_TYPE = 0, FIBRE_CHANNEL_LINK = 0x40;
 //
 // If the adapter replies, but refuses to report the number, the request is sent with an invalid number. The caller then
 // receives the adapter's status for the request itself.
-RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t linkType)
+RM_STATUS Exchange::insertPortNumberAndSend(int board, uint8_t& field, uint8_t linkType)
 {
     constexpr uint8_t NUMBER_MASK = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
@@ -454,7 +454,7 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_FEC_ERRORS);
     exchange.payload()[1] = clear != 0;
-    if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], NO_LINK_TYPE))
+    if (const RM_STATUS failed = exchange.insertPortNumberAndSend(board, exchange.payload()[0], NO_LINK_TYPE))
         return failed;
     memcpy(registers, exchange.payload(), std::min(exchange.receivedResponse().remaining(), REGISTERS_SIZE));
     return RM_STATUS_OK;
@@ -470,7 +470,7 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
     if (state & CHANGE_STATE)
         flags |= state & (IS_DIAGNOSTIC | CHANGE_STATE);
     exchange.payload()[0] = flags;
-    return exchange.issueForPort(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
+    return exchange.insertPortNumberAndSend(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
 }
 
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
@@ -483,7 +483,7 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
     exchange.payload()[0] = static_cast<uint8_t>((mode & MODE_MASK) << 1 | (enable != 0));
     if (mode == DPORT_MODE_SET_DYNAMIC && *dynamic)
         exchange.payload()[0] |= DYNAMIC;
-    const RM_STATUS status = exchange.issueForPort(board, exchange.payload()[4], FIBRE_CHANNEL_LINK);
+    const RM_STATUS status = exchange.insertPortNumberAndSend(board, exchange.payload()[4], FIBRE_CHANNEL_LINK);
     if (mode == DPORT_MODE_QUERY) {
         // After a failure the buffer may still contain the request instead of a response.
         constexpr uint8_t IS_VALID = 1, IS_DYNAMIC = 2;
@@ -503,7 +503,7 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_DPORT_RESULTS, SIZE);
-    if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], FIBRE_CHANNEL_LINK))
+    if (const RM_STATUS failed = exchange.insertPortNumberAndSend(board, exchange.payload()[0], FIBRE_CHANNEL_LINK))
         return failed;
 
     const uint8_t* response = exchange.payload();

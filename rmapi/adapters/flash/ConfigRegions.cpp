@@ -91,7 +91,7 @@ struct RegionExchange {
 // Finds the port number for a dump. With a wrong number, the adapter would return the transceiver data of another port.
 // So for a transceiver, the function fails if the number cannot be read. For a region, the number does not matter, and
 // the function always succeeds: regions are also read before the inventory contains the number.
-static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
+static RM_STATUS findPortNumberForDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
         return readPortNumber(board, port);
@@ -104,7 +104,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     constexpr uint16_t NOT_SUPPORTED = 0xE0;
     if (canDriverAccessRegions(board)) {
         uint32_t port = 0;
-        const RM_STATUS failed = findPortOfDump(board, type, port);
+        const RM_STATUS failed = findPortNumberForDump(board, type, port);
         return failed ? failed : BFS_GenericDumpV3(board, type, region, static_cast<int>(port), size, length, buffer);
     }
 
@@ -155,7 +155,7 @@ RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize)
 
 // Returns whether the adapter replies at the moment. Reads a region that all SLI-4 adapters have: the address that the
 // adapter got in the factory.
-static bool isReplying(int board, decltype(BFS_ReadConfigRegion)* read)
+static bool isAdapterReplying(int board, decltype(BFS_ReadConfigRegion)* read)
 {
     HBA_NAME address;
     uint32_t length = sizeof address;
@@ -173,7 +173,7 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
         // region is also reported as unreadable. To distinguish the two cases, another region is read before the last
         // attempt. If this succeeds, and the last attempt still fails, the region is missing.
         if (unreadableCount == ATTEMPTS - 1)
-            isReplyingNow = isReplying(board, read);
+            isReplyingNow = isAdapterReplying(board, read);
         uint32_t length = size;
         const RM_STATUS status = read(board, region, size, &length, image);
         const bool isUnreadable = status == RM_STATUS_ERROR_REGION_UNREADABLE;
@@ -297,7 +297,7 @@ RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
 
 // ---- Reserving space for a region
 
-static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
+static RM_STATUS reconstructRegionByDriverLibrary(int board, int region, uint32_t length)
 {
     uint32_t result = 0;
     if (region == REGION_NV_PARAMS)  // converged adapters do not have this region
@@ -309,7 +309,7 @@ static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
 
 // Finds the flash address of region 0. The adapter does not report this address, so the function derives it from the
 // address of the first program in flash.
-static RM_STATUS findFirstRegion(int board, uint32_t& base)
+static RM_STATUS findFlashAddressOfRegion0(int board, uint32_t& base)
 {
     constexpr uint32_t NODE_WORDS = 6;       // size of a node in the list of programs
     constexpr uint32_t PROGRAM_ADDRESS = 8;  // offset in the node
@@ -345,7 +345,7 @@ static int eraseSector(int board, uint32_t address)
     return mailbox.issue(board);
 }
 
-static int updateRegions(int board, uint8_t request, int region, uint32_t length)
+static int createOrCleanUpRegions(int board, uint8_t request, int region, uint32_t length)
 {
     constexpr uint8_t SINGLE = 0x10;
     RegionMailbox mailbox{};
@@ -362,15 +362,15 @@ RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
     constexpr uint32_t SECTOR_SIZE = 4096, NO_LENGTH = 0;
     constexpr int ALL_REGIONS = 0;
     if (IsDrusselUsingBoardNum(board))
-        return reconstructByLibrary(board, region, length);
+        return reconstructRegionByDriverLibrary(board, region, length);
     uint32_t base = 0;
-    if (const RM_STATUS failed = findFirstRegion(board, base))
+    if (const RM_STATUS failed = findFlashAddressOfRegion0(board, base))
         return failed;
     int result = eraseSector(board, base + static_cast<uint32_t>(region) * SECTOR_SIZE);
     if (result == KDL_OK)
-        result = updateRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_LENGTH);
+        result = createOrCleanUpRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_LENGTH);
     if (result == KDL_OK)
-        result = updateRegions(board, KDL_REGION_CREATE, region, length);
+        result = createOrCleanUpRegions(board, KDL_REGION_CREATE, region, length);
     return static_cast<RM_STATUS>(result);
 }
 

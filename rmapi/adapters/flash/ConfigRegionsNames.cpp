@@ -59,7 +59,7 @@ RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
 }
 
 // Stores the names in the image, in the byte order of the adapter.
-static void storeNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
+static void storeNamesInImage(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
 {
     const bool sli4 = RizIsSli4(board);
     const HBA_NAME port = convertWwnByteOrder(sli4, &wwpn), node = convertWwnByteOrder(sli4, &wwnn);
@@ -77,7 +77,7 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     rm_printf("\n Using current wwpn.");
     HBA_NAME wwnn = wwpn;
     wwnn.wwn[0] = NODE_NAME_FORMAT;
-    storeNames(board, wwpn, wwnn, *image);
+    storeNamesInImage(board, wwpn, wwnn, *image);
 }
 
 // Returns RM_STATUS_OK if the image contains the names that the adapter got in the factory, or no names. Otherwise
@@ -91,7 +91,7 @@ static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
     if (ReadAdapterWWN(board, RIZ_READ_WWN_DEFAULT, &wwpn, &wwnn) != RM_STATUS_OK)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     NvParams factory = image;
-    storeNames(board, wwpn, wwnn, factory);
+    storeNamesInImage(board, wwpn, wwnn, factory);
     const bool isEqual = memcmp(&factory, &image, sizeof image) == 0;
     return isEqual ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
@@ -131,7 +131,7 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
         HBA_NAME wwpn, wwnn;
         if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
             return RM_STATUS_ERROR_REGION_UNREADABLE;  // do not write the name from the fabric to flash
-        storeNames(board, wwpn, wwnn, written);
+        storeNamesInImage(board, wwpn, wwnn, written);
     }
     const RM_STATUS status = BFS_WriteNvParms(board, &written);
     if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)

@@ -113,7 +113,7 @@ static bool isNoteOfAdapter(unsigned index, const AdapterIdentity& adapter, int 
            (index == unsigned(board) || identifyAdapter(int(index)).name != adapter.name);
 }
 
-static std::optional<unsigned> findNote(const AdapterIdentity& adapter, int board)
+static std::optional<unsigned> findHalfWrittenNote(const AdapterIdentity& adapter, int board)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexToSearch(step, board);
@@ -125,7 +125,7 @@ static std::optional<unsigned> findNote(const AdapterIdentity& adapter, int boar
 
 // Writes a new note into a free entry of the table, and returns the index of this entry.
 // Returns nothing if no entry is free.
-static std::optional<unsigned> createNote(int board, uint32_t note)
+static std::optional<unsigned> createHalfWrittenNote(int board, uint32_t note)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexToSearch(step, board);
@@ -142,16 +142,16 @@ static std::optional<unsigned> createNote(int board, uint32_t note)
 // Adds and removes parts in the note of an adapter, and returns the parts that are now half-written. Also stores the
 // current name and PCI function in the note, because one of them may change later, and the other one then identifies
 // the adapter. If the adapter has no note yet, creates one.
-static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
+static uint8_t changeHalfWrittenParts(int board, uint8_t begun, uint8_t ended)
 {
     if (!readPortMarks(board) || (!begun && !isAnyHalfWritten()))
         return 0;
     const AdapterIdentity adapter = identifyAdapter(board);
-    std::optional<unsigned> index = findNote(adapter, board);
+    std::optional<unsigned> index = findHalfWrittenNote(adapter, board);
     const uint8_t previousParts = index ? readParts(*index) : 0;
     const auto parts = uint8_t((previousParts | begun) & ~ended);
     if (parts && !index)
-        index = createNote(board, adapter.name | parts);
+        index = createHalfWrittenNote(board, adapter.name | parts);
     if (!index)
         return parts;
     if (!parts)
@@ -165,15 +165,15 @@ static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
 
 void beginPart(int board, uint8_t parts)
 {
-    changeParts(board, parts, 0);
+    changeHalfWrittenParts(board, parts, 0);
 }
 
 void endPart(int board, uint8_t parts)
 {
-    changeParts(board, 0, parts);
+    changeHalfWrittenParts(board, 0, parts);
 }
 
 uint8_t refreshHalfWrittenParts(int board)
 {
-    return changeParts(board, 0, 0);
+    return changeHalfWrittenParts(board, 0, 0);
 }

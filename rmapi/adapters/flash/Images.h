@@ -24,7 +24,7 @@ constexpr uint32_t IMAGE_NOT_SIGNED = 0xFFEB0000;
 constexpr uint32_t IMAGE_BAD_SIGNATURE = 0xFFEA0000;  // the adapter has found that the signature is wrong
 constexpr uint32_t IMAGE_UNKNOWN_KIND = 6;
 
-constexpr bool isInternalCode(uint32_t result)
+constexpr bool isInternalResultCode(uint32_t result)
 {
     return result >> 24 == 0xFF;
 }

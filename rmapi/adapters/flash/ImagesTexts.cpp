@@ -8,7 +8,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/Images.h"
 
-static bool isUnused(uint32_t id)
+static bool isUnusedProgramId(uint32_t id)
 {
     return id == 0 || id == 0xFFFFFFFF;
 }
@@ -32,7 +32,7 @@ int GetProgramTypeString(const uint32_t* id, char* out)
     };
     enum { FCODE = 2, UNIVERSAL = 3 };
     const uint32_t type = *id >> 24, bootCodeType = *id >> 8 & 0xF;
-    if (isUnused(*id))
+    if (isUnusedProgramId(*id))
         strcpy(out, TYPES[PROGRAM_UNUSED]);
     else if (type >= std::size(TYPES))
         strcpy(out, "Unknown Program Type");
@@ -49,7 +49,7 @@ int GetProgramTypeString(const uint32_t* id, char* out)
 
 // Writes a version such as "2.11a1". The letter stands for one of four kinds of release, and is followed by a number. A
 // final release has the last kind and the number 0. For a final release, letter and number are omitted.
-static void writeVersion(uint32_t id, const char* kinds, char* out)
+static void formatProgramVersion(uint32_t id, const char* kinds, char* out)
 {
     const uint32_t kind = id >> 4 & 3, release = id & 0xF;
     out += sprintf(out, "%d.%d%d", id >> 12 & 0xF, id >> 8 & 0xF, id >> 6 & 3);
@@ -60,13 +60,13 @@ static void writeVersion(uint32_t id, const char* kinds, char* out)
 
 int GetVersionString(const uint8_t* revision, char* out)
 {
-    writeVersion(loadLe<uint32_t>(revision), "nabx", out);
+    formatProgramVersion(loadLe<uint32_t>(revision), "nabx", out);
     return 0;
 }
 
 void ShowEncodedRevHelper(const uint32_t* id, char* out)
 {
-    writeVersion(*id, "nabx", out);
+    formatProgramVersion(*id, "nabx", out);
 }
 
 void ShowEncodedRev(const uint32_t* id, char* out, int)
@@ -114,7 +114,7 @@ void show_encoded_rev1(const uint8_t* id, char* out)
         prefix[1] = letters.kinds[kind - 1];
     }
     memcpy(out, prefix, 2);
-    writeVersion(word, "NABX", out + 2);
+    formatProgramVersion(word, "NABX", out + 2);
 }
 
 // ---- The description of a program in the memory of an adapter
@@ -138,7 +138,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
     constexpr uint32_t EXTENDED_HEADER_SIZE = 100;
     constexpr uint32_t EXTENDED_HEADER = 0x08;
     const uint8_t type = entry->id.type();
-    const bool unused = isUnused(entry->id.words[0]);
+    const bool unused = isUnusedProgramId(entry->id.words[0]);
     if (unused || type > PROGRAM_SLI3) {
         copyText(entry->description, unused ? "<Available>" : "<Unknown>");
         return 0;

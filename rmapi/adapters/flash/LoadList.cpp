@@ -91,7 +91,7 @@ uint32_t readList(int board, const Chain& chain, LoadList* list)
     return 0;
 }
 
-uint32_t readNextEntry(int board, const Chain& chain, LoadListEntry* entry, uint32_t* cursor)
+uint32_t readNextLoadListEntry(int board, const Chain& chain, LoadListEntry* entry, uint32_t* cursor)
 {
     Walk walk(board, chain, *cursor);
     const uint32_t outcome = walk.next(entry);
@@ -127,10 +127,10 @@ uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
 
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor)
 {
-    return readNextEntry(board, FLASH, entry, cursor);
+    return readNextLoadListEntry(board, FLASH, entry, cursor);
 }
 
 uint32_t GetNextRamEntry(int board, LoadListEntry* entry, uint32_t* cursor)
 {
-    return readNextEntry(board, RAM, entry, cursor);
+    return readNextLoadListEntry(board, RAM, entry, cursor);
 }

@@ -59,7 +59,7 @@ public:
 
     // Like issue(), but returns a status code and traces a failure. Do not use this function for WRITE_OBJECT, which
     // has other status codes; see getWriteFailure().
-    RM_STATUS issueAndConvertStatus(int board, const char* function, const char* name)
+    RM_STATUS sendAndConvertStatus(int board, const char* function, const char* name)
     {
         if (issue(board))
             return RM_STATUS_OK;
@@ -149,7 +149,7 @@ RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t*
     if (const RM_STATUS refused = checkObject(board, directory, MAX_NAME_LENGTH - 1))
         return refused;
     ObjectCommand command(LIST_OBJECTS, directory);
-    const RM_STATUS status = command.issueAndConvertStatus(board, __func__, directory);
+    const RM_STATUS status = command.sendAndConvertStatus(board, __func__, directory);
     if (status == RM_STATUS_OK)
         *count = command.word(COUNT);
     return status;
@@ -172,7 +172,7 @@ RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const c
     for (uint32_t& index = *returned; index < count; ++index) {
         ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
         command.setWord(COUNT, index << 16 | ENTRIES_PER_COMMAND);
-        if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, directory))
+        if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, directory))
             return failed;
         const uint32_t processed = command.word(COUNT) & 0xFFFF;
         if (processed > ENTRIES_PER_COMMAND)
@@ -194,7 +194,7 @@ RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
     if (const RM_STATUS refused = checkObject(board, name))
         return refused;
     ObjectCommand command(READ_OBJECT, name);
-    if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, name))
+    if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, name))
         return failed;
     *size = command.word(COUNT);
     trace(TRACE_ADAPTER, "[SLI_CFG_GetObjectSize] %s size: 0x%x\n", name, *size);
@@ -228,7 +228,7 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
               "[SLI_CFG_ReadObject]Call KDL_IssueMboxWithRetryV2 for %s object: readOffset: 0x%x, desiredReadLength: "
               "%d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
               name, offset, wanted, 1, CHUNK, CHUNK_REQUEST);
-        if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, name))
+        if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, name))
             return failed;
         const uint32_t processed = command.word(COUNT);
         if (processed > wanted)
@@ -379,7 +379,7 @@ RM_STATUS SLI_CFG_DeleteObject(int board, const char* name)
 {
     if (const RM_STATUS refused = checkObject(board, name))
         return refused;
-    return ObjectCommand(DELETE_OBJECT, name).issueAndConvertStatus(board, __func__, name);
+    return ObjectCommand(DELETE_OBJECT, name).sendAndConvertStatus(board, __func__, name);
 }
 
 // ---- Firmware versions

@@ -106,7 +106,7 @@ bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record)
 }
 
 // Changes the record in memory. If the program is a boot BIOS, also copies it to the expansion ROM.
-static uint32_t setProgramAndLoadRom(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
+static uint32_t setProgramAndUpdateExpansionRom(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
 {
     if (!setWakeupProgram(board, id, record))
         return WAKEUP_NO_SLOT;
@@ -119,7 +119,7 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
     constexpr bool WRITE_TO_ADAPTER = false;
-    if (const uint32_t failed = setProgramAndLoadRom(board, *id, record, WRITE_TO_ADAPTER))
+    if (const uint32_t failed = setProgramAndUpdateExpansionRom(board, *id, record, WRITE_TO_ADAPTER))
         return failed;
     return writeRecord(board, record, __func__);
 }
@@ -129,7 +129,7 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* rec
     if (id->type() == PROGRAM_TEST)
         return 0;
     constexpr bool NO_UPDATE = true;
-    const uint32_t result = setProgramAndLoadRom(board, *id, *record, NO_UPDATE);
+    const uint32_t result = setProgramAndUpdateExpansionRom(board, *id, *record, NO_UPDATE);
     if (result == WAKEUP_NO_SLOT)
         trace(TRACE_ADAPTER, "\n[UpdateTempWakeupParms]UNKNOWN type = 0x%08x (not supported yet?)\n\n", id->type());
     return result;
@@ -196,7 +196,7 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
         mailbox.setWord(REPEATED_WORD, wordToRepeat);
         mailbox.setWord(PROGRAM_ID_WORD, record->expansionRom.words[0]);
         mailbox.setWord(PROGRAM_ID_WORD + 1, record->expansionRom.words[1]);
-        return issueAndRecordFailure(board, mailbox, OUT_SIZE);
+        return sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE);
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);

@@ -26,7 +26,7 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
     storeLe(mailbox.bytes + REGION, region);
     storeLe(mailbox.bytes + POSITION, static_cast<uint16_t>(offset));
     mailbox.setWord(LENGTH_WORD, words);
-    if (const int failed = issueAndRecordFailure(board, mailbox, sizeof mailbox))
+    if (const int failed = sendMailboxAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
     const size_t returned =
         std::min({size_t{mailbox.word(LENGTH_WORD)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
@@ -76,7 +76,7 @@ uint32_t ReadNvramParams(int board, void* mailbox)
     command.command() = MBX_READ_NV;
     for (size_t word = 1; word <= 3; ++word)
         command.setWord(word, ALL_BITS);
-    return static_cast<uint32_t>(issueAndRecordFailure(board, command, OUT_SIZE));
+    return static_cast<uint32_t>(sendMailboxAndRecordFailure(board, command, OUT_SIZE));
 }
 
 uint32_t ReadNvramParamsSLI4(int board, void* buffer)
@@ -118,7 +118,7 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     return static_cast<uint32_t>(UpdateConfig(board, data, region, row->length, row->length));
 }
 
-static uint32_t updateRegions(int board, uint8_t request, uint16_t region, uint32_t value)
+static uint32_t createOrCleanUpRegions(int board, uint8_t request, uint16_t region, uint32_t value)
 {
     constexpr int OUT_SIZE = 32;
     SliMailbox mailbox{};
@@ -127,17 +127,17 @@ static uint32_t updateRegions(int board, uint8_t request, uint16_t region, uint3
     storeLe(mailbox.bytes + REGION, region);
     storeLe(mailbox.bytes + POSITION, static_cast<uint16_t>(value));
     mailbox.setWord(LENGTH_WORD, value);
-    return static_cast<uint32_t>(issueAndRecordFailure(board, mailbox, OUT_SIZE));
+    return static_cast<uint32_t>(sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE));
 }
 
 uint32_t InitializeRegion(int board, uint16_t region, uint32_t value)
 {
-    return updateRegions(board, KDL_REGION_CREATE, region, value);
+    return createOrCleanUpRegions(board, KDL_REGION_CREATE, region, value);
 }
 
 uint32_t CleanupRegionConfig(int board)
 {
     constexpr uint16_t ALL_REGIONS = 0;
     constexpr uint32_t NO_VALUE = 0;
-    return updateRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_VALUE);
+    return createOrCleanUpRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_VALUE);
 }

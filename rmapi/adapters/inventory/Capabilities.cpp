@@ -212,7 +212,7 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
 // Finds a port by its name or its board number, and calls read(port). Returns an error if the output pointer of the
 // caller is null.
 template <typename Id, typename Read>
-static RM_STATUS readFromPort(Id id, const void* output, Read read)
+static RM_STATUS findPortAndRead(Id id, const void* output, Read read)
 {
     if (!output)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -222,35 +222,35 @@ static RM_STATUS readFromPort(Id id, const void* output, Read read)
 
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return readFromPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+    return findPortAndRead(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value)
 {
-    return readFromPort(unsigned(board), value,
-                        [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+    return findPortAndRead(unsigned(board), value,
+                           [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value)
 {
-    return readFromPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+    return findPortAndRead(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value)
 {
-    return readFromPort(unsigned(board), value,
-                        [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+    return findPortAndRead(unsigned(board), value,
+                           [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size)
 {
-    return readFromPort(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+    return findPortAndRead(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
 RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size)
 {
-    return readFromPort(unsigned(board), text,
-                        [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+    return findPortAndRead(unsigned(board), text,
+                           [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
 RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)

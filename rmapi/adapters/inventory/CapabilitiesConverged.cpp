@@ -6,7 +6,7 @@
 
 // Calls an operation of the model of converged adapters. Returns statusWithoutModel if there is no model.
 template <typename Operation, typename... Arguments>
-static RM_STATUS callModel(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
+static RM_STATUS callConvergedModel(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
 {
     CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model ? (model->*operation)(arguments...) : statusWithoutModel;
@@ -42,12 +42,12 @@ RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetAddress, board, function);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetAddress, board, function);
 }
 
 RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetTags, function, asic, physical, logical, index);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetTags, function, asic, physical, logical, index);
 }
 
 // Selects the overload that identifies the function by its name (HBA_NAME) or by its board number (uint32_t).
@@ -56,120 +56,120 @@ static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) =
 
 RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return callModel(NO_MODEL, getTagsBy<HBA_NAME>, function, adapter, port);
+    return callConvergedModel(NO_MODEL, getTagsBy<HBA_NAME>, function, adapter, port);
 }
 
 RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
 {
-    return callModel(NO_MODEL, getTagsBy<uint32_t>, board, adapter, port);
+    return callConvergedModel(NO_MODEL, getTagsBy<uint32_t>, board, adapter, port);
 }
 
 RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetEventLogs, function, log);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetEventLogs, function, log);
 }
 
 RM_STATUS RizClearCNAEventLog(HBA_NAME function)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::ClearEventLogs, function);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::ClearEventLogs, function);
 }
 
 RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
 }
 
 RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
 }
 
 RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
 }
 
 RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
 }
 
 RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::ReadPCIRegisters, function, registers, length);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::ReadPCIRegisters, function, registers, length);
 }
 
 RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
 }
 
 RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::Beaconing, function, set, state);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::Beaconing, function, set, state);
 }
 
 RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,
                          char* data, rm_diag_results* results)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::CNALoopback, function, test, first, second, third, data, results);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::CNALoopback, function, test, first, second, third, data, results);
 }
 
 RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::MDIOSelfTest, function, results);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::MDIOSelfTest, function, results);
 }
 
 RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::TDRTest, function, results, tdr);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::TDRTest, function, results, tdr);
 }
 
 RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
 {
-    return callModel(NO_MODEL, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions, count);
+    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions, count);
 }
 
 RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
 }
 
 RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
 }
 
 static constexpr uint8_t READ_THROTTLE = 0, WRITE_THROTTLE = 1;
 
 RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, READ_THROTTLE, value);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, READ_THROTTLE, value);
 }
 
 RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, WRITE_THROTTLE, &value);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, WRITE_THROTTLE, &value);
 }
 
 RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagState, function, state);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagState, function, state);
 }
 
 RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
 }
 
 RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
 {
-    return callModel(NO_HARDWARE, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode, flag);
+    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode, flag);
 }
 
 RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 {
-    return callModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
+    return callConvergedModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
 }
 
 // ---- Functions that read the objects of the model

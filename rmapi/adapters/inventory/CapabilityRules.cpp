@@ -177,7 +177,7 @@ static bool isSli4Fc(PortFacts& facts)
 }
 
 template <uint64_t BIT>
-static bool driverSupports(PortFacts& facts)
+static bool driverSupportsFeature(PortFacts& facts)
 {
     return facts.hasDriverFeature(BIT);
 }
@@ -226,9 +226,9 @@ static constexpr struct {
     {FEATURE_ZEVUDE, isOfFamily<isZevudeBoard>},
     {FEATURE_ZEVUDE_PLUS, isOfFamily<isZevudePlusBoard>},
     {FEATURE_FEC_ENABLE, isSli4Fc},
-    {FEATURE_OAS_SUPPORTED, driverSupports<KDL_FEATURE_OAS>},
-    {FEATURE_QUORVAL_SUPPORTED, driverSupports<KDL_FEATURE_FRAME_PRIORITY>},
-    {FEATURE_NVME_SUPPORTED, driverSupports<KDL_FEATURE_NVME>},
+    {FEATURE_OAS_SUPPORTED, driverSupportsFeature<KDL_FEATURE_OAS>},
+    {FEATURE_QUORVAL_SUPPORTED, driverSupportsFeature<KDL_FEATURE_FRAME_PRIORITY>},
+    {FEATURE_NVME_SUPPORTED, driverSupportsFeature<KDL_FEATURE_NVME>},
     {FEATURE_SECURE_FW_SUPPORTED, isOfFamily<isDirezovG6Board>},
     {FEATURE_FA_PWWN_SUPPORTED, isSli4Fc},
     {FEATURE_GET_FW_PARAMS_SUPPORTED, isSli4Fc},
@@ -238,7 +238,7 @@ static constexpr struct {
      }},
     {FEATURE_DYNAMIC_DPORT_SUPPORTED, supportsDynamicDPort},
     {FEATURE_TRUNKING_SUPPORTED, supportsTrunking},
-    {FEATURE_BEACON_DURATION_SUPPORTED, driverSupports<KDL_FEATURE_BEACON_DURATION>},
+    {FEATURE_BEACON_DURATION_SUPPORTED, driverSupportsFeature<KDL_FEATURE_BEACON_DURATION>},
     {FEATURE_RAS_SUPPORTED, isG6OrZevude},
     {FEATURE_TRUNKING_DIAG_SUPPORTED, [](PortFacts&) { return true; }},
     {FEATURE_FABL_SUPPORTED, isSli4Fc},

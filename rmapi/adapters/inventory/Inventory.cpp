@@ -44,7 +44,7 @@ CRizFeatureList& getInventory()
 
 void abandonInventory()
 {
-    gMainFeatureList.abandon();
+    gMainFeatureList.discardAfterFork();
 }
 
 // In a forked child, the locks must be replaced (see RenewLocks).

@@ -65,7 +65,8 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
 // Returns the stored value of a capability. If no value is stored, or if ignoreStoredValue is set, evaluates the rule
 // of the capability, and stores the result if it cannot change later (see PortFacts::isCacheable). Returns an error if
 // the data for the rule could not be read. The caller must have locked the port's m_CommandLock.
-static RM_STATUS getOrEvaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool ignoreStoredValue, uint8_t& value)
+static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32_t tag, bool ignoreStoredValue,
+                                         uint8_t& value)
 {
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     value = port.m_Features[tag];
@@ -78,8 +79,8 @@ static RM_STATUS getOrEvaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bo
     return facts.failure();
 }
 
-// Reads the value of a capability. Locks m_CommandLock and calls getOrEvaluate() only if no value is stored, or if the
-// stored value may have changed.
+// Reads the value of a capability. Locks m_CommandLock and calls getOrEvaluateCapability() only if no value is stored,
+// or if the stored value may have changed.
 static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriver(tag);
@@ -90,7 +91,7 @@ static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
     if (canChange)
         port.UpdateDriverFeatures();
     PortFacts facts(port);
-    return getOrEvaluate(port, facts, tag, canChange, value);
+    return getOrEvaluateCapability(port, facts, tag, canChange, value);
 }
 
 // Copies the value of a capability that does not depend on the port. Returns false for other capabilities.
@@ -178,7 +179,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     port->UpdateDriverFeatures();
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag)
-        if (getOrEvaluate(*port, facts, tag, IsOnDemandDrvListFeature(tag), values[tag]) != RM_STATUS_OK)
+        if (getOrEvaluateCapability(*port, facts, tag, IsOnDemandDrvListFeature(tag), values[tag]) != RM_STATUS_OK)
             values[tag] = 0;  // the list cannot say that a value is unknown
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);

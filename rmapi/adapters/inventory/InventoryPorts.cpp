@@ -166,7 +166,7 @@ ReadResult<int32_t> HbaAdapter::OemFlag() const
 }
 
 // Finds the position of a port among the ports of its adapter, which are sorted by their numbers.
-static RM_STATUS readPosition(const HbaPort& port, size_t& position)
+static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
 {
     const auto makeSortKey = [](const HbaPort& port, const int32_t& number) {
         return std::pair(number, port.m_BoardNum);
@@ -196,7 +196,7 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
         return RM_STATUS_OK;
     }
     size_t position = 0;
-    if (const RM_STATUS failed = readPosition(*this, position))
+    if (const RM_STATUS failed = findPositionInAdapter(*this, position))
         return failed;
     const auto names = m_pAdapter->PortNameCodes();
     if (!names || position >= names->size())

@@ -84,7 +84,7 @@ static void copyText(char (&field)[SIZE], const char* text)
 }
 
 template <int (*IS_OF_FAMILY)(uint32_t device), uint32_t VENDOR, const auto& ROWS>
-static uint8_t fillTexts(AdapterModelDesc* desc)
+static uint8_t fillModelTexts(AdapterModelDesc* desc)
 {
     if (!isComplete(*desc) || !IS_OF_FAMILY(desc->deviceId))
         return NOT_FOUND;
@@ -98,14 +98,14 @@ static uint8_t fillTexts(AdapterModelDesc* desc)
     return FOUND;
 }
 
-static constexpr auto GetMorvaneAdapterModelAndDesc = fillTexts<isMorvaneBoard, MAKER, MORVANE>;
-static constexpr auto GetBrondelAdapterModelAndDesc = fillTexts<isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL>;
-static constexpr auto GetDrusselAdapterModelAndDesc = fillTexts<isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL>;
-static constexpr auto GetDirezovG6AdapterModelAndDesc = fillTexts<isDirezovG6Board, MAKER, DIREZOV_G6>;
-static constexpr auto GetDirezovAdapterModelAndDesc = fillTexts<isDirezovBoard, MAKER, DIREZOV>;
-static constexpr auto GetPellixAdapterModelAndDesc = fillTexts<isPellixBoard, MAKER, PELLIX>;
-static constexpr auto GetZevudePlusAdapterModelAndDesc = fillTexts<isZevudePlusBoard, MAKER, ZEVUDE_PLUS>;
-static constexpr auto GetZevudeAdapterModelAndDesc = fillTexts<isZevudeBoard, MAKER, ZEVUDE>;
+static constexpr auto GetMorvaneAdapterModelAndDesc = fillModelTexts<isMorvaneBoard, MAKER, MORVANE>;
+static constexpr auto GetBrondelAdapterModelAndDesc = fillModelTexts<isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL>;
+static constexpr auto GetDrusselAdapterModelAndDesc = fillModelTexts<isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL>;
+static constexpr auto GetDirezovG6AdapterModelAndDesc = fillModelTexts<isDirezovG6Board, MAKER, DIREZOV_G6>;
+static constexpr auto GetDirezovAdapterModelAndDesc = fillModelTexts<isDirezovBoard, MAKER, DIREZOV>;
+static constexpr auto GetPellixAdapterModelAndDesc = fillModelTexts<isPellixBoard, MAKER, PELLIX>;
+static constexpr auto GetZevudePlusAdapterModelAndDesc = fillModelTexts<isZevudePlusBoard, MAKER, ZEVUDE_PLUS>;
+static constexpr auto GetZevudeAdapterModelAndDesc = fillModelTexts<isZevudeBoard, MAKER, ZEVUDE>;
 
 uint8_t GetAdapterModelAndDesc(AdapterModelDesc* desc)
 {

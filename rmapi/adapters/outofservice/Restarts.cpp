@@ -31,7 +31,7 @@ int resetPort(int board, uint32_t kind)
 
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
-    return approveRestart(board) ? issueRepeatedCommand(board, command, mailbox) : KDL_NOT_SUPPORTED;
+    return approveRestart(board) ? sendRepeatedCommand(board, command, mailbox) : KDL_NOT_SUPPORTED;
 }
 
 int endExclusiveAccess(int board, int attempts)

@@ -104,7 +104,7 @@ void UncutWork::allowNewWork()
     getWork().isEnding = false;
 }
 
-void UncutWork::abandon()
+void UncutWork::discardAfterFork()
 {
-    gWork.abandon();
+    gWork.discardAfterFork();
 }

@@ -33,7 +33,7 @@ public:
     static void forbidNewWork();         // called when the process or the library begins to end
     static void forbidNewWorkAndWait();  // also waits until the work of all other threads has finished
     static void allowNewWork();          // called when the library starts again
-    static void abandon();               // forgets the work of the parent process; called in a forked child
+    static void discardAfterFork();      // forgets the work of the parent process; called in a forked child
 
 private:
     sigset_t m_previousSignalMask;

@@ -46,7 +46,7 @@ static void formatRevision(const SliMailbox& reply, RevisionWord word, char* tex
     ShowEncodedRev(&revision, text, board);
 }
 
-static bool readRevisions(int board, AddlHbaAttributes& record)
+static bool readFirmwareRevisions(int board, AddlHbaAttributes& record)
 {
     SliMailbox reply{};
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev: ");
@@ -100,7 +100,7 @@ static bool readAddress(int board, AddlHbaAttributes& record)
 
 // Reads the state of the boot BIOS, and the version of the image that the adapter uses. Returns false if something
 // could not be read. An adapter without a boot BIOS is not a failure.
-static bool readBootBios(int board, AddlHbaAttributes& record)
+static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
 {
     constexpr int NO_BOOT_BIOS = 2;
     BootBiosImages images;
@@ -137,10 +137,10 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
     const PortSemaphore semaphore(*port, handle, __func__);
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    record->hasRevisions = readRevisions(board, *record) && readSli3Revision(board, *record);
+    record->hasRevisions = readFirmwareRevisions(board, *record) && readSli3Revision(board, *record);
     record->hasIeeeAddress = readAddress(board, *record);
     record->deviceId = getBoardPciInfo(board).device;
-    record->hasBootBios = readBootBios(board, *record);
+    record->hasBootBios = readBootBiosStateAndVersion(board, *record);
     return RM_STATUS_OK;
 }
 

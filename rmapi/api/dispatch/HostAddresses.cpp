@@ -12,7 +12,7 @@ constexpr uint16_t LAST_RESERVED_PORT = 1023;  // TCP ports up to this number ar
 // ---- Addresses from host names
 
 // Builds the address of a host in the format HBA_NAME, which has space only for an IPv4 address.
-static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
+static RM_STATUS buildHostAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
 {
     constexpr size_t PORT_OFFSET = 2, IPV4_OFFSET = 4;
     uint8_t ipv4[4];
@@ -25,7 +25,7 @@ static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t kind, HBA
 }
 
 // Builds the address of a host in the format RM_IP_INFO, which can contain an IPv4 or an IPv6 address.
-static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
+static RM_STATUS buildHostAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
 {
     if (!info || port <= LAST_RESERVED_PORT || RizOBHostStr2Net6(host, info) != OOB_OK)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -36,23 +36,23 @@ static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t flags, RM
 
 RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address)
 {
-    return buildAddress(host, port ? port : DEFAULT_OOB_PORT, HOST_OUT_OF_BAND, address);
+    return buildHostAddress(host, port ? port : DEFAULT_OOB_PORT, HOST_OUT_OF_BAND, address);
 }
 
 RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address)
 {
-    return buildAddress(host, port ? port : DEFAULT_CIM_PORT, HOST_CIM, address);
+    return buildHostAddress(host, port ? port : DEFAULT_CIM_PORT, HOST_CIM, address);
 }
 
 RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
     constexpr uint8_t NO_FLAGS = 0;
-    return buildAddress(host, port ? port : DEFAULT_OOB_PORT, NO_FLAGS, info);
+    return buildHostAddress(host, port ? port : DEFAULT_OOB_PORT, NO_FLAGS, info);
 }
 
 RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
-    return buildAddress(host, port ? port : DEFAULT_CIM_PORT, RM_IP_CIM, info);
+    return buildHostAddress(host, port ? port : DEFAULT_CIM_PORT, RM_IP_CIM, info);
 }
 
 RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)

@@ -8,8 +8,9 @@
 
 // Checks the boot settings, and sends them to the remote host only if they are valid.
 template <typename Record>
-static RM_STATUS validateAndSend(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
-                                 RM_STATUS (*validate)(HBA_NAME, const Record*), decltype(RRM_SetBootParams)* send)
+static RM_STATUS validateAndSendBootParams(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
+                                           RM_STATUS (*validate)(HBA_NAME, const Record*),
+                                           decltype(RRM_SetBootParams)* send)
 {
     const RM_STATUS status = params ? validate(port, params) : RM_STATUS_ERROR_INVALID_ARG;
     return status != RM_STATUS_OK ? status : send(host, port, params, type);
@@ -28,7 +29,8 @@ RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsX86(port, params); },
         [&] {
-            return validateAndSend(host, port, params, BOOT_TYPE_X86, BFS_ValidateBootParamsX86, RRM_SetBootParams);
+            return validateAndSendBootParams(host, port, params, BOOT_TYPE_X86, BFS_ValidateBootParamsX86,
+                                             RRM_SetBootParams);
         },
         [&] { return CIM_SetBootParamsX86(host, port, params); });
 }
@@ -46,7 +48,8 @@ RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsEFI(port, params); },
         [&] {
-            return validateAndSend(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI, RRM_SetBootParams);
+            return validateAndSendBootParams(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI,
+                                             RRM_SetBootParams);
         },
         [&] { return CIM_SetBootParamsEFI(host, port, params); });
 }
@@ -64,8 +67,8 @@ RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PAR
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsEFI_V2(port, params); },
         [&] {
-            return validateAndSend(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI_V2,
-                                   RRM_SetBootParams_V2);
+            return validateAndSendBootParams(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI_V2,
+                                             RRM_SetBootParams_V2);
         },
         [&] { return CIM_SetBootParamsEFI_V2(host, port, params); });
 }
@@ -83,8 +86,8 @@ RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsOB(port, params); },
         [&] {
-            return validateAndSend(host, port, params, BOOT_TYPE_OPEN_BOOT, BFS_ValidateBootParamsOB,
-                                   RRM_SetBootParams);
+            return validateAndSendBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT, BFS_ValidateBootParamsOB,
+                                             RRM_SetBootParams);
         },
         [&] { return CIM_SetBootParamsOB(host, port, params); });
 }

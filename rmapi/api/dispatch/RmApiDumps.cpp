@@ -25,8 +25,8 @@ using namespace std::chrono_literals;
 // Chooses the implementation by the address of the host and not by the port, because each host has one dump directory
 // for all its ports. Only an address that consists of zeros means this host.
 template <typename Local, typename Remote, typename Cim>
-static RM_STATUS dispatchToDirectory(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
-                                     const Remote& remote, const Cim& cim)
+static RM_STATUS dispatchForDumpDirectory(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
+                                          const Remote& remote, const Cim& cim)
 {
     const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
     return dispatch(host, port, runByAddress, runByAddress, cim);
@@ -34,7 +34,7 @@ static RM_STATUS dispatchToDirectory(const HBA_NAME& host, const HBA_NAME& port,
 
 RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return dispatchToDirectory(
+    return dispatchForDumpDirectory(
         host, port, [&] { return LRM_GetDumpRetentionCount(port, count); },
         [&] { return RRM_GetDumpRetentionCount(host, port, count); },
         [&] { return CIM_GetDumpRetentionCount(host, port, count); });
@@ -42,7 +42,7 @@ RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 
 RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 {
-    return dispatchToDirectory(
+    return dispatchForDumpDirectory(
         host, port, [&] { return LRM_SetDumpRetentionCount(port, count); },
         [&] { return RRM_SetDumpRetentionCount(host, port, count); },
         [&] { return CIM_SetDumpRetentionCount(host, port, count); });
@@ -50,7 +50,7 @@ RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 
 RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
 {
-    return dispatchToDirectory(
+    return dispatchForDumpDirectory(
         host, port, [&] { return LRM_GetDumpDirectoryA(port, directory, size); },
         [&] { return RRM_GetDumpDirectoryA(host, port, directory, size); },
         [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
@@ -58,7 +58,7 @@ RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, ui
 
 RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size)
 {
-    return dispatchToDirectory(
+    return dispatchForDumpDirectory(
         host, port, [&] { return LRM_GetDumpDirectoryW(port, directory, size); },
         [&] { return RRM_GetDumpDirectoryW(host, port, directory, size); },
         [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
@@ -66,7 +66,7 @@ RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory,
 
 RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory)
 {
-    return dispatchToDirectory(
+    return dispatchForDumpDirectory(
         host, port, [&] { return LRM_SetDumpDirectory(port, directory); },
         [&] { return RRM_SetDumpDirectory(host, port, directory); },
         [&] { return CIM_SetDumpDirectory(host, port, directory); });
@@ -74,7 +74,7 @@ RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* director
 
 RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
 {
-    return dispatchToDirectory(
+    return dispatchForDumpDirectory(
         host, port, [&] { return LRM_GetDumpFileNames(port, list); },
         [&] { return RRM_GetDumpFileNames(host, port, list); }, [&] { return CIM_GetDumpFileNames(host, port, list); });
 }

@@ -48,7 +48,7 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 
 // Builds the name with which this host opens a firmware file. Normally, this is the name of the file in the repository.
 // If the root file system is read-only, it is the whole path.
-static RM_STATUS buildLocalName(const char* file, std::string& name)
+static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 {
     const auto buildName = IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName;
     return buildName(file, name);
@@ -59,7 +59,7 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
     if (isLocalPort(port))
         return RM_STATUS_OK;
     std::string localFile, remoteFile;
-    if (const RM_STATUS failure = buildLocalName(localName, localFile))
+    if (const RM_STATUS failure = buildLocalFileName(localName, localFile))
         return failure;
     if (const RM_STATUS failure = buildRepositoryName(resourceName, remoteFile))
         return failure;
@@ -235,7 +235,7 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
     std::string name;
-    const auto buildName = isLocalPort(port) ? buildLocalName : buildRepositoryName;
+    const auto buildName = isLocalPort(port) ? buildLocalFileName : buildRepositoryName;
     if (const RM_STATUS failure = buildName(path, name))
         return failure;
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);

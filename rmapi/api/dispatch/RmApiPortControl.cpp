@@ -24,14 +24,14 @@ static RM_STATUS readPortState(HBA_NAME host, HBA_NAME port, std::optional<uint3
     const RM_STATUS status = RM_GetPortAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
     if (status != RM_STATUS_OK)
         return status;
-    if (const std::optional<uint32_t> value = AttributeValues(block, size).find32(PortState))
+    if (const std::optional<uint32_t> value = AttributeValues(block, size).findNumber32(PortState))
         state = uint8_t(*value);
     return RM_STATUS_OK;
 }
 
 // Finds out whether a reset was successful, after its reply was lost. Waits until the port is online again. If the port
 // remains offline, returns `status`, the result of the reset.
-static RM_STATUS confirmReset(HBA_NAME host, HBA_NAME port, RM_STATUS status)
+static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STATUS status)
 {
     constexpr std::chrono::seconds PAUSE(1);
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
@@ -61,14 +61,15 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
         return CIM_ResetHBA(host, port, TYPE);
     const RM_STATUS status = Call(host, port, TYPE).run(LRM_ResetHBA, RRM_ResetHBA);
     if (canMeanLostReply(status))
-        return confirmReset(host, port, status);
+        return waitForResetAfterLostReply(host, port, status);
     return status ? status : waitForAdapter(host, port, MAX_RESTART_SECONDS);
 }
 
 // Finds out whether a request to enable or disable a port was successful, after its reply was lost. If the port does
 // not have the new setting, the request itself was lost. Then this function returns `status`, the result of the
 // request.
-static RM_STATUS confirmPortEnabled(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation, RM_STATUS status)
+static RM_STATUS checkPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation,
+                                                RM_STATUS status)
 {
     constexpr std::chrono::seconds PAUSE(1);
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
@@ -109,7 +110,9 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
     trace(TRACE_ENTRY, "RM_SetPortEnabled:");
     const RM_STATUS status =
         Call(host, port, enable, activation).run(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
-    return canMeanLostReply(status) ? confirmPortEnabled(host, port, uint8_t(enable) != 0, activation, status) : status;
+    return canMeanLostReply(status)
+               ? checkPortSettingAfterLostReply(host, port, uint8_t(enable) != 0, activation, status)
+               : status;
 }
 
 RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)

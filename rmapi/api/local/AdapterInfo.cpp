@@ -74,7 +74,7 @@ static ProtocolFlags findProtocolFlags(const AttributeValues& block)
 }
 
 // Returns the flags of a port of this host. They describe its protocol and its model.
-static uint32_t collectLocalFlags(const AttributeValues& block)
+static uint32_t collectFlagsOfLocalPort(const AttributeValues& block)
 {
     static constexpr uint32_t OEM_BOARDS[] = OEM_VARIANTS;
     constexpr uint32_t HAS_EXTENDED_ATTRIBUTES = 2;
@@ -100,16 +100,16 @@ void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& 
     if (!info.hostName[0])
         copyText(info.hostName, "UNKNOWN HOST");
     // A NIC or iSCSI function has no WWNN. Its description contains the MAC address instead.
-    info.wwnn = block.name(block.find32(MacAddress) ? MacAddress : NodeWWN);
+    info.wwnn = block.name(block.findNumber32(MacAddress) ? MacAddress : NodeWWN);
     info.fabricName = block.name(FabricName);
     port.discoveredPorts = block.number(NumberofDiscoveredPorts);
     port.portState = uint8_t(block.number(PortState));
     if (version < 3)
         return;
-    info.functionFlags = collectLocalFlags(block);
+    info.functionFlags = collectFlagsOfLocalPort(block);
     if (info.functionFlags & FUNCTION_CNA)
         port.physicalState = uint8_t(block.number(PhysicalPortState));
-    if (version > 3 && block.find32(AdapterIdString))
+    if (version > 3 && block.findNumber32(AdapterIdString))
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
 }
 

@@ -29,7 +29,7 @@ RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
 static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     const HBA_STATUS status =
-        readWithRefresh(adapter, [&] { return HBA_GetDiscoveredPortAttributes(adapter, 0, index, &port); });
+        readAndRefreshIfStale(adapter, [&] { return HBA_GetDiscoveredPortAttributes(adapter, 0, index, &port); });
     return status == HBA_STATUS_ERROR_STALE_DATA ? RM_STATUS_OK : status;
 }
 
@@ -52,7 +52,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 
 // Reads the symbolic name that a port has registered with the name server of the fabric. If the name server refuses the
 // request, `name` does not change.
-static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::string& name)
+static RM_STATUS readSymbolicPortName(HBA_HANDLE adapter, uint32_t fcId, std::string& name)
 {
     constexpr uint8_t DIRECTORY_SERVICE = 0xFC, NAME_SERVER = 0x02;
     constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x0118;
@@ -100,7 +100,7 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
 
     std::string name(fieldText(port.PortSymbolicName));
     if (name.empty())
-        if (const RM_STATUS failed = readRegisteredName(handle, port.PortFcId, name))
+        if (const RM_STATUS failed = readSymbolicPortName(handle, port.PortFcId, name))
             return failed;
     const bool isVirtual = strcasestr(name.c_str(), "vport");  // virtual ports have this word in their symbolic names
     return isVirtual ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
@@ -139,7 +139,7 @@ static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& p
 // contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
 // number in the board map.
 template <typename Info>
-static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, Info* info)
+static RM_STATUS getDiscoveredPortInfo(int version, const RM_DiscoveredPort* port, Info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -153,20 +153,20 @@ static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, I
 
 RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info)
 {
-    return getDiscoveredInfo(1, port, info);
+    return getDiscoveredPortInfo(1, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info)
 {
-    return getDiscoveredInfo(2, port, info);
+    return getDiscoveredPortInfo(2, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info)
 {
-    return getDiscoveredInfo(3, port, info);
+    return getDiscoveredPortInfo(3, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info)
 {
-    return getDiscoveredInfo(4, port, info);
+    return getDiscoveredPortInfo(4, port, info);
 }

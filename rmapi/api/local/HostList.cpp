@@ -145,7 +145,7 @@ public:
     explicit operator bool() const { return m_isValid; }
 
     // Erases all lines that contain the name or the address of the host. Returns the hosts that were in these lines.
-    std::vector<Host> eraseSameNameOrAddress(const Host& host)
+    std::vector<Host> eraseLinesWithSameNameOrAddress(const Host& host)
     {
         std::vector<Host> erased;
         std::erase_if(m_lines, [&](const std::string& line) {
@@ -185,7 +185,7 @@ RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO addres
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    const std::vector<Host> erased = list.eraseSameNameOrAddress(host);
+    const std::vector<Host> erased = list.eraseLinesWithSameNameOrAddress(host);
     if (erased.size() == 1 && erased[0].hasSameNameAndAddress(host))
         return RM_STATUS_OK;  // the file already contains this host, so do not write it
     // Copy the TCP port from the erased lines. If several lines had a port, use the line with the same address.
@@ -202,7 +202,7 @@ RM_STATUS CRM_RemoveHostInHostFile(const char* hostName, RM_IP_INFO address)
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    if (list.eraseSameNameOrAddress({hostName, address}).empty())
+    if (list.eraseLinesWithSameNameOrAddress({hostName, address}).empty())
         return RM_STATUS_OK;
     return list.write();
 }

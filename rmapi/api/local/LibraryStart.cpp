@@ -46,7 +46,7 @@ LibraryChange::LibraryChange(int32_t& useCount)
     gChangedUseCount = &useCount;  // must be the first step, because another thread can call fork() at any time
     if (gHasIncompleteLibrary) {
         gHasIncompleteLibrary = false;
-        UncutWork::abandon();
+        UncutWork::discardAfterFork();
         abandonBoardMap();
     }
 }
@@ -60,7 +60,8 @@ LibraryChange::~LibraryChange()
 
 // Reads a path from the settings with the function `read`. If this fails, prints a message that contains callerName and
 // readName. Writes to `path` only if the new path is different, because other threads may be reading `path`.
-static bool readPath(const char* callerName, RM_STATUS (*read)(char* path), const char* readName, char (&path)[256])
+static bool readPathFromSettings(const char* callerName, RM_STATUS (*read)(char* path), const char* readName,
+                                 char (&path)[256])
 {
     char newPath[sizeof path];
     strcpy(newPath, path);
@@ -75,8 +76,8 @@ static bool readPath(const char* callerName, RM_STATUS (*read)(char* path), cons
 
 bool initDirectoryPaths(const char* callerName)
 {
-    if (!readPath(callerName, getInstallDirPath, "getInstallDirPath", gInstallDir) ||
-        !readPath(callerName, getOptDirPath, "getOptDirPath", gOptDir))
+    if (!readPathFromSettings(callerName, getInstallDirPath, "getInstallDirPath", gInstallDir) ||
+        !readPathFromSettings(callerName, getOptDirPath, "getOptDirPath", gOptDir))
         return false;
     initDirPaths();
     return true;
@@ -86,12 +87,12 @@ bool initDirectoryPaths(const char* callerName)
 
 bool readRepositoryPath(const char* callerName)
 {
-    return readPath(callerName, getRepository, "getRepository", clientRepository);
+    return readPathFromSettings(callerName, getRepository, "getRepository", clientRepository);
 }
 
 void openLog()
 {
-    setDefaultOptions();
+    setDefaultLogOptions();
     const bool hasIniFile = OpenIniFile() == 1;
     if (hasIniFile)
         ProcessIniFile();

@@ -108,7 +108,7 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
         return status;
     const AttributeValues block(bytes, size);
     fillLocalPortInfo(block, version, port, info);
-    if (!block.find32(FamilyCode))
+    if (!block.findNumber32(FamilyCode))
         return RM_STATUS_ERROR;
     if (version < 3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;
@@ -125,7 +125,7 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
 // contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
 // number in the board map.
 template <typename Info>
-static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
+static RM_STATUS getLocalPortInfo(int version, RM_LocalPort* port, Info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -139,22 +139,22 @@ static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
 
 RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info)
 {
-    return getLocalInfo(1, port, info);
+    return getLocalPortInfo(1, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info)
 {
-    return getLocalInfo(2, port, info);
+    return getLocalPortInfo(2, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info)
 {
-    return getLocalInfo(3, port, info);
+    return getLocalPortInfo(3, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
 {
-    return getLocalInfo(4, port, info);
+    return getLocalPortInfo(4, port, info);
 }
 
 // ---- Descriptions from the HBA API
@@ -175,9 +175,10 @@ static RM_STATUS readAdapter(int hbaIndex, HBA_ADAPTERATTRIBUTES& adapter, HBA_P
     if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
         return RM_STATUS(failed);
     const LocalAdapterHandle opened(handle);
-    if (const HBA_STATUS failed = readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
+    if (const HBA_STATUS failed =
+            readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
         return failed;
-    return readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); });
+    return readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); });
 }
 
 RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)

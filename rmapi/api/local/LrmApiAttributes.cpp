@@ -13,7 +13,7 @@
 // receives the length of the entries. The block is also valid if the status is RM_STATUS_ERROR_HBA_OVERHEAT: then the
 // adapter has stopped because it is too hot, but its attributes can still be read.
 template <typename Build>
-static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
+static RM_STATUS fillAttributeBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
 {
     if (!block || !size)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -44,13 +44,13 @@ static RM_STATUS removeFailureReason(RM_STATUS status)
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock(block, size,
-                     [&](auto... out) { return removeFailureReason(buildServerAttributes(&port, out...)); });
+    return fillAttributeBlock(block, size,
+                              [&](auto... out) { return removeFailureReason(buildServerAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock(block, size, [&](auto... out) { return buildHbaAttributes(&port, out...); });
+    return fillAttributeBlock(block, size, [&](auto... out) { return buildHbaAttributes(&port, out...); });
 }
 
 RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -60,20 +60,21 @@ RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     HBA_NAME permanentAddress;
     if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
         port = permanentAddress;
-    return fillBlock(block, size, [&](auto... out) { return removeFailureReason(buildPortAttributes(&port, out...)); });
+    return fillAttributeBlock(block, size,
+                              [&](auto... out) { return removeFailureReason(buildPortAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     constexpr int EXTENDED = 1;
-    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
+    return fillAttributeBlock(block, size, [&](auto... out) -> RM_STATUS {
         return getLowestByte(buildPortStatistics(&port, out..., EXTENDED));
     });
 }
 
 RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock(block, size, [&](auto... out) { return buildDiscoveryAttributes(&port, out...); });
+    return fillAttributeBlock(block, size, [&](auto... out) { return buildDiscoveryAttributes(&port, out...); });
 }
 
 RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
@@ -81,7 +82,7 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 {
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return fillBlock(block, size, [&](auto... out) {
+    return fillAttributeBlock(block, size, [&](auto... out) {
         return removeFailureReason(buildLunAttributes(port, target, fcpLun, out...));
     });
 }

@@ -81,7 +81,7 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
     if (!lock)
         return false;
     const HBA_STATUS status =
-        readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
+        readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
     trace(TRACE_SEMAPHORE, "RM_GetAdapterFiSpySwitch.1: calling releaseHbaSemaphore: ");
     return hasReturnedData(status);
 }
@@ -104,7 +104,7 @@ RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 
     for (uint32_t i = 0; i < localPort.NumberofDiscoveredPorts; ++i) {
         HBA_PORTATTRIBUTES remote{};
-        const HBA_STATUS status = readWithRefresh(
+        const HBA_STATUS status = readAndRefreshIfStale(
             adapter.handle(), [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); });
         if (!hasReturnedData(status))
             break;

@@ -343,7 +343,7 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
     const auto buildWhileSemaphoresClose = [&](Builder builder, const sim::Port& port) {
         sim::HeldCall call({.board = port->board, .call = "HBA_GetAdapterPortAttributes"});
         std::thread closer([&] {
-            call.waitUntilMade();
+            call.waitUntilCallIsMade();
             closeHbaSemaphore();
             call.release();
         });

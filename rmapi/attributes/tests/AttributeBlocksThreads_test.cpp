@@ -42,7 +42,7 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
         EXPECT_EQ(buildBlock(buildHbaAttributes, slow).status, RM_STATUS_OK);
         isDone = true;
     });
-    command.waitUntilMade();
+    command.waitUntilCallIsMade();
 
     // While this command is waiting, another thread builds all blocks of the quick adapter. The test holds the lock of
     // the slow adapter, so that no call to the slow adapter can finish. A thread that holds this lock cannot build

@@ -71,12 +71,12 @@ private:
 
     RM_STATUS runForAllChannels(Step step, bool refreshFirst) const;
     // Returns true if the caller wants to change one of these parameters (bits of RM_ChannelParameter).
-    bool isRequested(uint32_t parameters) const { return m_wanted.parameterMask & parameters; }
+    bool isChangeRequested(uint32_t parameters) const { return m_wanted.parameterMask & parameters; }
 
     RM_STATUS writeProtocol(const Channel& channel) const;
-    RM_STATUS reduceMinimum(const Channel& channel) const;
+    RM_STATUS reduceMinimumBandwidth(const Channel& channel) const;
     RM_STATUS writeBandwidth(const Channel& channel) const;
-    RM_STATUS switchOff(const Channel& channel) const;
+    RM_STATUS switchChannelOff(const Channel& channel) const;
     RM_STATUS writeVlan(const Channel& channel) const;
     RM_STATUS writeNicVlan(const Channel& channel) const;
 
@@ -93,11 +93,11 @@ RM_STATUS ChannelChange::apply() const
         Step step;
         bool refreshFirst = true;  // read the settings of the channels again, because an earlier step may change them
     } STEPS[] = {{CHANNEL_PROTOCOL, &ChannelChange::writeProtocol, false},
-                 {CHANNEL_BANDWIDTH, &ChannelChange::reduceMinimum},
+                 {CHANNEL_BANDWIDTH, &ChannelChange::reduceMinimumBandwidth},
                  {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidth},
                  {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::writeVlan}};
     for (const auto& [parameters, step, refreshFirst] : STEPS)
-        if (isRequested(parameters))
+        if (isChangeRequested(parameters))
             if (const RM_STATUS failed = runForAllChannels(step, refreshFirst))
                 return failed;
     return RM_STATUS_OK;
@@ -130,7 +130,7 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
 // Reduces the minimum bandwidth of a channel to 0 percent, or to 1 percent if the channel remains in use. This step
 // runs for all channels before writeBandwidth() sets the new minimums. Otherwise the sum of old and new minimums could
 // exceed 100 percent, which the adapter refuses.
-RM_STATUS ChannelChange::reduceMinimum(const Channel& channel) const
+RM_STATUS ChannelChange::reduceMinimumBandwidth(const Channel& channel) const
 {
     constexpr int32_t SMALLEST_MINIMUM = 1;
     if (channel.wanted.minBandwidth == 0)
@@ -144,7 +144,7 @@ RM_STATUS ChannelChange::reduceMinimum(const Channel& channel) const
 RM_STATUS ChannelChange::writeBandwidth(const Channel& channel) const
 {
     if (channel.wanted.minBandwidth == 0 && channel.wanted.maxBandwidth == 0)
-        return switchOff(channel);
+        return switchChannelOff(channel);
     if (channel.present.LogicalLinkState != MAL_ENABLED)  // disabled, or MAL_STATE_UNKNOWN
         if (const RM_STATUS failed = channel.setLink(MAL_ENABLED))
             return failed;
@@ -153,7 +153,7 @@ RM_STATUS ChannelChange::writeBandwidth(const Channel& channel) const
 
 // Sets the bandwidth to 0 and disables the link. The adapter accepts a new bandwidth only while the link is enabled, so
 // the link may have to be enabled first. In the mode NPAR, a bandwidth of 0 is sufficient.
-RM_STATUS ChannelChange::switchOff(const Channel& channel) const
+RM_STATUS ChannelChange::switchChannelOff(const Channel& channel) const
 {
     if (channel.present.LogicalLinkState == MAL_DISABLED && channel.present.MaxBandwidth == 0)
         return RM_STATUS_OK;
@@ -179,7 +179,7 @@ RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
 RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
 {
     // The service has one property for both ids: it contains the inner VLAN id in some modes, and the LPVID in others.
-    const bool setsInnerId = isRequested(CHANNEL_INNER_VLAN), setsLpvid = isRequested(CHANNEL_LPVID);
+    const bool setsInnerId = isChangeRequested(CHANNEL_INNER_VLAN), setsLpvid = isChangeRequested(CHANNEL_LPVID);
     const auto innerId = int32_t(channel.wanted.innerVlanId), lpvid = int32_t(channel.wanted.lpvid);
     const bool hasModeLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
     if (setsInnerId || hasModeLpvid)

@@ -9,7 +9,7 @@
 
 // Runs an action. If the action fails, writes the error text of the management service to the log, even if no traces
 // are enabled.
-static RM_STATUS runAndLogFailure(const MalAction& action, const MalArguments& arguments)
+static RM_STATUS runActionAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
     const RM_STATUS status = action.run(arguments);
     if (status != RM_STATUS_OK && !action.status()) {
@@ -56,8 +56,8 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
     const bool canBeSelected = !mode.empty() && mode == findModeByName(mode).controllerWord;
     if (isOn && !canBeSelected)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    return runAndLogFailure(MalAction(findChannelManagementNode(controller), "ConfigureChannelManagement"),
-                            {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
+    return runActionAndLogFailure(MalAction(findChannelManagementNode(controller), "ConfigureChannelManagement"),
+                                  {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
 }
 
 // ---- Channels
@@ -102,5 +102,5 @@ RM_STATUS MAL_SetChannelMgmtPortType(int32_t channel, const char* type)
 
 RM_STATUS MAL_SetChannelMgmtBandwidth(int32_t channel, int32_t minimum, int32_t maximum)
 {
-    return runAndLogFailure(MalAction(MalNode(channel), "ConfigureQoS"), {minimum, maximum});
+    return runActionAndLogFailure(MalAction(MalNode(channel), "ConfigureQoS"), {minimum, maximum});
 }

@@ -5,14 +5,14 @@
 #include "rmapi/cna/mal/MalTexts.h"
 
 // Returns true if `text` begins with `start`. The comparison ignores upper and lower case.
-static bool beginsWith(std::string_view text, std::string_view start)
+static bool beginsWithIgnoringCase(std::string_view text, std::string_view start)
 {
     return malIsOneOf(text.substr(0, start.size()), {start});
 }
 
 // Returns the first row for which `matches` returns true, or `defaultRow` if there is no such row.
 template <typename Row, typename Matches>
-static const Row& findRow(std::span<const Row> rows, const Row& defaultRow, Matches matches)
+static const Row& findRowOrDefault(std::span<const Row> rows, const Row& defaultRow, Matches matches)
 {
     const auto found = std::ranges::find_if(rows, matches);
     return found == rows.end() ? defaultRow : *found;
@@ -47,18 +47,19 @@ std::span<const ChannelMode> channelModes()
 
 const ChannelMode& findModeByCode(int32_t code)
 {
-    return findRow(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return mode.code == code; });
+    return findRowOrDefault(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return mode.code == code; });
 }
 
 const ChannelMode& findModeByName(std::string_view text)
 {
-    return findRow(channelModes(), UNKNOWN_MODE,
-                   [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
+    return findRowOrDefault(channelModes(), UNKNOWN_MODE,
+                            [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
 }
 
 const ChannelMode& findModeAtStartOf(std::string_view text)
 {
-    return findRow(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return beginsWith(text, mode.name); });
+    return findRowOrDefault(channelModes(), UNKNOWN_MODE,
+                            [=](const ChannelMode& mode) { return beginsWithIgnoringCase(text, mode.name); });
 }
 
 std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
@@ -90,24 +91,26 @@ std::span<const Protocol> protocols()
 
 const Protocol& findProtocolByCode(uint32_t code)
 {
-    return findRow(protocols(), code == PROTOCOL_NONE ? NO_PROTOCOL : UNKNOWN_PROTOCOL,
-                   [=](const Protocol& protocol) { return protocol.code == code; });
+    return findRowOrDefault(protocols(), code == PROTOCOL_NONE ? NO_PROTOCOL : UNKNOWN_PROTOCOL,
+                            [=](const Protocol& protocol) { return protocol.code == code; });
 }
 
 RM_FunctionProtocol parseProtocol(std::string_view text)
 {
-    return findRow(protocols(), NO_PROTOCOL,
-                   [=](const Protocol& protocol) { return malIsOneOf(text, {protocol.name}); })
+    return findRowOrDefault(protocols(), NO_PROTOCOL,
+                            [=](const Protocol& protocol) { return malIsOneOf(text, {protocol.name}); })
         .code;
 }
 
 RM_FunctionProtocol parseProtocolExactly(std::string_view text)
 {
-    return findRow(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) { return text == protocol.name; }).code;
+    return findRowOrDefault(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) { return text == protocol.name; })
+        .code;
 }
 
 const Protocol& findProtocolByChannelType(std::string_view type)
 {
-    return findRow(protocols(), NO_PROTOCOL,
-                   [=](const Protocol& protocol) { return !type.empty() && beginsWith(protocol.name, type); });
+    return findRowOrDefault(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) {
+        return !type.empty() && beginsWithIgnoringCase(protocol.name, type);
+    });
 }

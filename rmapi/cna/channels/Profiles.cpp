@@ -68,7 +68,7 @@ RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
 
 // ---- Selecting a profile
 
-static bool areCountsValid(const RM_PORT_PROTOCOLS& wanted)
+static bool areFunctionCountsValid(const RM_PORT_PROTOCOLS& wanted)
 {
     return wanted.portCount <= ADAPTER_CONFIG_MAX_PORTS &&
            std::ranges::all_of(std::span(wanted.ports, wanted.portCount),
@@ -113,7 +113,7 @@ static RM_STATUS writeProtocols(int32_t adapter, uint32_t profileId, const RM_PO
 RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* wanted, uint32_t profileId)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    if (wanted && !areCountsValid(*wanted))
+    if (wanted && !areFunctionCountsValid(*wanted))
         return RM_STATUS_ERROR_INVALID_ARG;
     const int32_t adapter = PortTags(port).adapter;
     MalProfileInfo info{};

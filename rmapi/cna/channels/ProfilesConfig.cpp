@@ -8,7 +8,7 @@
 #include "rmapi/cna/mal/MalPort.h"
 
 // Shifts a number to the position of a bit field. `mask` has a 1 for each bit of the field.
-static uint32_t shiftIntoField(uint32_t number, uint32_t mask)
+static uint32_t shiftIntoBitField(uint32_t number, uint32_t mask)
 {
     return number << std::countr_zero(mask) & mask;
 }
@@ -22,9 +22,9 @@ class ProfileReader {
 public:
     ProfileReader(int32_t adapter, RM_PROFILE_CONFIG& profile) : m_adapter(adapter), m_profile(profile) {}
 
-    RM_STATUS readActive() { return read(MAL_ACTIVE_PROFILE); }
+    RM_STATUS readActiveProfile() { return read(MAL_ACTIVE_PROFILE); }
     // `firstMode` is the first channel mode that the adapter offers, or null if the adapter has no channels.
-    RM_STATUS readConfigured(const ChannelMode* firstMode)
+    RM_STATUS readConfiguredProfile(const ChannelMode* firstMode)
     {
         m_readsAvailableProtocols = true;
         m_firstMode = firstMode;
@@ -37,7 +37,7 @@ private:
     RM_STATUS readPort(size_t index);
     RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst);
     RM_STATUS readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
-    bool canDisable(size_t portIndex, size_t functionIndex) const;
+    bool canDisableFunction(size_t portIndex, size_t functionIndex) const;
     void copyModeToAllPorts();
 
     const int32_t m_adapter;
@@ -85,7 +85,7 @@ RM_STATUS ProfileReader::readPort(size_t index)
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
         status = readFunction(MalNode(functions[i]), function, i == 0);
         if (status == RM_STATUS_OK && m_readsAvailableProtocols)
-            status = readAvailableProtocols(MalNode(functions[i]), function, canDisable(index, i));
+            status = readAvailableProtocols(MalNode(functions[i]), function, canDisableFunction(index, i));
     }
     port.functionCount = uint32_t(functions.size());
     return status;
@@ -136,7 +136,7 @@ RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION
 // channels, all functions can be disabled except
 // - the first function of the first port;
 // - in the mode NPAR, the first function of each port.
-bool ProfileReader::canDisable(size_t portIndex, size_t functionIndex) const
+bool ProfileReader::canDisableFunction(size_t portIndex, size_t functionIndex) const
 {
     return m_firstMode && (functionIndex != 0 || (portIndex != 0 && m_firstMode->code != CHANNEL_MODE_NPAR));
 }
@@ -210,22 +210,22 @@ static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
     trace(TRACE_DETAIL,
           "CRM_GetAdapterPortConfig: IPLMaxFunctionNumber=%d, SettableMaxFunctionNumber=%d, MaxFunctionNumber=%d",
           lastPossible, isSettable, last);
-    flags |= shiftIntoField(uint32_t(lastPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
-             shiftIntoField(uint32_t(last) + 1, PROFILE_MAX_FUNCTIONS);
+    flags |= shiftIntoBitField(uint32_t(lastPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
+             shiftIntoBitField(uint32_t(last) + 1, PROFILE_MAX_FUNCTIONS);
     return RM_STATUS_OK;
 }
 
 static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAPTER_CONFIG_INFO& config)
 {
     ProfileReader active(adapter, config.Active);
-    if (const RM_STATUS failed = active.readActive())
+    if (const RM_STATUS failed = active.readActiveProfile())
         return failed;
     if (!active.ports().empty())
         if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
             return failed;
     const auto modes = parseOfferedModes(offeredModes);
     const ChannelMode* firstMode = modes.empty() ? nullptr : modes[0];
-    if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfigured(firstMode))
+    if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfiguredProfile(firstMode))
         return failed;
     return readFunctionCounts(findConfiguredProfileNode(adapter), config.Configured.flags);
 }

@@ -144,7 +144,7 @@ static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
 
 // Checks whether the ports are fast enough for a channel mode. Also replaces the mode QEV by its variant ZJQEV if the
 // adapter supports ZJQEV.
-static RM_STATUS checkAndAdjustMode(int32_t adapter, int32_t& mode)
+static RM_STATUS checkAndAdjustChannelMode(int32_t adapter, int32_t& mode)
 {
     const TagList nodes(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
     MalChannelMgmtCnaInfo modes{};
@@ -163,7 +163,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     RM_PROFILE_CONFIG& profile = config->Configured;
     int32_t& mode = profile.PortList.Port[0].mcType;
     const PortTags tags(port);
-    if (const RM_STATUS failed = tags.status ? tags.status : checkAndAdjustMode(tags.adapter, mode))
+    if (const RM_STATUS failed = tags.status ? tags.status : checkAndAdjustChannelMode(tags.adapter, mode))
         return failed;
     RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
     const bool hasSettableFunctionCount = profile.flags & PROFILE_MAX_FUNCTIONS;
@@ -183,7 +183,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
 
 // ---- The number of functions
 
-static RM_STATUS readWhetherCountIsSettable(const MalNode& profile, bool& settable)
+static RM_STATUS readWhetherFunctionCountCanBeSet(const MalNode& profile, bool& settable)
 {
     return readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable);
 }
@@ -194,7 +194,7 @@ RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
     if (const RM_STATUS failed = tags.status ? tags.status : MAL_PM_SetFactoryDefaults(tags.adapter))
         return failed;
     bool settable = false;
-    if (const RM_STATUS status = readWhetherCountIsSettable(findConfiguredProfileNode(tags.adapter), settable);
+    if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(findConfiguredProfileNode(tags.adapter), settable);
         status || !settable)
         return status;
     const RM_STATUS status = MAL_SetMaxFunctionNumber(tags.adapter, DEFAULT_COUNT);
@@ -226,7 +226,7 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
         return tags.status;
     const MalNode profile = findConfiguredProfileNode(tags.adapter);
     bool settable = false;
-    if (const RM_STATUS status = readWhetherCountIsSettable(profile, settable); status || !settable)
+    if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
     // The functions are numbered from 0. The service expects the number of the last function, and not their count.

@@ -156,7 +156,7 @@ SettableMember::SettableMember(const char* name, char* text, size_t capacity)
 {
 }
 
-RM_STATUS setMember(const char* name, const char* value, std::initializer_list<SettableMember> members)
+RM_STATUS setMemberByName(const char* name, const char* value, std::initializer_list<SettableMember> members)
 {
     for (const SettableMember& member : members)
         if (malIsOneOf(name, {member.name}))

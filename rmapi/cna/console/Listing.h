@@ -75,7 +75,7 @@ struct SettableMember {
 
 // Sets the member with this name. The comparison ignores upper and lower case. Returns
 // RM_STATUS_ERROR_BAD_PARAMETER_NAME if no member has this name.
-RM_STATUS setMember(const char* name, const char* value, std::initializer_list<SettableMember> members);
+RM_STATUS setMemberByName(const char* name, const char* value, std::initializer_list<SettableMember> members);
 int32_t parseDecimal(const char* text);
 // The next two functions parse an address. If the text is empty, the address keeps its value.
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text);
@@ -84,7 +84,7 @@ RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text);
 // Returns a record whose members are all MAL_UNCHANGED. The caller sets only the members that must change. When the
 // record is written, all other settings keep their values.
 template <typename Record>
-Record createUnchangedRecord()
+Record createRecordOfUnchangedValues()
 {
     Record record;
     memset(static_cast<void*>(&record), 0xFF, sizeof record);

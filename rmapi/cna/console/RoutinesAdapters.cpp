@@ -167,7 +167,8 @@ RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
 RM_STATUS MALTST_SetPortPhyProp(int32_t tag, const char* name, const char* value)
 {
     MAL_PortSettings settings;  // initially, all members say "do not change this setting"
-    const RM_STATUS status = setMember(name, value, {ROWS(&settings, PortState), {"BeaconState", settings.Beacon}});
+    const RM_STATUS status =
+        setMemberByName(name, value, {ROWS(&settings, PortState), {"BeaconState", settings.Beacon}});
     return status ? status : MAL_SetPortPhysicalProperties(tag, &settings);
 }
 
@@ -199,7 +200,7 @@ RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
 RM_STATUS MALTST_SetiSCSIPhyProp(int32_t tag, const char* name, const char* value)
 {
     int32_t enable = 0;
-    const RM_STATUS status = setMember(name, value, {{"iSCSIBIOSEnable", enable}});
+    const RM_STATUS status = setMemberByName(name, value, {{"iSCSIBIOSEnable", enable}});
     return status ? status : MAL_SetiSCSIPhysicalProperties(tag, &enable);
 }
 
@@ -227,7 +228,7 @@ RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
 RM_STATUS MALTST_SetNicPhyProp(int32_t tag, const char* name, const char* value)
 {
     MAL_NicPhysicalSettings settings;  // initially, all members say "do not change this setting"
-    const RM_STATUS status = setMember(name, value, {{"MacAddress", settings.MACAddress}});
+    const RM_STATUS status = setMemberByName(name, value, {{"MacAddress", settings.MACAddress}});
     return status ? status : MAL_SetNicPhysicalProperties(tag, &settings);
 }
 
@@ -282,8 +283,8 @@ RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
 
 RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value)
 {
-    auto info = createUnchangedRecord<MalChannelMgmtCnaInfo>();
-    const RM_STATUS status = setMember(name, value, {ROWS(&info, ConfiguredManagementType)});
+    auto info = createRecordOfUnchangedValues<MalChannelMgmtCnaInfo>();
+    const RM_STATUS status = setMemberByName(name, value, {ROWS(&info, ConfiguredManagementType)});
     return status ? status : MAL_SetChannelMgmtCnaInfo(tag, &info);
 }
 

@@ -19,10 +19,10 @@ RM_STATUS MALTST_GetLldpProp(int32_t tag)
 
 RM_STATUS MALTST_SetLldpProp(int32_t tag, const char* name, const char* value)
 {
-    auto lldp = createUnchangedRecord<MalLldpProps>();
-    const RM_STATUS status = setMember(name, value,
-                                       {ROWS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
-                                             SystemDescriptionTLV, SystemNameTLV, TxState)});
+    auto lldp = createRecordOfUnchangedValues<MalLldpProps>();
+    const RM_STATUS status = setMemberByName(name, value,
+                                             {ROWS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
+                                                   SystemDescriptionTLV, SystemNameTLV, TxState)});
     return status ? status : MAL_SetLldpProperties(tag, &lldp);
 }
 
@@ -38,8 +38,8 @@ RM_STATUS MALTST_GetDcbxProp(int32_t tag)
 
 RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
 {
-    auto dcbx = createUnchangedRecord<MalDcbxPortVars>();
-    const RM_STATUS status = setMember(name, value, {ROWS(&dcbx, DCBXState, DCBXMode)});
+    auto dcbx = createRecordOfUnchangedValues<MalDcbxPortVars>();
+    const RM_STATUS status = setMemberByName(name, value, {ROWS(&dcbx, DCBXState, DCBXMode)});
     return status ? status : MAL_SetDcbxPortVars(tag, &dcbx);
 }
 
@@ -58,7 +58,7 @@ static Listing& addFlags(Listing& listing, const MalDcbOperationalFlags& flags)
 
 static RM_STATUS setFlag(MalDcbAdminFlags& flags, const char* name, const char* value)
 {
-    return setMember(name, value, {ROWS(&flags, Advertise, Enabled, Willing)});
+    return setMemberByName(name, value, {ROWS(&flags, Advertise, Enabled, Willing)});
 }
 
 RM_STATUS MALTST_GetPfcProp(int32_t tag)
@@ -74,9 +74,9 @@ RM_STATUS MALTST_GetPfcProp(int32_t tag)
 
 RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
 {
-    auto pfc = createUnchangedRecord<MalPriorityFlowProps>();
-    const RM_STATUS status =
-        setMember(name, value, {ROWS(&pfc.admin.flags, Advertise, Enabled, Willing), ROWS(&pfc.admin, PriorityBitMap)});
+    auto pfc = createRecordOfUnchangedValues<MalPriorityFlowProps>();
+    const RM_STATUS status = setMemberByName(
+        name, value, {ROWS(&pfc.admin.flags, Advertise, Enabled, Willing), ROWS(&pfc.admin, PriorityBitMap)});
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
 }
 
@@ -105,7 +105,7 @@ RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
 
 RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
 {
-    auto groups = createUnchangedRecord<MalPgAdminProps>();
+    auto groups = createRecordOfUnchangedValues<MalPgAdminProps>();
     const RM_STATUS status = setFlag(groups.flags, name, value);
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
@@ -116,7 +116,7 @@ static RM_STATUS setGroupMember(decltype(MAL_SetPGPriorities) write, int32_t tag
 {
     if (group >= MAL_PRIORITY_GROUPS)
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
-    auto groups = createUnchangedRecord<MalPgAdminProps>();
+    auto groups = createRecordOfUnchangedValues<MalPgAdminProps>();
     groups.groups[group].*member = parseDecimal(value);
     return write(tag, &groups);
 }
@@ -150,7 +150,7 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
 
 RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
 {
-    auto applications = createUnchangedRecord<MalAppTlvProps>();
+    auto applications = createRecordOfUnchangedValues<MalAppTlvProps>();
     const RM_STATUS status = setFlag(applications.admin.flags, name, value);
     return status ? status : MAL_SetAppTlvProperties(tag, &applications);
 }

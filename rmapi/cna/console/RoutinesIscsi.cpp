@@ -34,7 +34,7 @@ static RM_STATUS setLoginOption(decltype(MAL_SetiSCSILoginOptions) write, int32_
 {
     MAL_LoginOptions login{};
     const RM_STATUS status =
-        setMember(name, value, {ROWS(&login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)});
+        setMemberByName(name, value, {ROWS(&login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)});
     return status ? status : write(tag, &login);
 }
 
@@ -83,8 +83,8 @@ RM_STATUS MALTST_SetiSCSIAuthOpt(int32_t tag, const char* method, const char* it
 }
 
 // Writes the authentication options. Returns RM_STATUS_ERROR_INVALID_ARG if an item is empty or missing.
-static RM_STATUS setCompleteAuthentication(decltype(MAL_SetTargetAuthOptions) write, int32_t tag, const char* method,
-                                           const char* items)
+static RM_STATUS checkAndWriteAuthentication(decltype(MAL_SetTargetAuthOptions) write, int32_t tag, const char* method,
+                                             const char* items)
 {
     MAL_AuthOptions auth{};
     return parseAuthentication(auth, method, items) ? write(tag, &auth) : RM_STATUS_ERROR_INVALID_ARG;
@@ -92,12 +92,12 @@ static RM_STATUS setCompleteAuthentication(decltype(MAL_SetTargetAuthOptions) wr
 
 RM_STATUS MALTST_SetSTPAuthOpt(int32_t tag, const char* method, const char* items)
 {
-    return setCompleteAuthentication(MAL_SetSendTargetPortalAuthOptions, tag, method, items);
+    return checkAndWriteAuthentication(MAL_SetSendTargetPortalAuthOptions, tag, method, items);
 }
 
 RM_STATUS MALTST_SetTargetAuthOpt(int32_t tag, const char* method, const char* items)
 {
-    return setCompleteAuthentication(MAL_SetTargetAuthOptions, tag, method, items);
+    return checkAndWriteAuthentication(MAL_SetTargetAuthOptions, tag, method, items);
 }
 
 // ---- The initiator
@@ -129,7 +129,7 @@ RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* valu
     if (malIsOneOf(name, {"MaxBytesPerSecond", "MaxIosPerSecond"}))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     MAL_InitiatorName names{};
-    if (const RM_STATUS refused = setMember(name, value, {ROWS(&names, InitiatorAlias, InitiatoriSCSIName)}))
+    if (const RM_STATUS refused = setMemberByName(name, value, {ROWS(&names, InitiatorAlias, InitiatoriSCSIName)}))
         return refused;
     // MAL_SetiSCSILogicalProperties() always writes the alias too. So if only the name changes, write the present alias
     // again.
@@ -227,7 +227,7 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
 RM_STATUS MALTST_SetTargetProp(int32_t tag, const char* name, const char* value)
 {
     int32_t eto = 0;
-    const RM_STATUS status = setMember(name, value, {{"ETO", eto}});
+    const RM_STATUS status = setMemberByName(name, value, {{"ETO", eto}});
     return status ? status : MAL_SetTargetProperties(tag, &eto);
 }
 

@@ -27,9 +27,9 @@ RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value
                            .VLANId = MAL_UNCHANGED,
                            .Priority = MAL_UNCHANGED,
                            .DHCPEnabled = MAL_UNCHANGED};
-    const RM_STATUS status = setMember(name, value,
-                                       {ROWS(&config, DHCPEnabled, Priority, VLANEnabled, VLANId, DefaultGateway,
-                                             InitiatorIPAddress, InitiatorSubnetMask)});
+    const RM_STATUS status = setMemberByName(name, value,
+                                             {ROWS(&config, DHCPEnabled, Priority, VLANEnabled, VLANId, DefaultGateway,
+                                                   InitiatorIPAddress, InitiatorSubnetMask)});
     return status ? status : MAL_SetTcpIpConfig(tag, &config);
 }
 

@@ -222,7 +222,7 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
 }
 
 // Copies the priorities of RoCE version 1 to RoCE version 2 if `entries` contains both versions.
-static void copyRocePriorities(std::span<CeeTlvEntry> entries)
+static void copyRocePrioritiesToVersion2(std::span<CeeTlvEntry> entries)
 {
     CeeTlvEntry *version1 = nullptr, *version2 = nullptr;
     for (CeeTlvEntry& entry : entries) {
@@ -250,7 +250,7 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
 
     // The list ends at the first entry without a protocol.
     const std::span<CeeTlvEntry> entries(tlv->entries, std::ranges::find(tlv->entries, 0u, &CeeTlvEntry::ProtocolID));
-    copyRocePriorities(entries);
+    copyRocePrioritiesToVersion2(entries);
     for (const CeeTlvEntry& entry : entries) {
         const auto application = convertApplication<MalAppTlvAdd>(entry);
         if (const RM_STATUS failed = MAL_AddAppTlv(tag, &application))

@@ -21,7 +21,7 @@ static constexpr struct {
 };
 
 // Returns the recommended priority of an application, or 0 if its protocol is unknown.
-static uint32_t findPriority(const MalAppTlvEntry& application)
+static uint32_t getRecommendedPriority(const MalAppTlvEntry& application)
 {
     const auto protocol = uint32_t(application.ProtocolID);
     if (protocol != 0 && application.ProtocolSelector == SELECT_BY_PORT_NUMBER)
@@ -38,7 +38,7 @@ static uint32_t copyApplicationsAndCollectPriorities(CeeTlv& tlv, std::span<cons
     uint32_t priorities = 0;
     CeeTlvEntry* next = tlv.entries;
     for (const MalAppTlvEntry& application : applications) {
-        if (const uint32_t priority = findPriority(application)) {
+        if (const uint32_t priority = getRecommendedPriority(application)) {
             *next = {.ProtocolSelector = uint32_t(application.ProtocolSelector),
                      .ProtocolID = uint32_t(application.ProtocolID),
                      .PriorityBitMap = priority};

@@ -16,7 +16,7 @@ using GroupField = int32_t MalPgEntry::*;
 static constexpr GroupField PRIORITIES = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
 
 // Sets the field of each group to its own value. `values` has one element for each group.
-static void setInEachGroup(MalPgAdminProps& settings, GroupField field, const uint32_t* values)
+static void setFieldOfEachGroup(MalPgAdminProps& settings, GroupField field, const uint32_t* values)
 {
     for (MalPgEntry& group : settings.groups) {
         group.*field = int32_t(*values);
@@ -25,13 +25,13 @@ static void setInEachGroup(MalPgAdminProps& settings, GroupField field, const ui
 }
 
 // Sets the field of all groups to the same value.
-static void setInAllGroups(MalPgAdminProps& settings, GroupField field, int32_t value)
+static void setFieldOfAllGroups(MalPgAdminProps& settings, GroupField field, int32_t value)
 {
     for (MalPgEntry& group : settings.groups)
         group.*field = value;
 }
 
-static void copyFromEachGroup(uint32_t* values, GroupField field, std::span<const MalPgEntry> groups)
+static void copyFieldOfEachGroup(uint32_t* values, GroupField field, std::span<const MalPgEntry> groups)
 {
     for (const MalPgEntry& group : groups) {
         *values = uint32_t(group.*field);
@@ -82,7 +82,7 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
         return RM_STATUS_ERROR_INVALID_ARG;
     }
     const auto& groups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
-    copyFromEachGroup(values, field, groups);
+    copyFieldOfEachGroup(values, field, groups);
     return RM_STATUS_OK;
 }
 
@@ -157,8 +157,8 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
         if (fillTwoGroups(present, applications.operational.entries[0].PriorityBitMap, *groups))
             return RM_STATUS_OK;
     }
-    copyFromEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
-    copyFromEachGroup(groups->PriorityMembership, PRIORITIES, selectedGroups);
+    copyFieldOfEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
+    copyFieldOfEachGroup(groups->PriorityMembership, PRIORITIES, selectedGroups);
     return RM_STATUS_OK;
 }
 
@@ -184,11 +184,11 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     // written. Only clear group 15 if the second part of this function writes its priorities again.
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
-    setInAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
+    setFieldOfAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
     const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);  // a failure is only logged
 
-    setInEachGroup(wanted, PRIORITIES, bitmaps);
-    setInAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
+    setFieldOfEachGroup(wanted, PRIORITIES, bitmaps);
+    setFieldOfAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (setsGroup15)
         wanted.PG15PriorityMembership = chooseGroup15Priorities(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
@@ -222,9 +222,9 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
         return present.status;
     // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written.
     MalPgAdminProps wanted = present.copyAdminSettings();
-    setInAllGroups(wanted, BANDWIDTH, 0);
+    setFieldOfAllGroups(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);
-    setInEachGroup(wanted, BANDWIDTH, shares);
+    setFieldOfEachGroup(wanted, BANDWIDTH, shares);
     return writeBandwidths(present.tag, wanted);
 }
 
@@ -238,8 +238,8 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGBandwidths(tag, &wanted);
 
-    setInEachGroup(wanted, BANDWIDTH, groups->Bandwidth);
-    setInEachGroup(wanted, PRIORITIES, groups->PriorityMembership);
+    setFieldOfEachGroup(wanted, BANDWIDTH, groups->Bandwidth);
+    setFieldOfEachGroup(wanted, PRIORITIES, groups->PriorityMembership);
     wanted.PG15PriorityMembership = group15Priorities;
     printMALSetProp("Before Set PG Setting", clearStatus, &wanted);
     const RM_STATUS status = findLastFailure({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});

@@ -13,13 +13,13 @@ struct Settings {
     Settings(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),
           admin(parent / adminName),
-          operational(findAfter(admin, operationalName))
+          operational(findNodeUnlessFailed(admin, operationalName))
     {
     }
 
     // Finds the node `name`. If the previous search failed, returns its result `earlier` instead. So the status of the
     // last node shows whether all nodes exist.
-    MalNode findAfter(const MalNode& earlier, const char* name) const
+    MalNode findNodeUnlessFailed(const MalNode& earlier, const char* name) const
     {
         return earlier.status() ? earlier : parent / name;
     }
@@ -206,7 +206,8 @@ RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
 }
 
 // If `value` is MAL_UNCHANGED, replaces it by the present value of the property.
-static RM_STATUS replaceUnchangedValue(const MalNode& group, MalPropertyKind kind, const char* property, int32_t& value)
+static RM_STATUS replaceUnchangedByPresentValue(const MalNode& group, MalPropertyKind kind, const char* property,
+                                                int32_t& value)
 {
     if (value != MAL_UNCHANGED)
         return RM_STATUS_OK;
@@ -218,9 +219,10 @@ static RM_STATUS replaceUnchangedValue(const MalNode& group, MalPropertyKind kin
 // must not change, the function reads its present value and sends it again.
 static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 {
-    if (const RM_STATUS failed = replaceUnchangedValue(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
+    if (const RM_STATUS failed =
+            replaceUnchangedByPresentValue(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
         return failed;
-    if (const RM_STATUS failed = replaceUnchangedValue(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
+    if (const RM_STATUS failed = replaceUnchangedByPresentValue(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
         return failed;
     return MalAction(group, "ConfigurePGSettings").run({malHexText(entry.PriorityMembership), entry.Bandwidth});
 }
@@ -251,7 +253,7 @@ namespace {
 struct QcnSettings : Settings {
     explicit QcnSettings(int32_t port)
         : Settings(port, "QCN", "AdministratorQCNSetting", "OperationalQCNSettings"),
-          peer(findAfter(operational, "PeerQCNSetting"))
+          peer(findNodeUnlessFailed(operational, "PeerQCNSetting"))
     {
     }
 
@@ -337,7 +339,7 @@ RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 
 // Returns RM_STATUS_ERROR_MAL if the port still has an application. The function lists the child nodes, and does not
 // search for "ApplicationTLV0", because this search could also fail for another reason.
-static RM_STATUS checkAllDeleted(const MalNode& setting)
+static RM_STATUS checkAllApplicationsDeleted(const MalNode& setting)
 {
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = setting.listChildTags(APPLICATION, tags))
@@ -360,7 +362,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
         return remove.status();
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
         remove.run({index}, {.rawStatus = true});  // ignore the status: not every index has an application
-    return checkAllDeleted(setting);
+    return checkAllApplicationsDeleted(setting);
 }
 
 RM_STATUS MAL_GetTlvProperties()

@@ -110,7 +110,7 @@ using Qualifiers = std::bitset<65536>;  // an ISID qualifier is a number of 16 b
 
 // Sets the bits of the ISID qualifiers that a function uses for its sessions with the target. Returns RM_STATUS_OK and
 // sets no bit if the function is not an iSCSI function, or does not have this target.
-static RM_STATUS markUsedQualifiers(HBA_NAME function, const char* targetName, Qualifiers& inUse)
+static RM_STATUS markUsedIsidQualifiers(HBA_NAME function, const char* targetName, Qualifiers& inUse)
 {
     if (!iSCSI_IsDrussel(function))
         return RM_STATUS_OK;
@@ -149,7 +149,7 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
     for (const uint32_t board : boards) {
         HBA_NAME function;
         if (RizGetWwpn(int(board), &function) != RM_STATUS_OK ||
-            markUsedQualifiers(function, target, inUse) != RM_STATUS_OK)
+            markUsedIsidQualifiers(function, target, inUse) != RM_STATUS_OK)
             break;  // ignore this failure: the qualifiers of the remaining boards count as free
     }
     for (uint32_t candidate = 0; candidate < inUse.size(); ++candidate)

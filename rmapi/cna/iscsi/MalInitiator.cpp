@@ -4,7 +4,7 @@
 
 // Sets `value` to -1 if the text of the property is "N/A". This is necessary because readProperties() stores 0 or
 // 0x0FFFFFFF for this text.
-static RM_STATUS replaceNotAvailable(const MalNode& physical, const char* property, int32_t& value)
+static RM_STATUS setToMinusOneIfNotAvailable(const MalNode& physical, const char* property, int32_t& value)
 {
     std::string text;
     const RM_STATUS status = physical.get(property, text);
@@ -20,9 +20,9 @@ RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t tag, MAL_IscsiPhysicalProperties
             readProperties(physical, {{MAL_FLAGS, {ROWS(properties, iSCSIBIOSEnable)}},
                                       {MAL_INTEGERS, {ROWS(properties, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
         return failed;
-    if (const RM_STATUS failed = replaceNotAvailable(physical, "DefaultETO", properties->DefaultETO))
+    if (const RM_STATUS failed = setToMinusOneIfNotAvailable(physical, "DefaultETO", properties->DefaultETO))
         return failed;
-    return replaceNotAvailable(physical, "LDTO", properties->LDTO);
+    return setToMinusOneIfNotAvailable(physical, "LDTO", properties->LDTO);
 }
 
 RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProperties* properties)

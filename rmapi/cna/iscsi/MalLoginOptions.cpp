@@ -90,7 +90,7 @@ static bool areChapOptionsValid(const MAL_AuthOptions& options)
 
 // Returns the new text, or the present text if the new text is empty. Omits the argument if both texts are empty.
 template <size_t N>
-static MalArgument chooseText(const char (&newText)[N], const char (&presentText)[N])
+static MalArgument chooseNewOrPresentText(const char (&newText)[N], const char (&presentText)[N])
 {
     const std::string text = malFieldText(newText[0] ? newText : presentText);
     return argumentIfGiven(!text.empty(), text);
@@ -106,11 +106,11 @@ RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* optio
     if (const RM_STATUS failed = MAL_GetGroup_Authentication(authentication, &present))
         return failed;
     return MalAction(MalNode(authentication), "ConfigureCHAP")
-        .run({chooseText(options->AuthenticationMethod, present.AuthenticationMethod),
-              chooseText(options->InitiatorCHAPName, present.InitiatorCHAPName),
-              chooseText(options->InitiatorSecret, present.InitiatorSecret),
-              chooseText(options->TargetCHAPName, present.TargetCHAPName),
-              chooseText(options->TargetSecret, present.TargetSecret)});
+        .run({chooseNewOrPresentText(options->AuthenticationMethod, present.AuthenticationMethod),
+              chooseNewOrPresentText(options->InitiatorCHAPName, present.InitiatorCHAPName),
+              chooseNewOrPresentText(options->InitiatorSecret, present.InitiatorSecret),
+              chooseNewOrPresentText(options->TargetCHAPName, present.TargetCHAPName),
+              chooseNewOrPresentText(options->TargetSecret, present.TargetSecret)});
 }
 
 RM_STATUS MAL_DeleteCHAP(int32_t authentication)

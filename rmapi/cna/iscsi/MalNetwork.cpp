@@ -157,7 +157,7 @@ static MalNode findIsnsNode(int32_t function)
     return MalNode(function) / "iSNS";
 }
 
-static RM_STATUS readServer(const MalNode& node, MAL_IsnsServer* server)
+static RM_STATUS readIsnsServer(const MalNode& node, MAL_IsnsServer* server)
 {
     if (const RM_STATUS failed = readIpAddress(node, "IPAddress", server->address, server->flags))
         return failed;
@@ -169,7 +169,7 @@ RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsPrope
     const MalNode isns = findIsnsNode(function);
     if (const RM_STATUS failed = readProperties(isns, {{MAL_FLAGS, {ROWS(properties, iSNSEnabled)}}}))
         return failed;
-    return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readServer);
+    return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readIsnsServer);
 }
 
 RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)

@@ -82,8 +82,8 @@ public:
         if (m_ipv6.status())
             return m_ipv6.status();
         for (const auto step : {&TcpIpChange::changeVlan, &TcpIpChange::changeDhcp, &TcpIpChange::changeGateway,
-                                &TcpIpChange::changeAddress, &TcpIpChange::setIpv6Mode, &TcpIpChange::changeIpv6Gateway,
-                                &TcpIpChange::changeIpv6Addresses})
+                                &TcpIpChange::changeAddress, &TcpIpChange::writeIpv6AutoAssignment,
+                                &TcpIpChange::changeIpv6Gateway, &TcpIpChange::changeIpv6Addresses})
             if (const RM_STATUS failed = (this->*step)())
                 return failed;
         return m_hasChange ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_PARAMETER_NAME;
@@ -97,7 +97,7 @@ private:
     RM_STATUS changeDhcp();
     RM_STATUS changeGateway();
     RM_STATUS changeAddress();
-    RM_STATUS setIpv6Mode();
+    RM_STATUS writeIpv6AutoAssignment();
     RM_STATUS changeIpv6Gateway();
     RM_STATUS changeIpv6Addresses();
 
@@ -119,7 +119,7 @@ struct ActionValue {
 };
 
 // Appends the text that the action needs for each value to `arguments`.
-RM_STATUS appendValues(const MalNode& node, std::initializer_list<ActionValue> values, MalArguments& arguments)
+RM_STATUS appendActionValues(const MalNode& node, std::initializer_list<ActionValue> values, MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
         if (value.isGiven) {
@@ -176,7 +176,7 @@ RM_STATUS TcpIpChange::configureVlan()
     if (!id.isGiven && !priority.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendValues(m_tcpIp, {id, priority}, arguments))
+    if (const RM_STATUS failed = appendActionValues(m_tcpIp, {id, priority}, arguments))
         return failed;
     return runVlanAction("ConfigureVLAN", arguments);
 }
@@ -228,14 +228,14 @@ RM_STATUS TcpIpChange::changeAddress()
     if (!address.isGiven && !mask.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendValues(m_tcpIp, {address, mask}, arguments))
+    if (const RM_STATUS failed = appendActionValues(m_tcpIp, {address, mask}, arguments))
         return failed;
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
 
 // Selects whether IPv6 addresses are assigned automatically. This step always writes the setting, even if the caller
 // does not want to change it. So it does not set m_hasChange.
-RM_STATUS TcpIpChange::setIpv6Mode()
+RM_STATUS TcpIpChange::writeIpv6AutoAssignment()
 {
     if (!m_wanted.Ipv6Available)
         return RM_STATUS_OK;
@@ -265,7 +265,7 @@ RM_STATUS TcpIpChange::changeIpv6Addresses()
     if (!m_wanted.Ipv6Available || (!linkLocal.isGiven && !routable1.isGiven && !routable2.isGiven))
         return RM_STATUS_OK;
     MalArguments addresses;
-    RM_STATUS status = appendValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
+    RM_STATUS status = appendActionValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
         status = runAction(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
     return status;

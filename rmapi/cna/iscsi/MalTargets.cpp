@@ -146,7 +146,7 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
     if (const RM_STATUS failed =
             remove.status() ? remove.status() : MAL_TagToInstance(initiator, "Target", target, &instance))
         return failed;
-    if (const RM_STATUS failed = remove.runWithStatus({instance}, code))
+    if (const RM_STATUS failed = remove.runAndReadStatusCode({instance}, code))
         return failed;
     return RM_STATUS(code);  // 0 if the service has deleted the target
 }

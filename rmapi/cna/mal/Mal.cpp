@@ -53,10 +53,10 @@ constexpr struct {
     {"InitiatorSecret", PROPERTY_VALUE}, {"TargetSecret", PROPERTY_VALUE}, {"ConfigureCHAP", 1u << 2 | 1u << 4}};
 
 // Remembers which tags belong to SECRETS. The calls that read or write a secret receive only its tag, and not its name.
-// So MAL_get_node_tag(), which finds the tag for a name, calls updateTag().
+// So MAL_get_node_tag(), which finds the tag for a name, calls rememberTagIfSecret().
 class SecretTags {
 public:
-    void updateTag(int32_t tag, std::string_view name)
+    void rememberTagIfSecret(int32_t tag, std::string_view name)
     {
         std::lock_guard lock(m_mutex);
         m_hiddenParts.erase(tag);  // after a restart of the service, the same tag can belong to another name
@@ -176,7 +176,7 @@ RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int k
     trace.add("get_node_tag:     parent=%d, name=%s, type=%d: ", parent, name, kind);
     const uint32_t status = service().findNodeTag(parent, name, tag, kind);
     if (status == MAL_SUCCESS) {
-        secretTags.updateTag(*tag, name);
+        secretTags.rememberTagIfSecret(*tag, name);
         trace.add("tag=%d\n", *tag);
     }
     trace.finish(status);

@@ -55,7 +55,7 @@ RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& ru
     return rule.apply(outcome);
 }
 
-RM_STATUS MalAction::runWithStatus(const MalArguments& arguments, int32_t& code) const
+RM_STATUS MalAction::runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const
 {
     code = MAL_NO_CODE;
     if (status())
@@ -66,7 +66,7 @@ RM_STATUS MalAction::runWithStatus(const MalArguments& arguments, int32_t& code)
     return MAL_do_action_with_status(m_owner, m_action.tag(), &params, &result, &code, text);
 }
 
-RM_STATUS MalAction::runForText(const MalArguments& arguments, std::string& text) const
+RM_STATUS MalAction::runAndReadText(const MalArguments& arguments, std::string& text) const
 {
     if (const RM_STATUS failed = run(arguments))
         return failed;

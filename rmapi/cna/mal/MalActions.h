@@ -77,9 +77,9 @@ public:
     RM_STATUS run(const MalArguments& arguments = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
     // Runs the action and returns the service's own status. `code` receives the code that the service has recorded, or
     // MAL_NO_CODE.
-    RM_STATUS runWithStatus(const MalArguments& arguments, int32_t& code) const;
+    RM_STATUS runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const;
     // Runs an action whose result is a text. The service returns this text in place of a description of the status.
-    RM_STATUS runForText(const MalArguments& arguments, std::string& text) const;
+    RM_STATUS runAndReadText(const MalArguments& arguments, std::string& text) const;
     // Runs an action whose only parameter is the number of a child node. `tag` is the tag of this child node. Returns
     // RM_STATUS_ERROR_PARAM_VALUE if the owner has no such child node of this type.
     RM_STATUS runOnChild(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;

@@ -36,7 +36,7 @@ static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_Controll
 }
 
 // Like readProperties(), but returns RM_STATUS_OK if the node does not exist. The members then keep their values.
-static RM_STATUS readIfNodeExists(const MalNode& node, std::initializer_list<MalRowList> lists)
+static RM_STATUS readPropertiesIfNodeExists(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? RM_STATUS_OK : readProperties(node, lists);
 }
@@ -46,22 +46,22 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
     const MalNode controller(tag);
     if (const RM_STATUS busy = readPropertiesOfTopNode(controller, properties))
         return busy;
-    if (const RM_STATUS busy =
-            readIfNodeExists(controller / "OEM",
-                             {{MAL_HEX, {ROWS(properties, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
-                              {MAL_TEXTS, {ROWS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
+    if (const RM_STATUS busy = readPropertiesIfNodeExists(
+            controller / "OEM",
+            {{MAL_HEX, {ROWS(properties, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
+             {MAL_TEXTS, {ROWS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
-    // If the controller does not have one of the next nodes, readIfNodeExists() reads nothing. Then the properties keep
-    // the default values that are set before the call.
+    // If the controller does not have one of the next nodes, readPropertiesIfNodeExists() reads nothing. Then the
+    // properties keep the default values that are set before the call.
     properties->FATDataValid = MAL_DISABLED;
     if (const RM_STATUS busy =
-            readIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(properties, FATDataValid)}}}))
+            readPropertiesIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(properties, FATDataValid)}}}))
         return busy;
 
     properties->MaxSupportedController = 0;
     properties->ControllerType[0] = properties->PortControllerName[0] = properties->ProtocolSupported[0] = '\0';
-    if (const RM_STATUS busy = readIfNodeExists(
+    if (const RM_STATUS busy = readPropertiesIfNodeExists(
             controller / "NICCIM",
             {{MAL_INTEGERS, {ROWS(properties, MaxSupportedController)}, MAL_STOP_IF_BUSY},
              {MAL_TEXTS, {ROWS(properties, ControllerType, PortControllerName, ProtocolSupported)}, MAL_STOP_IF_BUSY}}))
@@ -125,7 +125,7 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
     if (upgrade.status())
         return upgrade.status();
     int32_t code = MAL_NO_CODE;
-    const RM_STATUS status = upgrade.runWithStatus({path}, code);
+    const RM_STATUS status = upgrade.runAndReadStatusCode({path}, code);
     // The code says whether the update has succeeded. It is MAL_NO_CODE if it cannot be read.
     return status == RM_STATUS_OK && code == MAL_NO_CODE ? MAL_NO_UPGRADE_STATUS : RM_STATUS(code);
 }
@@ -133,7 +133,8 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
 RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 {
     int32_t code = MAL_NO_CODE;
-    const RM_STATUS status = MalAction(MalNode(node), "ResetFactoryDefaults").runWithStatus({MalArgument()}, code);
+    const RM_STATUS status =
+        MalAction(MalNode(node), "ResetFactoryDefaults").runAndReadStatusCode({MalArgument()}, code);
     // The code says why the action has failed. It is MAL_NO_CODE if it cannot be read.
     return status == RM_STATUS_OK || code == MAL_NO_CODE ? status : RM_STATUS(code);
 }

@@ -86,10 +86,11 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
 
 // ---- All cycles
 
-// Runs all cycles of a test in several chunks. For each chunk, calls runChunk(cycles) with the number of cycles to run.
-// The test supports a ByteCount from minByteCount to maxByteCount.
+// Runs all cycles of a test in several chunks. For each chunk, calls runTestChunk(cycles) with the number of cycles to
+// run. The test supports a ByteCount from minByteCount to maxByteCount.
 template <typename RunChunk>
-static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint32_t maxByteCount, RunChunk runChunk)
+static RM_STATUS runTestInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint32_t maxByteCount,
+                                 RunChunk runTestChunk)
 {
     constexpr uint32_t CYCLES_PER_CHUNK = 4096;
     if (control.ByteCount < minByteCount || control.ByteCount > maxByteCount)
@@ -101,7 +102,7 @@ static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint3
             return MAL_TEST_CANCELLED;
         const uint32_t cycles = isEndless ? CYCLES_PER_CHUNK : std::min(remainingCycles, CYCLES_PER_CHUNK);
         remainingCycles -= std::min(remainingCycles, cycles);
-        const RM_STATUS status = runChunk(cycles);
+        const RM_STATUS status = runTestChunk(cycles);
         if (status && control.StopOnError)
             return status;
         if (!firstFailure)
@@ -113,15 +114,15 @@ static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint3
 RM_STATUS RunDIZADmaTest(int32_t controller, DIZA_DiagCtl* control)
 {
     constexpr uint32_t MIN_BYTE_COUNT = 4, MAX_BYTE_COUNT = 4096;
-    return runInChunks(*control, MIN_BYTE_COUNT, MAX_BYTE_COUNT,
-                       [&](uint32_t cycles) { return RunOneDmaTest(controller, cycles, control); });
+    return runTestInChunks(*control, MIN_BYTE_COUNT, MAX_BYTE_COUNT,
+                           [&](uint32_t cycles) { return RunOneDmaTest(controller, cycles, control); });
 }
 
 RM_STATUS RunNUVINWLoopbackTest(int32_t controller, int32_t port, DIZA_DiagCtl* control)
 {
     constexpr uint32_t MIN_BYTE_COUNT = 64, MAX_BYTE_COUNT = 8192;
-    return runInChunks(*control, MIN_BYTE_COUNT, MAX_BYTE_COUNT,
-                       [&](uint32_t cycles) { return RunOneNWLoopbackTest(controller, port, cycles, control); });
+    return runTestInChunks(*control, MIN_BYTE_COUNT, MAX_BYTE_COUNT,
+                           [&](uint32_t cycles) { return RunOneNWLoopbackTest(controller, port, cycles, control); });
 }
 
 // ---- 10GBASE-T

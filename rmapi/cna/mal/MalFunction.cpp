@@ -46,7 +46,7 @@ RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t
     const MalAction dump(MalNode(function) / "PCI", action);
     for (int32_t offset = 0; offset < int32_t{MAL_PCI_CONFIG_BYTES}; offset += BLOCK_SIZE) {
         std::string text;
-        if (const RM_STATUS failed = dump.runForText({offset, BLOCK_SIZE}, text))
+        if (const RM_STATUS failed = dump.runAndReadText({offset, BLOCK_SIZE}, text))
             return failed;
         malParseHexNumbers(text, bytes + offset, BLOCK_SIZE);
     }

@@ -55,7 +55,7 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 
 static constexpr uint32_t WRITABLE_MODES = 2;  // only the first two modes of a module can be changed
 
-static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
+static RM_STATUS writeLogMode(const MalNode& node, const MalExtFatMode& mode)
 {
     const struct {
         const char* name;
@@ -80,7 +80,7 @@ static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
         if (const RM_STATUS failed = node.get("Mode", name))
             return failed;
         if (name == malFieldText(mode.Mode))
-            return writeValues(node, mode);
+            return writeLogMode(node, mode);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;
 }

@@ -128,7 +128,7 @@ static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_
 }
 
 // Returns null if there is no type with this index.
-static const char* chooseType(int index, std::initializer_list<const char*> types)
+static const char* chooseNodeType(int index, std::initializer_list<const char*> types)
 {
     return size_t(index) < types.size() ? types.begin()[index] : nullptr;
 }
@@ -141,7 +141,7 @@ RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
 RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags)
 {
     const char* type =
-        chooseType(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
+        chooseNodeType(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
     return listNodeTags(parent, {type}, count, tags);
 }
 
@@ -152,7 +152,7 @@ RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tag
 
 RM_STATUS MAL_EnumerateTargetSubGroup(int32_t target, int part, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(target, {chooseType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
+    return listNodeTags(target, {chooseNodeType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateSendTargetPortals(int32_t initiator, uint32_t* count, uint32_t* tags)

@@ -12,7 +12,7 @@ static MalNode findPersonalityNode(int32_t controller)
 
 // Copies the name, and fills the rest of the field with zeros. A name that fills the field has no final zero.
 template <size_t N>
-static void fillName(char (&field)[N], std::string_view name)
+static void fillPersonalityName(char (&field)[N], std::string_view name)
 {
     memset(field, 0, N);
     name.copy(field, N);
@@ -38,12 +38,12 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
                               .fallbackStatus = RM_STATUS_ERROR_MAL}
             .apply(failed);
 
-    fillName(personalities->current, texts.CurrentPersonality);
-    fillName(personalities->configured, texts.ConfiguredPersonality);
+    fillPersonalityName(personalities->current, texts.CurrentPersonality);
+    fillPersonalityName(personalities->configured, texts.ConfiguredPersonality);
     personalities->count = 0;
     for (const std::string& name : malSplit(texts.AvailablePersonalities, "/"))
         if (personalities->count < MAL_MAX_PERSONALITIES)
-            fillName(personalities->available[personalities->count++], name);
+            fillPersonalityName(personalities->available[personalities->count++], name);
     return RM_STATUS_OK;
 }
 

@@ -20,7 +20,7 @@ RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortPrope
 RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
 {
     std::string text;
-    if (const RM_STATUS failed = MalAction(MalNode(port), "DumpTransceiverData").runForText({page}, text))
+    if (const RM_STATUS failed = MalAction(MalNode(port), "DumpTransceiverData").runAndReadText({page}, text))
         return failed;
     malParseHexNumbers(text, words, MAL_TRANSCEIVER_WORDS);
     return RM_STATUS_OK;

@@ -174,7 +174,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
 }
 
 // Changes the members of a list that could not be read completely (see MalFallback).
-static void storeFallback(const MalRowList& list)
+static void storeFallbackValues(const MalRowList& list)
 {
     for (const MalRow& row : list.rows) {
         if (list.fallback == MAL_FILL_WITH_ONES)
@@ -194,7 +194,7 @@ RM_STATUS readPropertiesOrDefaults(const MalNode& node, std::initializer_list<Ma
         if (list.failurePolicy == MAL_STOP_ON_FAILURE ||
             (list.failurePolicy == MAL_STOP_IF_BUSY && status == RM_STATUS_ERROR_HBA_BUSY))
             return status;
-        storeFallback(list);
+        storeFallbackValues(list);
         if (list.failurePolicy == MAL_RETURN_FIRST_FAILURE && !firstFailure)
             firstFailure = status;
     }

@@ -103,14 +103,14 @@ bool IsIpv4(const char* text)
 
 // ---- Addresses whose bits are all 0 or all 1
 
-static bool areAllBytes(uint8_t value, const uint8_t* bytes, size_t count)
+static bool areAllBytesEqualTo(uint8_t value, const uint8_t* bytes, size_t count)
 {
     return std::all_of(bytes, bytes + count, [value](uint8_t byte) { return byte == value; });
 }
 
 static bool isNeitherZerosNorOnes(const uint8_t* bytes, size_t count)
 {
-    return !areAllBytes(0, bytes, count) && !areAllBytes(0xFF, bytes, count);
+    return !areAllBytesEqualTo(0, bytes, count) && !areAllBytesEqualTo(0xFF, bytes, count);
 }
 
 bool isNewIpAddress(const uint8_t bytes[4])
@@ -130,12 +130,12 @@ bool isNewMacAddress(const uint8_t bytes[6])
 
 bool isIpAddressAllZeros(const uint8_t bytes[4])
 {
-    return areAllBytes(0, bytes, MAL_IPV4_BYTES);
+    return areAllBytesEqualTo(0, bytes, MAL_IPV4_BYTES);
 }
 
 bool isIpv6AddressAllZeros(const uint8_t bytes[16])
 {
-    return areAllBytes(0, bytes, IPV6_BYTES);
+    return areAllBytesEqualTo(0, bytes, IPV6_BYTES);
 }
 
 bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)

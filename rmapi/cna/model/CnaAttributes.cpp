@@ -30,7 +30,7 @@ struct Objects {
     uint64_t words(size_t high, size_t low) const { return uint64_t{word(high)} << 32 | word(low); }
 };
 
-std::optional<Objects> findObjects(const CnaFunction* function)
+std::optional<Objects> findFunctionPortAndAdapter(const CnaFunction* function)
 {
     if (!function || !function->m_pAdapter || !function->m_pPort)
         return std::nullopt;
@@ -279,7 +279,7 @@ std::string readQosSpeed(const FCoE& fcoe)
 
 // Copies a value to the buffer of the caller. Returns RM_STATUS_ERROR if the buffer is too small. Most other attributes
 // are cut in this case.
-RM_STATUS copyIfFits(const void* value, size_t length, char* buffer, uint32_t bufferSize)
+RM_STATUS copyValueIfFits(const void* value, size_t length, char* buffer, uint32_t bufferSize)
 {
     if (length > bufferSize)
         return RM_STATUS_ERROR;
@@ -316,7 +316,7 @@ RM_STATUS getInterfaceValue(const Objects& objects, uint32_t tag, uint32_t* valu
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text, uint32_t size)
 {
-    const std::optional<Objects> objects = findObjects(GetCnaFunction(name));
+    const std::optional<Objects> objects = findFunctionPortAndAdapter(GetCnaFunction(name));
     if (!text || !objects || size > MAL_TEXT_SIZE)
         return RM_STATUS_ERROR;
     const bool isFcoe = objects->kind() == FCOES;
@@ -325,16 +325,16 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
         case PortWWN: {
             // For an FCoE function, the call succeeds, but writes no name.
             const HBA_NAME ownName = objects->function.Name();
-            return isFcoe ? RM_STATUS_OK : copyIfFits(&ownName, sizeof ownName, text, size);
+            return isFcoe ? RM_STATUS_OK : copyValueIfFits(&ownName, sizeof ownName, text, size);
         }
         case IeeeAddress: {
             const HbaPort* port = isFcoe ? m_pFeatureList->GetHbaPortObject(name) : nullptr;
-            return port ? copyIfFits(getIeeeAddress(*port).wwn, sizeof(HBA_NAME), text, size) : RM_STATUS_OK;
+            return port ? copyValueIfFits(getIeeeAddress(*port).wwn, sizeof(HBA_NAME), text, size) : RM_STATUS_OK;
         }
         case CnaPortText821:
         case CnaPortText822:
             value = formatBandwidth(*objects, tag == CnaPortText822, size);
-            return copyIfFits(value->c_str(), value->size() + 1, text, size);
+            return copyValueIfFits(value->c_str(), value->size() + 1, text, size);
         case HardwareVersion:
             value = getHWRevFromPCIRegs(name);
             break;
@@ -356,7 +356,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
 // a link. So this method also checks the link of `function`, and in some cases the links of the port's other functions.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
-    const Objects objects = *findObjects(&function);
+    const Objects objects = *findFunctionPortAndAdapter(&function);
     auto fields = lockFields(&objects.adapter);
     if (objects.port.m_PortState == 0)
         return CNA_LINK_PORT_DISABLED;
@@ -374,7 +374,7 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* value)
 {
-    const std::optional<Objects> objects = findObjects(GetCnaFunction(name));
+    const std::optional<Objects> objects = findFunctionPortAndAdapter(GetCnaFunction(name));
     if (!value || !objects)
         return RM_STATUS_ERROR;
     switch (tag) {
@@ -407,7 +407,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME name, uint32_t tag, uint64_t* value)
 {
-    const std::optional<Objects> objects = findObjects(GetCnaFunction(name));
+    const std::optional<Objects> objects = findFunctionPortAndAdapter(GetCnaFunction(name));
     return value && objects ? copyNumberAttribute(longNumbers::ATTRIBUTES, *objects, tag, value) : RM_STATUS_ERROR;
 }
 

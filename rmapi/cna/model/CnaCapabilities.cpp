@@ -50,7 +50,7 @@ struct FunctionInfo {
     }
 };
 
-bool driverSupports(const FunctionInfo& info, uint64_t feature)
+bool driverSupportsFeature(const FunctionInfo& info, uint64_t feature)
 {
     HbaPort* port = info.isFcoe() ? getInventory().GetHbaPortObject(info.name) : nullptr;
     if (port)
@@ -133,8 +133,8 @@ constexpr struct {
     {{FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}, VALUE(info.model.isRoCE(info.name))},
     {{FEATURE_CNA_EXTFATDUMP, FEATURE_CNA_CORE_DUMP}, VALUE(info.function != nullptr)},
     {{FEATURE_ENABLEBFS}, VALUE(!info.isFcoe() || info.isDirezov())},
-    {{FEATURE_OAS_SUPPORTED}, VALUE(driverSupports(info, KDL_FEATURE_OAS))},
-    {{FEATURE_QUORVAL_SUPPORTED}, VALUE(driverSupports(info, KDL_FEATURE_FRAME_PRIORITY))},
+    {{FEATURE_OAS_SUPPORTED}, VALUE(driverSupportsFeature(info, KDL_FEATURE_OAS))},
+    {{FEATURE_QUORVAL_SUPPORTED}, VALUE(driverSupportsFeature(info, KDL_FEATURE_FRAME_PRIORITY))},
 
     // These capabilities depend on the port.
     {{FEATURE_EXTLOOP}, VALUE(!info.isTwistedPair())},

@@ -119,7 +119,7 @@ void CRizCNAMgmt::WriteDebug()
 // ---- Find objects
 
 template <typename Key>
-static CnaFunction* findByKey(const std::map<Key, CnaFunction*>& functions, Key key)
+static CnaFunction* findFunctionByKey(const std::map<Key, CnaFunction*>& functions, Key key)
 {
     const auto found = functions.find(key);
     return found == functions.end() ? nullptr : found->second;
@@ -137,17 +137,17 @@ static CnaPort* getPort(const CnaFunction* function)
 
 CnaFunction* CRizCNAMgmt::GetCnaFunction(HBA_NAME function)
 {
-    return findByKey(CnaHbaNameMap, convertNameToKey(function));
+    return findFunctionByKey(CnaHbaNameMap, convertNameToKey(function));
 }
 
 CnaFunction* CRizCNAMgmt::GetCnaFunction(unsigned int board)
 {
-    return findByKey(CnaBoardNumMap, board);
+    return findFunctionByKey(CnaBoardNumMap, board);
 }
 
 CnaFunction* CRizCNAMgmt::GetCnaFunctionFromCurrentMAC(HBA_NAME mac)
 {
-    return findByKey(CnaTempMACMap, convertNameToKey(mac));
+    return findFunctionByKey(CnaTempMACMap, convertNameToKey(mac));
 }
 
 CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME function)
@@ -276,7 +276,7 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
     return isSelectedByIndex ? findTagAndCountInitiators(*iscsi, logical, index) : RM_STATUS_OK;
 }
 
-static RM_STATUS getPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)
+static RM_STATUS getAdapterAndPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)
 {
     if (!getAdapter(function) || !getPort(function))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -287,12 +287,12 @@ static RM_STATUS getPortTags(const CnaFunction* function, uint32_t* adapter, uin
 
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return getPortTags(GetCnaFunction(function), adapter, port);
+    return getAdapterAndPortTags(GetCnaFunction(function), adapter, port);
 }
 
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port)
 {
-    return getPortTags(GetCnaFunction(board), adapter, port);
+    return getAdapterAndPortTags(GetCnaFunction(board), adapter, port);
 }
 
 RM_STATUS CRizCNAMgmt::GetSerialNumber(HBA_NAME name, char* text, uint32_t size)

@@ -38,7 +38,7 @@ bool CRizCNAMgmt::ClearRequestAndCheckRefreshDue(const CnaFunction& function)
 }
 
 // Reads all attributes of the function, its port and its adapter.
-static RM_STATUS refreshAll(CnaFunction& function)
+static RM_STATUS refreshFunctionPortAndAdapter(CnaFunction& function)
 {
     if (function.m_bNoRefresh)
         return RM_STATUS_OK;
@@ -63,7 +63,7 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
         return function->UpdateLogicalLinkStatus();
     }
     if (group == CNA_GROUP_DISCOVERY)
-        return refreshAll(*function);
+        return refreshFunctionPortAndAdapter(*function);
     if (!ClearRequestAndCheckRefreshDue(*function))
         return RM_STATUS_OK;
 

@@ -70,7 +70,7 @@ public:
             const auto cyclesPerChunk = uint32_t(Convert::GenerateRandomNear(m_kind->cyclesPerChunk));
             const uint32_t cyclesOfChunk = std::min(remainingCycles, cyclesPerChunk);
             remainingCycles -= cyclesOfChunk;
-            runChunk(cyclesOfChunk);
+            runTestChunk(cyclesOfChunk);
             countResults(cyclesOfChunk);
             if (m_hasFailed && m_control.StopOnError)
                 return;
@@ -116,7 +116,7 @@ public:
     }
 
 private:
-    void runChunk(uint32_t cycles)
+    void runTestChunk(uint32_t cycles)
     {
         m_control.RunTest = 1;
         m_control.StopOnError = uint8_t(m_stopOnErrors);

@@ -78,7 +78,7 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
     return !speeds.empty() && !isFaster;
 }
 
-static bool refreshAndCheckLink(CnaFunction& function)
+static bool isLinkUpAfterRefresh(CnaFunction& function)
 {
     if (function.GetCNAType() == CNA_FCOE) {
         HBA_PORTATTRIBUTES attributes{};
@@ -92,7 +92,8 @@ static bool refreshAndCheckLink(CnaFunction& function)
 bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
-    return port && std::ranges::any_of(port->m_Functions, [](CnaFunction* each) { return refreshAndCheckLink(*each); });
+    return port &&
+           std::ranges::any_of(port->m_Functions, [](CnaFunction* each) { return isLinkUpAfterRefresh(*each); });
 }
 
 // ---- Settings that the management service reports

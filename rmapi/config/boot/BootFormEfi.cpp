@@ -58,7 +58,7 @@ constexpr size_t LUN = 8;
 constexpr ImageField DID = numberAt(16, DID_MASK), HAS_WWPN = flagAt(19, 0x01), HAS_DID = flagAt(19, 0x02);
 
 // Reads a boot device from its entry in the image of region 10.
-void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
+void loadBootDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
     BFS_SwapEfiLunParam(&device.Lun, entry + LUN);
@@ -66,7 +66,7 @@ void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
 }
 
 // Writes a boot device to its entry in the image of region 10.
-void storeDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
+void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
     BFS_SwapEfiLunParam(entry + LUN, &device.Lun);
@@ -113,7 +113,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
         if (isPointToPointOnly(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-            loadDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
+            loadBootDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
     }
     // Region 10 contains 0 if MaxLunsPerTarget was never written. But 0 is not a valid number of LUNs. So use the
     // default.
@@ -143,7 +143,7 @@ RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
     initImage(image, REGION_SIZE_EFI, gSigRegion10);
     storeSettings(*params, getSettingsTable(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-        storeDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
+        storeBootDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
     return RM_STATUS_OK;
 }
 

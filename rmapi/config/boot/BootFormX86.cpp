@@ -44,7 +44,7 @@ constexpr size_t DEVICE_SIZE = 12;
 constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 
 // Reads a boot device from its entry in the image of region 8 or 9.
-void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
+void loadBootDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
     device.TargetDid = uint32_t(DID.load(entry));
@@ -52,7 +52,7 @@ void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 }
 
 // Writes a boot device to its entry in the image of region 8 or 9.
-void storeDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
+void storeBootDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
 {
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
     DID.store(entry, int32_t(device.TargetDid));
@@ -87,11 +87,11 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
         loadSettings(*params, SETTINGS, region8);
         if (!HAS_TIMER.load(region8))
             params->PlogiRetryTimer.Value = 0;
-        loadDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
+        loadBootDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
     }
     if (hasSignature(region9, gSigRegion9)) {
         for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
-            loadDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
+            loadBootDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     }
     if (isPointToPointOnly(board))
         params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
@@ -106,7 +106,7 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
     initImage(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
     storeSettings(*params, SETTINGS, image);
     ALPA.store(image, params->DefaultAlpa.Value);
-    storeDevice(devices[0], image + FIRST_DEVICE);
+    storeBootDevice(devices[0], image + FIRST_DEVICE);
 
     ALWAYS_SET.store(image, true);
     HAS_ALPA.store(image, params->DefaultAlpa.Value);
@@ -123,7 +123,7 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);
     for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
-        storeDevice(params->BootDevices[i], image + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
+        storeBootDevice(params->BootDevices[i], image + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     return RM_STATUS_OK;
 }
 

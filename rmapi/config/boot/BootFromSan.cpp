@@ -67,7 +67,7 @@ RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
     return RM_STATUS_OK;
 }
 
-RM_STATUS readX86(int board, RM_BOOT_PARAMS_X86& params)
+RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
 {
     Images images;
     if (const RM_STATUS failed = readImages(board, readX86Regions, images))
@@ -75,7 +75,7 @@ RM_STATUS readX86(int board, RM_BOOT_PARAMS_X86& params)
     return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.wakeup, &params);
 }
 
-RM_STATUS readOpenBoot(int board, RM_BOOT_PARAMS_OB& params)
+RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
 {
     Images images;
     if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion8_OB(board, images.region8)))
@@ -85,7 +85,7 @@ RM_STATUS readOpenBoot(int board, RM_BOOT_PARAMS_OB& params)
     return BFS_BuildBootStructOB(board, images.region8, images.wakeup, &params);
 }
 
-RM_STATUS readEfi(int board, RM_BOOT_PARAMS_EFI& params)
+RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
 {
     Images images;
     if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
@@ -94,7 +94,7 @@ RM_STATUS readEfi(int board, RM_BOOT_PARAMS_EFI& params)
     return readFabricAssignedBoot(board, params.FABLEnabled);
 }
 
-RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
+RM_STATUS readEfiV2Settings(int board, RM_BOOT_PARAMS_EFI_V2& params)
 {
     Images images;
     if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
@@ -205,7 +205,7 @@ RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
     return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, sizeof enabled, &enabled);
 }
 
-RM_STATUS writeX86(int board, const RM_BOOT_PARAMS_X86& params)
+RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
@@ -217,7 +217,7 @@ RM_STATUS writeX86(int board, const RM_BOOT_PARAMS_X86& params)
     return copySettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
 }
 
-RM_STATUS writeOpenBoot(int board, const RM_BOOT_PARAMS_OB& params)
+RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)
 {
     uint8_t image[REGION_SIZE_BOOT_OB];
     BFS_BuildConfigRegion8_OB(&params, image);
@@ -228,7 +228,7 @@ RM_STATUS writeOpenBoot(int board, const RM_BOOT_PARAMS_OB& params)
 
 // Writes EFI settings, and the NVMe boot devices if `nvme` is not null. If the boot code cannot be enabled or disabled,
 // the function still writes all other settings. It returns this failure only at the end.
-RM_STATUS writeEfiAndNvme(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
+RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
@@ -246,17 +246,17 @@ RM_STATUS writeEfiAndNvme(int board, const RM_BOOT_PARAMS_EFI& params, const EFI
     return bootCodeStatus;
 }
 
-RM_STATUS writeEfi(int board, const RM_BOOT_PARAMS_EFI& params)
+RM_STATUS writeEfiSettings(int board, const RM_BOOT_PARAMS_EFI& params)
 {
-    return writeEfiAndNvme(board, params, nullptr);
+    return writeEfiSettingsAndNvmeDevices(board, params, nullptr);
 }
 
-RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
+RM_STATUS writeEfiV2Settings(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 {
     bool hasNvme;
     if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
         return failed;
-    return writeEfiAndNvme(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
+    return writeEfiSettingsAndNvmeDevices(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
 }
 
 // ---- Checks before reading and writing
@@ -303,42 +303,42 @@ RM_STATUS writeSettingsOrDefaults(int board, const Record* record, RM_STATUS (*w
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readOrPrintSettings(board, params, readX86, XLRM_GetBootParamsX86Raw);
+    return readOrPrintSettings(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readOrPrintSettings(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
+    return readOrPrintSettings(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readOrPrintSettings(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
+    return readOrPrintSettings(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readOrPrintSettings(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
+    return readOrPrintSettings(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
 {
-    return writeSettingsOrDefaults(board, params, writeX86, XLRM_SetBootParamsX86Init);
+    return writeSettingsOrDefaults(board, params, writeX86Settings, XLRM_SetBootParamsX86Init);
 }
 
 RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 {
-    return writeSettingsOrDefaults(board, params, writeOpenBoot, XLRM_SetBootParamsOBInit);
+    return writeSettingsOrDefaults(board, params, writeOpenBootSettings, XLRM_SetBootParamsOBInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 {
-    return writeSettingsOrDefaults(board, params, writeEfi, XLRM_SetBootParamsEFIInit);
+    return writeSettingsOrDefaults(board, params, writeEfiSettings, XLRM_SetBootParamsEFIInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return writeSettingsOrDefaults(board, params, writeEfiV2, XLRM_SetBootParamsEFIInit_V2);
+    return writeSettingsOrDefaults(board, params, writeEfiV2Settings, XLRM_SetBootParamsEFIInit_V2);
 }

@@ -67,8 +67,8 @@ struct Limits {
 };
 
 constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
-// The speed, the topology and the loop address depend on each other, so isValidLink() checks them together. Their own
-// limits accept every value.
+// The speed, the topology and the loop address depend on each other, so areValidLinkSettings() checks them together.
+// Their own limits accept every value.
 constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
     TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX}, LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 

@@ -96,7 +96,7 @@ enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3,
 static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int reads = 0;
-    const HBA_STATUS status = readWithRefresh(handle, [&] {
+    const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
         ++reads;
         return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
     });
@@ -153,7 +153,7 @@ static bool canOmitSpeedAndTopology(HBA_NAME port)
     return board < 0 || IsDrusselUsingBoardNum(board);
 }
 
-bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
+bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
 {
     if (alPa == BOOT_NOT_APPLICABLE)
         return true;

@@ -36,7 +36,7 @@ void applyBoardRules(Record& record, int board, const uint8_t* wakeup)
 bool isValidDid(uint32_t did);
 // Checks whether these settings of the link are valid for the port. If the port has no loop address (`alPa` is
 // BOOT_NOT_APPLICABLE), accepts every speed and topology. Acquires the port's semaphore.
-bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
+bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 
 // Checks the settings of the link in a record, after the caller has checked all other settings. Returns RM_STATUS_OK if
 // all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is already invalid, the check
@@ -44,7 +44,7 @@ bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 template <typename Record>
 RM_STATUS checkRecordAndLink(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
 {
-    const bool isValid = areOtherSettingsValid &&
-                         isValidLink(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value);
+    const bool isValid = areOtherSettingsValid && areValidLinkSettings(port, record.DefaultAlpa.Value,
+                                                                       record.LinkSpeed.Value, record.Topology.Value);
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }

@@ -84,7 +84,7 @@ static RM_STATUS enableBootProgram(int board)
 
 // Enables or disables the boot code. SLI-4 adapters have a command for this. On SLI-3 adapters, the wake-up record says
 // which boot program the adapter loads.
-static RM_STATUS setBootBios(int board, bool enable)
+static RM_STATUS setBootBiosEnabled(int board, bool enable)
 {
     if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))
         return setBootConfigAndRom(board, enable);
@@ -101,7 +101,7 @@ static RM_STATUS acquireSemaphoreAndSetBootBios(int board, bool enable)
         trace(TRACE_SEMAPHORE, "SetBootBiosState: acquireHbaSemaphore failed ");
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    const RM_STATUS status = setBootBios(board, enable);
+    const RM_STATUS status = setBootBiosEnabled(board, enable);
     trace(TRACE_SEMAPHORE, "SetBootBiosState: calling releaseHbaSemaphore: ");
     return status;
 }
@@ -130,7 +130,7 @@ RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 
 RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state)
 {
-    return checkPortAndSetState(port, state, setBootBios);
+    return checkPortAndSetState(port, state, setBootBiosEnabled);
 }
 
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)

@@ -16,7 +16,7 @@ static constexpr char FC_HOSTS[] = "/sys/class/fc_host";
 static constexpr char DISKS[] = "/sys/class/scsi_disk";
 
 // Returns the sorted names of the entries that begin with a prefix.
-static std::vector<std::string> listEntries(const std::string& prefix, const char* directory)
+static std::vector<std::string> listDirectoryEntries(const std::string& prefix, const char* directory)
 {
     std::vector<std::string> names = listDirectory(directory);
     std::erase_if(names, [&](const std::string& name) { return !name.starts_with(prefix); });
@@ -28,7 +28,7 @@ static std::vector<std::string> listEntries(const std::string& prefix, const cha
 int findSysfsHostIdByWwn(HBA_NAME port)
 {
     const std::string prefix = "host";
-    for (const std::string& host : listEntries(prefix, FC_HOSTS)) {
+    for (const std::string& host : listDirectoryEntries(prefix, FC_HOSTS)) {
         char text[24] = "";
         readSysfsNode((std::string(FC_HOSTS) + '/' + host + "/port_name").c_str(), text, sizeof text);
         trace(TRACE_DETAIL, "[findSysfsHostIdByWwn]: strWwpn=%s", text);
@@ -72,7 +72,7 @@ RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
     // The name of a disk begins with the number of its SCSI host, for example "2:0:0:1".
-    const std::vector<std::string> disks = listEntries(std::to_string(host) + ':', DISKS);
+    const std::vector<std::string> disks = listDirectoryEntries(std::to_string(host) + ':', DISKS);
     const auto changedDisks = std::count_if(disks.begin(), disks.end(), [&](const std::string& disk) {
         return setQueueDepthOfDisk(disk, std::to_string(depth));
     });

@@ -13,7 +13,7 @@ static bool convertParamAndCheckVisible(RM_DriverParam& param)
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckVisible);
-    return failed ? failed : setBufferedModuleOptions(port, *count);
+    return failed ? failed : readModuleOptionsIntoBuffer(port, *count);
 }
 
 // /etc/vmware/esx.conf contains one line with the options of each driver, for example:

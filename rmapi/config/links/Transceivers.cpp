@@ -28,7 +28,7 @@ static void swapBytesOfNumbers(uint8_t* page, std::initializer_list<size_t> offs
 }
 
 // Reverses the bytes of each 32-bit word, unless the page could not be read.
-static void reverseWords(int failed, uint8_t* page)
+static void reverseBytesOfWords(int failed, uint8_t* page)
 {
     if (!failed)
         SwapDataBlock(page, page, SFF_PAGE_SIZE);
@@ -55,8 +55,8 @@ void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0
     const bool isBigEndianHost = gHostEndian != 0;
     if (isBigEndianHost)
         return;
-    reverseWords(a0Failed, pageA0);
-    reverseWords(a2Failed, pageA2);
+    reverseBytesOfWords(a0Failed, pageA0);
+    reverseBytesOfWords(a2Failed, pageA2);
     BFS_ProcessLmsdByteOrder_Tamrel(a0Failed, a2Failed, pageA0, pageA2);
 }
 
@@ -87,8 +87,8 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     // On a big-endian host, the bytes of each 32-bit word arrive in reverse order.
     const bool isBigEndianHost = gHostEndian != 0;
     if (isBigEndianHost) {
-        reverseWords(a0.isMissing, a0.bytes);
-        reverseWords(a2.isMissing, a2.bytes);
+        reverseBytesOfWords(a0.isMissing, a0.bytes);
+        reverseBytesOfWords(a2.isMissing, a2.bytes);
     }
     if (hasLittleEndianNumbers)
         return;

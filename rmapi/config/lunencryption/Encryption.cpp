@@ -32,7 +32,7 @@ static RM_STATUS checkCanCall(const RizSecEntry<Function>& entry, bool hasValidA
 
 // Calls a function of the encryption library, and stores its status in gLastRizSecStatus.
 template <typename Function>
-static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments)
+static int32_t callEncryptionLibrary(const RizSecEntry<Function>& entry, auto... arguments)
 {
     trace(TRACE_ENCRYPTION_MGMT, "Calling %s: ", entry.name);
     const int32_t status = entry.function(arguments...);
@@ -45,11 +45,12 @@ static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments
 // Calls a function of the encryption library that does not return a list. See checkCanCall() for the reasons why a call
 // is refused.
 template <typename Function>
-static RM_STATUS checkAndCall(const RizSecEntry<Function>& entry, bool hasValidArguments, auto... arguments)
+static RM_STATUS checkAndCallEncryptionLibrary(const RizSecEntry<Function>& entry, bool hasValidArguments,
+                                               auto... arguments)
 {
     if (const RM_STATUS failed = checkCanCall(entry, hasValidArguments, Result::Value))
         return failed;
-    return callLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
+    return callEncryptionLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
 
 // ---- Lists
@@ -90,7 +91,7 @@ static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isFirstArgume
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
     int32_t reportedCount = *count;
-    const int32_t libraryStatus = callLibrary(entry, firstArgument..., &reportedCount, found.get());
+    const int32_t libraryStatus = callEncryptionLibrary(entry, firstArgument..., &reportedCount, found.get());
     const RM_STATUS status = convertListStatus(libraryStatus, reportedCount, *count);
     for (int32_t i = 0; status == RM_STATUS_OK && i < *count; ++i)
         copyEntry(entries[i], found.get()[i]);
@@ -107,7 +108,7 @@ static bool hasText(const char* text)
 // Converts a name into a record of the encryption library. Returns no value if the name is missing or too long. A long
 // name is not shortened, because the result could be the name of a different LUN or key.
 template <typename Record>
-static std::optional<Record> convertName(const char* name)
+static std::optional<Record> convertNameToRecord(const char* name)
 {
     Record record{};
     if (!hasText(name) || strnlen(name, sizeof record.text) == sizeof record.text)
@@ -118,7 +119,7 @@ static std::optional<Record> convertName(const char* name)
 }
 
 template <typename Record>
-static const Record* getPointer(const std::optional<Record>& record)
+static const Record* getPointerOrNull(const std::optional<Record>& record)
 {
     return record ? &*record : nullptr;
 }
@@ -144,7 +145,7 @@ static void copyToCaller(char* to, const char (&field)[SIZE])
 // Calls a library function whose only parameter is a text.
 static RM_STATUS callWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
 {
-    return checkAndCall(entry, hasText(text), text);
+    return checkAndCallEncryptionLibrary(entry, hasText(text), text);
 }
 
 // ---- Adapters
@@ -163,13 +164,14 @@ RM_STATUS CRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters)
 
 RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
 {
-    const auto name = convertName<decltype(RizSecAdapter::name)>(adapter);
+    const auto name = convertNameToRecord<decltype(RizSecAdapter::name)>(adapter);
     RizSecAdapter record{};
     if (name)
         record.name = *name;
-    // convertName() returns no value for an empty name. But this function accepts an empty name.
+    // convertNameToRecord() returns no value for an empty name. But this function accepts an empty name.
     const bool isValidName = name || (adapter && !*adapter);
-    return checkAndCall(pRizSec_SetSoftwareEncryption, isValidName && (on == 0 || on == 1), &record, on);
+    return checkAndCallEncryptionLibrary(pRizSec_SetSoftwareEncryption, isValidName && (on == 0 || on == 1), &record,
+                                         on);
 }
 
 // ---- LUNs
@@ -177,8 +179,8 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
 // Calls a library function whose only parameter is a LUN.
 static RM_STATUS callWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
 {
-    const auto lun = convertName<RizSecELun>(name);
-    return checkAndCall(entry, lun.has_value(), getPointer(lun));
+    const auto lun = convertNameToRecord<RizSecELun>(name);
+    return checkAndCallEncryptionLibrary(entry, lun.has_value(), getPointerOrNull(lun));
 }
 
 static void copyLun(RM_ELunName& to, const RizSecELun& from)
@@ -208,7 +210,7 @@ RM_STATUS CRM_GetELunInformation(const char* name, RM_ELunInfo* info)
     // size of the header is converted into a number of entries.
     constexpr size_t ENTRY_SIZE = sizeof(RizSecELunEntry);
     constexpr size_t HEADER_ENTRIES = (sizeof(RizSecELunInfo) + ENTRY_SIZE - 1) / ENTRY_SIZE;
-    const auto lun = convertName<RizSecELun>(name);
+    const auto lun = convertNameToRecord<RizSecELun>(name);
     int32_t count = info ? int32_t(info->count) : 0;
     if (const RM_STATUS failed = checkCanCall(pRizSec_GetELunInformation, lun && count > 0, Result::List))
         return failed;
@@ -216,7 +218,7 @@ RM_STATUS CRM_GetELunInformation(const char* name, RM_ELunInfo* info)
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
     found->count = count;
-    const int32_t libraryStatus = callLibrary(pRizSec_GetELunInformation, &*lun, found.get());
+    const int32_t libraryStatus = callEncryptionLibrary(pRizSec_GetELunInformation, &*lun, found.get());
     const RM_STATUS status = convertListStatus(libraryStatus, found->count, count);
     info->count = uint32_t(count);
     if (status == RM_STATUS_OK)
@@ -242,15 +244,16 @@ RM_STATUS CRM_ShredELun(const char* lun)
 // Associates a LUN with a name. If `name` is empty, the library provisions a new LUN with the name of the association.
 RM_STATUS CRM_AssociateELun(const char* name, const char* association)
 {
-    const auto lun = convertName<RizSecELun>(name);
-    return checkAndCall(pRizSec_AssociateELun, (lun || !hasText(name)) && hasText(association), association,
-                        getPointer(lun));
+    const auto lun = convertNameToRecord<RizSecELun>(name);
+    return checkAndCallEncryptionLibrary(pRizSec_AssociateELun, (lun || !hasText(name)) && hasText(association),
+                                         association, getPointerOrNull(lun));
 }
 
 RM_STATUS CRM_ExportELunAssociation(const char* name, const char* association)
 {
-    const auto lun = convertName<RizSecELun>(name);
-    return checkAndCall(pRizSec_ExportELunAssociation, lun && hasText(association), getPointer(lun), association);
+    const auto lun = convertNameToRecord<RizSecELun>(name);
+    return checkAndCallEncryptionLibrary(pRizSec_ExportELunAssociation, lun && hasText(association),
+                                         getPointerOrNull(lun), association);
 }
 
 // ---- Migrations
@@ -286,10 +289,10 @@ static void copyMigration(RM_ELunMigration& to, const RizSecMigration& from)
 
 RM_STATUS CRM_GetELunMigrationStatus(const char* name, int32_t* count, RM_ELunMigration* migrations)
 {
-    const auto lun = convertName<RizSecELun>(name);
+    const auto lun = convertNameToRecord<RizSecELun>(name);
     const bool wantsAllLuns = !hasText(name);
     return readList(pRizSec_ListELunMigrationStatus, lun || wantsAllLuns, count, migrations, copyMigration,
-                    getPointer(lun));
+                    getPointerOrNull(lun));
 }
 
 // ---- Crypto modes
@@ -324,7 +327,7 @@ RM_STATUS CRM_ListCryptoParams(int32_t* count, int32_t* modes)
 RM_STATUS CRM_GetCryptoParams(int32_t* mode)
 {
     uint32_t value = 0;
-    if (const RM_STATUS failed = checkAndCall(pRizSec_GetCurrentCryptoParameters, mode, &value))
+    if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, mode, &value))
         return failed;
     copyCryptoMode(*mode, value);
     return findCryptoMode(value) ? RM_STATUS_OK : RM_STATUS_ERROR_INTERNAL_CALL;
@@ -333,7 +336,7 @@ RM_STATUS CRM_GetCryptoParams(int32_t* mode)
 RM_STATUS CRM_SetCryptoParams(uint32_t mode)
 {
     const bool isMode = mode < std::size(CryptoModeTable);
-    return checkAndCall(pRizSec_SetCryptoParameters, isMode, isMode ? CryptoModeTable[mode] : 0);
+    return checkAndCallEncryptionLibrary(pRizSec_SetCryptoParameters, isMode, isMode ? CryptoModeTable[mode] : 0);
 }
 
 // ---- Key managers
@@ -354,13 +357,13 @@ RM_STATUS CRM_SelectKeyManagerClient(const char* client)
     const bool fits = client && strnlen(client, sizeof name.text) < sizeof name.text;
     if (fits)
         copyText(name.text, client);
-    return checkAndCall(pRizSec_ChooseKeyManagerClient, fits, name);
+    return checkAndCallEncryptionLibrary(pRizSec_ChooseKeyManagerClient, fits, name);
 }
 
 static RM_STATUS readClientText(const RizSecEntry<int32_t(RizSecClientName*)>& entry, char* text)
 {
     RizSecClientName found{};
-    const RM_STATUS status = checkAndCall(entry, text, &found);
+    const RM_STATUS status = checkAndCallEncryptionLibrary(entry, text, &found);
     if (status == RM_STATUS_OK)
         copyToCaller(text, found.text);
     return status;
@@ -389,7 +392,7 @@ RM_STATUS CRM_GetKeyManagerClientParamsFile(const char* file)
 RM_STATUS CRM_InitializeKeyManagerClient()
 {
     constexpr bool HAS_VALID_ARGUMENTS = true;  // the function has no arguments
-    return checkAndCall(pRizSec_InitializeKeyManagerClient, HAS_VALID_ARGUMENTS);
+    return checkAndCallEncryptionLibrary(pRizSec_InitializeKeyManagerClient, HAS_VALID_ARGUMENTS);
 }
 
 // ---- Policies and keys
@@ -408,7 +411,7 @@ RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
 {
     RizSecKey key{};
     const bool isKeySize = bits == 128 || bits == 256 || bits == 512;
-    const RM_STATUS status = checkAndCall(pRizSec_CreateKey, name && isKeySize, &key, bits);
+    const RM_STATUS status = checkAndCallEncryptionLibrary(pRizSec_CreateKey, name && isKeySize, &key, bits);
     if (status == RM_STATUS_OK)
         copyToCaller(name, getText(key));
     return status;
@@ -437,8 +440,9 @@ static void copyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& f
 
 RM_STATUS CRM_ListServerKeyAttributes(const char* name, int32_t* count, RM_ServerKeyAttribute* attributes)
 {
-    const auto key = convertName<RizSecKey>(name);
-    return readList(pRizSec_ListKeyAttributes, key.has_value(), count, attributes, copyAttribute, getPointer(key));
+    const auto key = convertNameToRecord<RizSecKey>(name);
+    return readList(pRizSec_ListKeyAttributes, key.has_value(), count, attributes, copyAttribute,
+                    getPointerOrNull(key));
 }
 
 // ---- The library
@@ -446,7 +450,7 @@ RM_STATUS CRM_ListServerKeyAttributes(const char* name, int32_t* count, RM_Serve
 RM_STATUS CRM_GetRizSecInfo(char* text, RM_RizSecInfo* info)
 {
     RizSecInfo found{};
-    if (const RM_STATUS failed = checkAndCall(pRizSec_GetInfo, text && info, &found))
+    if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetInfo, text && info, &found))
         return failed;
     copyToCaller(text, found.text);
     *info = found.words;

@@ -10,10 +10,10 @@
 namespace {
 
 // Owns the only CRizWWNMgmt object of this process. Callers receive a shared pointer. So if another thread calls
-// stopAndRemove(), the object is not deleted before their calls have finished.
+// stopAndRemoveManager(), the object is not deleted before their calls have finished.
 class MainManager {
 public:
-    // Returns the object. Creates it if it does not exist yet, or if stopAndRemove() has removed it.
+    // Returns the object. Creates it if it does not exist yet, or if stopAndRemoveManager() has removed it.
     std::shared_ptr<CRizWWNMgmt> getOrCreateManager()
     {
         const std::lock_guard lock(m_mutex);
@@ -22,15 +22,15 @@ public:
         return m_manager;
     }
 
-    void stopThreads()
+    void stopManagerThreads()
     {
         if (const std::shared_ptr<CRizWWNMgmt> manager = findManager())
             manager->Stop();
     }
 
-    void stopAndRemove()
+    void stopAndRemoveManager()
     {
-        stopThreads();
+        stopManagerThreads();
         const std::lock_guard lock(m_mutex);
         m_manager.reset();
     }
@@ -56,14 +56,14 @@ static std::shared_ptr<CRizWWNMgmt> getMainWWNMgmt()
     // The destructor of this static object runs when the process ends or the library is unloaded. It stops the threads
     // of the manager, but does not delete the manager, because other threads may still be using it.
     static const struct Stopper {
-        ~Stopper() { gMainWWNMgmt.get().stopThreads(); }
+        ~Stopper() { gMainWWNMgmt.get().stopManagerThreads(); }
     } stopper;
     return gMainWWNMgmt.get().getOrCreateManager();
 }
 
 void stopWWNMgmt()
 {
-    gMainWWNMgmt.get().stopAndRemove();
+    gMainWWNMgmt.get().stopAndRemoveManager();
 }
 
 // Returns RM_STATUS_OK if the names of the port can be changed, and otherwise the reason why not.

@@ -91,7 +91,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnCha
     if (const ChangeResult refusal = checkChange(record, change, needsCheck); refusal.status)
         return refusal;
     record.m_Change = change;
-    record.m_ChangeNeedsCheck = needsCheck && !record.isRestore(change.names);
+    record.m_ChangeNeedsCheck = needsCheck && !record.areOriginalNames(change.names);
     record.m_ChangePending = true;
     IncrementPendingChangeCount();
     m_ChangeThread.Signal();
@@ -199,12 +199,12 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
         if (!record.m_VolatileSupported)
             return refuse("");
     }
-    const bool isRestore = record.isRestore(change.names);
-    if (isRestore && !m_Initialized) {
+    const bool areOriginalNames = record.areOriginalNames(change.names);
+    if (areOriginalNames && !m_Initialized) {
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {IN_PROGRESS};
     }
-    if (isRestore || !needsCheck)
+    if (areOriginalNames || !needsCheck)
         return {};
     if (const RM_STATUS discoveryStatus = checkOrRequestDiscovery())
         return {discoveryStatus};

@@ -172,16 +172,16 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
         if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
             record.m_NonVolatile.names = oldNames;
-        record.setPendingIfConfirmed(stored.m_Pending, stored.m_Configured);
+        record.setPendingChangeIfConfirmed(stored.m_Pending, stored.m_Configured);
         record.m_IsPendingInFile = true;
     } else if (hasTakenEffect) {
-        record.clearPending();
+        record.clearPendingChange();
     } else if (wasPending) {
         // The record contains a pending change, but the file does not. If the file contained the change before, another
         // process has undone the change. If not, this process could not write the change to the file, and the change is
         // still pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
-        record.setPendingIfConfirmed(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
+        record.setPendingChangeIfConfirmed(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
         return;
     }

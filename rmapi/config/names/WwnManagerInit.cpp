@@ -130,7 +130,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     std::lock_guard initLock(m_InitLocks[size_t(board)]);
     CRizWWN newRecord = copyRecord(record);
     HBA_NAME port;
-    if (!newRecord.needsReading() || hasUnfinishedChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
+    if (!newRecord.mustReadNames() || hasUnfinishedChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
     newRecord.SetAdapterAddress(uint32_t(board), port);
     const bool hasNodeName = readDriverInfo(newRecord, texts);
@@ -152,8 +152,8 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     record.m_Board = newRecord.m_Board;
     record.m_Current = newRecord.m_Current;
     record.m_SliMode = newRecord.m_SliMode;
-    record.copyReadings(newRecord);
-    record.clearPending();  // Resync() sets the pending change again
+    record.copyNamesReadFromAdapter(newRecord);
+    record.clearPendingChange();  // Resync() sets the pending change again
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));
@@ -164,7 +164,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
 {
     const CRizWWN recordCopy = copyRecord(record);
-    if (recordCopy.needsReading() && !hasUnfinishedChange(recordCopy))
+    if (recordCopy.mustReadNames() && !hasUnfinishedChange(recordCopy))
         initializeRecord(record, InitLogTexts::CALLER);
 }
 
@@ -193,7 +193,7 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     if (semaphore) {
         // While a change is pending, the adapter already reports the new names. m_NonVolatile must keep the old names.
         newRecord.m_NonVolatile = record.m_NonVolatile;
-        record.copyReadings(newRecord);
+        record.copyNamesReadFromAdapter(newRecord);
     }
     const bool isPortHeld = semaphore && *semaphore;
     Resync(record, isPortHeld);

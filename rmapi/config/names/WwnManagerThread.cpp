@@ -197,7 +197,7 @@ void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names
 
     for (uint32_t i = 0; i < ownAttributes.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i) {
         HBA_PORTATTRIBUTES discovered{};
-        const HBA_STATUS status = readWithRefresh(handle, [&] {
+        const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
             const HBA_STATUS result = HBA_GetDiscoveredPortAttributes(handle, 0, i, &discovered);
             if (result != HBA_STATUS_OK)
                 log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");

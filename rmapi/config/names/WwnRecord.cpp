@@ -28,7 +28,7 @@ bool CRizWWN::cannotBeVolatile(const WwnPair& names) const
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
 }
 
-void CRizWWN::clearPending()
+void CRizWWN::clearPendingChange()
 {
     m_Pending = PENDING_NONE;
     m_Configured = {};
@@ -38,7 +38,7 @@ void CRizWWN::clearPending()
 // describe the change that this process or the data file has recorded. The adapter may never have received this change,
 // for example because a process was killed. So the recorded change is pending only if the adapter cannot be read.
 // Otherwise, the names on the adapter are pending. No change is pending if these are the current names of the port.
-void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
+void CRizWWN::setPendingChangeIfConfirmed(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
     // The adapter can lose the volatile names of the recorded change. This has happened if an earlier read has shown
@@ -57,7 +57,7 @@ void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
     m_Pending = kind;
     m_Configured = names;
     if (names == m_Current || (isVolatileChangeLost && !isAdapterReadable))
-        clearPending();
+        clearPendingChange();
 }
 
 // ---- Reading names from the adapter
@@ -167,7 +167,7 @@ void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
     m_Initialized = false;
 }
 
-void CRizWWN::copyReadings(const CRizWWN& other)
+void CRizWWN::copyNamesReadFromAdapter(const CRizWWN& other)
 {
     m_Volatile = other.m_Volatile;
     m_NonVolatile = other.m_NonVolatile;

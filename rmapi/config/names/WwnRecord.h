@@ -133,9 +133,9 @@ private:
     // Stores the reason why FillObject() could not be called, for example that another process holds the port's
     // semaphore. `kind` is ALL_NAMES, or WWN_READ_VOLATILE if only the volatile names could not be read.
     void setReadFailure(uint32_t kind, RM_STATUS failure);
-    void copyReadings(const CRizWWN& other);       // copies the names that `other` has read from the adapter
-    RM_STATUS getReadStatus(uint32_t kind) const;  // returns the last result of FillObject() for this kind
-    bool needsReading() const
+    void copyNamesReadFromAdapter(const CRizWWN& other);  // copies the names that `other` has read from the adapter
+    RM_STATUS getReadStatus(uint32_t kind) const;         // returns the last result of FillObject() for this kind
+    bool mustReadNames() const
     {
         return !m_Initialized || m_NonVolatile.failure;
     }
@@ -153,11 +153,11 @@ private:
     // non-volatile change to the same names. Volatile names can only be recognised if they differ from the non-volatile
     // ones. So a later non-volatile change would not clear them, and the port would use them instead of its new names.
     bool cannotBeVolatile(const WwnPair& names) const;
-    void clearPending();
-    void setPendingIfConfirmed(uint32_t kind, WwnPair names);
+    void clearPendingChange();
+    void setPendingChangeIfConfirmed(uint32_t kind, WwnPair names);
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
     // restores them, so it is not necessary to check whether another port has the same names.
-    bool isRestore(const WwnPair& names) const
+    bool areOriginalNames(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
     }

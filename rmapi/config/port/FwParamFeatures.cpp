@@ -153,7 +153,7 @@ static constexpr Topology TOPOLOGIES[] = {
 static constexpr int LOOP = 2;  // the code of a loop for callers; the codes 0 and 1 allow failover
 
 // Converts the topology that the adapter has reported into the code for callers.
-static RM_STATUS parseTopology(uint8_t flags, uint8_t& code)
+static RM_STATUS convertTopologyFlags(uint8_t flags, uint8_t& code)
 {
     const int valid = flags >> 7;
     const int failover = flags >> 6 & 1;
@@ -185,7 +185,7 @@ RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
     uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
-    return parseTopology(config[TOPOLOGY_OFFSET], *code);
+    return convertTopologyFlags(config[TOPOLOGY_OFFSET], *code);
 }
 
 RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)

@@ -70,7 +70,7 @@ static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t
     return object.size() < PORT_CONFIG_SIZE ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK;
 }
 
-static void traceValues(const char* call, const std::vector<uint8_t>& object)
+static void tracePortConfig(const char* call, const std::vector<uint8_t>& object)
 {
     trace(
         TRACE_ADAPTER,
@@ -94,7 +94,7 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfig(board, __func__, object))
         return failed;
-    traceValues(__func__, object);
+    tracePortConfig(__func__, object);
 
     for (RM_FwParam* param = params; param != params + count; ++param) {
         const auto* row = std::ranges::find_if(PARAMS, [&](const auto& row) { return isNamed(*param, row.name); });
@@ -191,7 +191,7 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     object[ACR_BURST_SIZE] = 32;
     object[ACR_BANDWIDTH] = 20;
     object[BYTE_15] = 1;
-    traceValues("CRM_SetCongestionParams", object);
+    tracePortConfig("CRM_SetCongestionParams", object);
 
     int written = 0;
     const RM_STATUS status =

@@ -39,7 +39,7 @@ static void copyDefaults(RM_FwParam& to, const RM_FwParam& from)
 
 // Changes the limits and the default value of the parameter TOPOLOGY for newer adapters. These adapters do not support
 // failover between topologies, and only some of them support a loop.
-static RM_STATUS restrictTopology(HBA_NAME port, RM_FwParam& param)
+static RM_STATUS restrictTopologyParam(HBA_NAME port, RM_FwParam& param)
 {
     constexpr int32_t LOOP = 2, POINT_TO_POINT = 3;
     if (!hasFeature(port, FEATURE_DIREZOV_G6) && !hasFeature(port, FEATURE_ZEVUDE))
@@ -61,7 +61,7 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
     if (defaults == std::end(defaultFwParamsTable))
         return RM_STATUS_ERROR_INVALID_ARG;
     copyDefaults(*param, *defaults);
-    return isNamed(*param, "TOPOLOGY") ? restrictTopology(port, *param) : RM_STATUS_OK;
+    return isNamed(*param, "TOPOLOGY") ? restrictTopologyParam(port, *param) : RM_STATUS_OK;
 }
 
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)

@@ -57,7 +57,8 @@ struct ResultStatus {
 };
 }  // namespace
 
-// A result of KDL_VPCreate(): the port does not meet all requirements for virtual ports. See findMissingRequirement().
+// A result of KDL_VPCreate(): the port does not meet all requirements for virtual ports. See
+// findMissingVportRequirement().
 constexpr int NOT_READY = 1;
 
 constexpr ResultStatus CREATE_RESULTS[] = {
@@ -91,7 +92,7 @@ static RM_STATUS convertResult(int result, std::span<const ResultStatus> table)
 
 // Finds out why a port cannot have virtual ports. Returns the status code for the first requirement that the port does
 // not meet.
-static RM_STATUS findMissingRequirement(int board)
+static RM_STATUS findMissingVportRequirement(int board)
 {
     static constexpr std::pair<uint32_t, RM_STATUS> REQUIREMENTS[] = {
         {KDL_NPIV_SUPPORTED, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
@@ -231,7 +232,7 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
     if (const int failed = KDL_VPCreate(board, name, &record)) {
         trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,
               names.c_str(), name);
-        return failed == NOT_READY ? findMissingRequirement(board) : convertResult(failed, CREATE_RESULTS);
+        return failed == NOT_READY ? findMissingVportRequirement(board) : convertResult(failed, CREATE_RESULTS);
     }
     if (isLoggingIn(record))
         waitForLogin(board, port, record);

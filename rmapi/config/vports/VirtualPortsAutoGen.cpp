@@ -163,7 +163,7 @@ static RM_STATUS incrementStoredCounter(int board)
 // Removes a virtual port that was just created. This is necessary if the counter could not be incremented, because the
 // next virtual port would receive the same names. If the adapter does not reply, or if its link is still down, tries
 // again for some seconds.
-static void removeCreatedPort(HBA_NAME port, HBA_NAME created)
+static void removeCreatedVirtualPort(HBA_NAME port, HBA_NAME created)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(9);
     for (;;) {
@@ -178,7 +178,8 @@ static void removeCreatedPort(HBA_NAME port, HBA_NAME created)
 // Creates a virtual port with the next generated names, and increments the counter. Returns
 // RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. In this case, the function also
 // increments the counter. So a second call of this function uses the next names.
-static RM_STATUS createPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes,
+                                                const char* name)
 {
     HBA_NAME wwpn, wwnn;
     if (const RM_STATUS failed = VPAutoGenGetNext(port, &wwpn, &wwnn))
@@ -191,13 +192,13 @@ static RM_STATUS createPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTR
     const RM_STATUS failed = incrementStoredCounter(board);
     // Remove only a virtual port that this function has created. The disks of an older virtual port may be in use.
     if (failed && status == RM_STATUS_OK)
-        removeCreatedPort(port, wwpn);
+        removeCreatedVirtualPort(port, wwpn);
     return failed ? failed : status;
 }
 
 // Callers can pass special commands instead of the name of a new virtual port. If `name` is such a command, carries it
 // out and returns true. Otherwise returns false.
-static bool runSpecialCommand(int board, HBA_NAME port, std::string_view name)
+static bool runIfSpecialCommand(int board, HBA_NAME port, std::string_view name)
 {
     if (name == "***RESET***" || name == "***reset***") {
         trace(TRACE_DETAIL, "VPAutoGenCreate, Resetting VPAutoGen Config Region");
@@ -217,7 +218,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, attributes && name, board))
         return failed;
-    if (runSpecialCommand(board, port, name))
+    if (runIfSpecialCommand(board, port, name))
         return RM_STATUS_ERROR;
     const AdapterLock lock(board);
     if (!lock) {
@@ -227,7 +228,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     // Try again if the generated names are already in use. The counter then has a new value, so this loop normally
     // ends. But an adapter may accept the new value without storing it. Therefore the number of attempts is limited.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
-        if (const RM_STATUS status = createPortWithNextNames(board, port, attributes, name);
+        if (const RM_STATUS status = createVirtualPortWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)
             return status;
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;

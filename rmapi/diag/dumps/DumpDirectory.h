@@ -99,7 +99,7 @@ RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);
 // Calls purge(), which is Dump_PurgeDumpFiles() or Dump_PurgeCnaDumpFiles(). Does nothing if the serial number could
 // not be read, because the files may belong to other adapters (see DumpId).
-RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option);
+RM_STATUS purgeDumpsIfSerialKnown(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option);
 
 RM_API RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind);
 // Removes all dumps and firmware logs of a port. If the serial number of the adapter cannot be read, removes nothing

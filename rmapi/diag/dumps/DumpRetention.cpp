@@ -115,8 +115,8 @@ int getPurgeCase(size_t retentionCount, size_t readOnlyCount, size_t writableCou
 }
 
 // Calls a function for each kind of file. Returns the status of the last call.
-RM_STATUS callForEachKind(RM_STATUS (*call)(const char*, int), const char* id,
-                          std::initializer_list<DumpFileKind> kinds)
+RM_STATUS callForEachDumpFileKind(RM_STATUS (*call)(const char*, int), const char* id,
+                                  std::initializer_list<DumpFileKind> kinds)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (const DumpFileKind kind : kinds)
@@ -166,7 +166,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
-    const RM_STATUS status = callForEachKind(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
+    const RM_STATUS status = callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
     if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
     return hasDumpObject(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
@@ -176,10 +176,10 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 {
     const std::string id = prependHostName(formatSerialDumpId(serial));
     return coreOnly ? Dump_PurgeDumpFilesUnix(id.c_str(), DUMP_CORE)
-                    : callForEachKind(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
+                    : callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
 
-RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
+RM_STATUS purgeDumpsIfSerialKnown(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
 {
     return id.isSerialRead ? purge(id.text.c_str(), option) : RM_STATUS_OK;
 }
@@ -211,15 +211,15 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
     if (!id.isSerialRead || !controller.isSerialRead)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
-    callForEachKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
-                    {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
+    callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
+                            {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
     // Most dumps of a newer adapter have its serial number in their names. But the texts about temperature events have
     // the WWPN of the port in their names.
     if (hasDumpsOfAdapter)
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
     if (hasController)
-        callForEachKind(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
-                        {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
+        callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
+                                {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
     return RM_STATUS_OK;
 }
 

@@ -116,7 +116,7 @@ int readDriverStructure(int board, uint32_t structure, void* buffer, uint32_t& s
 
 // Reads one of the data structures in DRIVER_STRUCTURES from the driver, and writes it to the binary file. In a dump
 // that the driver has requested (DUMP_BY_DRIVER), the text file also contains the start of the SLIM.
-RM_STATUS writeStructure(int board, uint32_t structure, FILE* records, FILE* text = nullptr)
+RM_STATUS writeDriverStructure(int board, uint32_t structure, FILE* records, FILE* text = nullptr)
 {
     constexpr char HEADING[] = "SLI Interface Structures";
     constexpr uint32_t SLIM_WORDS_IN_TEXT = 64;
@@ -165,17 +165,17 @@ RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records)
 {
     for (uint32_t structure = 0; structure < std::size(DRIVER_STRUCTURES) && !(Options.debugMode & DEBUG_NO_SLI_DUMP);
          ++structure)
-        writeStructure(board, structure, records, text);
+        writeDriverStructure(board, structure, records, text);
     return RM_STATUS_OK;
 }
 
 // clang-format off
-RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeStructure(board, REGISTERS, records); }
-RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeStructure(board, SLIM, records, text); }
-RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeStructure(board, PCB, records); }
-RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeStructure(board, MAILBOX, records); }
-RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeStructure(board, HOST_POINTERS, records); }
-RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeStructure(board, PORT_POINTERS, records); }
-RM_STATUS Dump_Rings(int board, FILE* records)            { return writeStructure(board, RINGS, records); }
-RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeStructure(board, DRIVER_INTERNAL, records); }
+RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeDriverStructure(board, REGISTERS, records); }
+RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeDriverStructure(board, SLIM, records, text); }
+RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeDriverStructure(board, PCB, records); }
+RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeDriverStructure(board, MAILBOX, records); }
+RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeDriverStructure(board, HOST_POINTERS, records); }
+RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeDriverStructure(board, PORT_POINTERS, records); }
+RM_STATUS Dump_Rings(int board, FILE* records)            { return writeDriverStructure(board, RINGS, records); }
+RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeDriverStructure(board, DRIVER_INTERNAL, records); }
 // clang-format on

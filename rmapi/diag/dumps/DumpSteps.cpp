@@ -15,10 +15,11 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool with
     if (!handle)
         return RM_STATUS_ERROR_WWN_FORMAT;
     const HBA_HANDLE number = handle.handle();
-    if (const HBA_STATUS failed = readWithRefresh(number, [&] { return HBA_GetAdapterAttributes(number, &adapter); }))
+    if (const HBA_STATUS failed =
+            readAndRefreshIfStale(number, [&] { return HBA_GetAdapterAttributes(number, &adapter); }))
         return failed;
-    const HBA_STATUS status =
-        readWithRefresh(number, [&] { return HBA_GetAdapterPortAttributes(number, FIRST_PORT, &portAttributes); });
+    const HBA_STATUS status = readAndRefreshIfStale(
+        number, [&] { return HBA_GetAdapterPortAttributes(number, FIRST_PORT, &portAttributes); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
     return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;

@@ -80,7 +80,7 @@ static std::string toBytes(uint64_t number, size_t count)
 }
 
 // Returns the start of a record with data of the host: all bytes before the size (see DumpWriters.h).
-static std::string formatLegend(uint8_t id, const char* heading, const char* label)
+static std::string formatRecordStart(uint8_t id, const char* heading, const char* label)
 {
     trace(TRACE_DUMP, ", sid=%x", id);
     return std::string{char(SID_LEGEND), char(id)} + formatText("%s: %s", heading, label) + '\0' + char(id);
@@ -106,7 +106,7 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
         return RM_STATUS_ERROR_DUMP_FAILED;
     const auto position = size_t(ftell(records));
     trace(TRACE_DUMP, "\n   DmpFilePosition(start): pos=%04zx", position);
-    std::string record = formatLegend(id, heading, label) + toBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
+    std::string record = formatRecordStart(id, heading, label) + toBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
     const size_t padding = -(position + record.size()) % 4;  // makes the length of the file a multiple of 4
     return writeBytes(records, record.append(padding, '\0'));
 }
@@ -116,14 +116,15 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
 {
     if (!records)
         return RM_STATUS_OK;
-    return writeRecord(records, formatLegend(id, heading, label) + toBytes(size, SIZE_BYTES), words, size, swap);
+    return writeRecord(records, formatRecordStart(id, heading, label) + toBytes(size, SIZE_BYTES), words, size, swap);
 }
 
 RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
     trace(TRACE_DUMP, ", eleLen=%x, eleCnt=%x", elementSize, elements);
-    const std::string recordStart = formatLegend(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
+    const std::string recordStart =
+        formatRecordStart(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
     return writeRecord(records, recordStart, words, size, swap);
 }
 

@@ -58,7 +58,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     const uint32_t family = AdapterFamily(port.board);
     const DumpId id = readAdapterDumpId(port.name);
     trace(TRACE_DUMP, "\nDump_DriverDumpEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
-    purgeIfSerialRead(id, Dump_PurgeDumpFiles, family);
+    purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family);
 
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))

@@ -193,7 +193,7 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     const DumpId id = usesPortId ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
     if (!usesPortId)
         trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
-    if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeDumpFiles, family))
+    if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
         return failed;
 
     // As long as `uncut` exists, an exit of the process waits. `uncut` is declared before `files`, and so it is

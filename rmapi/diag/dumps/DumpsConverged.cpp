@@ -151,7 +151,7 @@ RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unus
     return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
         DumpFileBase base;
-        RM_STATUS status = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, ALL_KINDS);
+        RM_STATUS status = purgeDumpsIfSerialKnown(id, Dump_PurgeCnaDumpFiles, ALL_KINDS);
         if (status == RM_STATUS_OK)
             status = base.findUnusedPath(id.text);
         if (status == RM_STATUS_OK)
@@ -209,7 +209,7 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
     return runOnController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
         DumpFileBase base;
-        if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, CORE_DUMPS_ONLY))
+        if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeCnaDumpFiles, CORE_DUMPS_ONLY))
             return failed;
         if (const RM_STATUS failed = base.findUnusedPath(id.text))
             return failed;
@@ -349,7 +349,7 @@ void Dump_BCAutoDump()
 // ---- Settings for the event log of the firmware
 
 // Returns whether the masks of PCI functions have bits for 4 or for 8 functions. This depends on the adapter family.
-static int getMaskMode(HBA_NAME port)
+static int getEventLogMaskMode(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
 }
@@ -358,16 +358,18 @@ RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_AL
 {
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return runOnController(port, FEATURE_CNA_EXTFATDUMP,
-                           [&](int32_t tag) { return GetBcEventLogConfigDataAll(tag, config, getMaskMode(port)); });
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t tag) {
+        return GetBcEventLogConfigDataAll(tag, config, getEventLogMaskMode(port));
+    });
 }
 
 RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     if (!module)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return runOnController(port, FEATURE_CNA_EXTFATDUMP,
-                           [&](int32_t tag) { return SetBcEventLogConfigDataModule(tag, module, getMaskMode(port)); });
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t tag) {
+        return SetBcEventLogConfigDataModule(tag, module, getEventLogMaskMode(port));
+    });
 }
 
 RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,

@@ -18,7 +18,7 @@ constexpr uint8_t OEM_PLATFORM = 3;  // the OEM flag of adapters that were made 
 struct ListResult {
     ListVerdict verdict;
     bool isRefused;  // true if the adapter does not accept the program
-    bool needsTable() const { return verdict != LISTED && !isRefused; }
+    bool needsCheckByTable() const { return verdict != LISTED && !isRefused; }
 };
 // Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
 // exceptions: if the adapter was made for a server manufacturer (OEM), or if the program is a test program, the table

@@ -190,8 +190,8 @@ uint32_t ImageCheck::checkDwc()
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
-          listResult.verdict, listResult.needsTable() ? "old" : "eVPD", id.type(), id.family());
-    if (listResult.needsTable() && id.type() == PROGRAM_SLI2) {
+          listResult.verdict, listResult.needsCheckByTable() ? "old" : "eVPD", id.type(), id.family());
+    if (listResult.needsCheckByTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
     }

@@ -183,7 +183,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
                     id.type(), id.family());
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     }
-    if (listResult.needsTable()) {
+    if (listResult.needsCheckByTable()) {
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());

@@ -14,7 +14,7 @@ const KekEntry gADL_KEK_Data[KEK_COUNT] = {
     {.predecessor = 1, .idLength = 21, .id = "DOVOVE DOWNLOAD KEK 2"},
 };
 
-const KekEntry* findKek(std::string_view id)
+const KekEntry* findKeyEncryptionKey(std::string_view id)
 {
     const auto found = std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.isPrefixOf(id); });
     return found == std::end(gADL_KEK_Data) ? nullptr : found;
@@ -60,7 +60,7 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
         uint32_t length = sizeof id;
         if (ReadKekIdFromImage(file, id, &length, offset, signedFlag))
             return KEY_FAILED;
-        if (findKek({id, length}))
+        if (findKeyEncryptionKey({id, length}))
             return 0;
         trace(TRACE_ADAPTER, "[ValidateKekIdFromImage] Error: Target KEK ID for download was not known.\n");
         return KEY_FAILED;

@@ -36,7 +36,7 @@ struct KekEntry {
 constexpr uint32_t KEK_COUNT = 3;
 extern const KekEntry gADL_KEK_Data[KEK_COUNT];
 // Returns the first key whose name is the start of the text. Returns null if there is no such key.
-const KekEntry* findKek(std::string_view id);
+const KekEntry* findKeyEncryptionKey(std::string_view id);
 
 // Reads the name of the key from the key block at the offset. Before the call, *length is the size of idOut, which must
 // be at least KEY_ID_SIZE. Afterwards, *length is the length of the name. A name of KEY_ID_SIZE bytes has no

@@ -14,7 +14,7 @@
 // ---- Byte order
 
 // On a big-endian host, converts the 32-bit words between two offsets of a record.
-static void convertWordsToHost(void* record, size_t begin, size_t end, const char* caller)
+static void convertWordsToHostByteOrder(void* record, size_t begin, size_t end, const char* caller)
 {
     if (!record || !isBigEndian())
         return;
@@ -25,19 +25,20 @@ static void convertWordsToHost(void* record, size_t begin, size_t end, const cha
 
 void SwapUFIHeaderForBigEndian(ufi_header* header)
 {
-    convertWordsToHost(header, offsetof(ufi_header, checksum), offsetof(ufi_header, buildVersionString), __func__);
+    convertWordsToHostByteOrder(header, offsetof(ufi_header, checksum), offsetof(ufi_header, buildVersionString),
+                                __func__);
 }
 
 void SwapUFIHeaderForBigEndianBC3(ufi_header_bc3* header)
 {
-    convertWordsToHost(header, offsetof(ufi_header_bc3, fileLength), offsetof(ufi_header_bc3, buildVersionString),
-                       __func__);
+    convertWordsToHostByteOrder(header, offsetof(ufi_header_bc3, fileLength),
+                                offsetof(ufi_header_bc3, buildVersionString), __func__);
 }
 
 void SwapUFIFlashDirForBigEndian(ufi_flash_dir* directory)
 {
-    convertWordsToHost(directory, offsetof(ufi_flash_dir, formatRevNumber), offsetof(ufi_flash_dir, reserved),
-                       __func__);
+    convertWordsToHostByteOrder(directory, offsetof(ufi_flash_dir, formatRevNumber), offsetof(ufi_flash_dir, reserved),
+                                __func__);
 }
 
 // ---- Traces

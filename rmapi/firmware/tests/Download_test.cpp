@@ -277,7 +277,7 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
                 {.board = row.adapter->board, .command = row.writeCommand, .skip = row.eraseCommands});
             auto status = std::async(std::launch::async,
                                      [&] { return RM_LocalDownloadFirmware(wwpnOf(row.adapter), path.c_str()); });
-            firstPiece.waitUntilMade();
+            firstPiece.waitUntilCallIsMade();
 
             // Now the file changes.
             if (isCut)
@@ -323,7 +323,7 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
     });
 
     // From the first erase on, the list can be read again. The download must ignore the list.
-    firstErase.waitUntilMade();
+    firstErase.waitUntilCallIsMade();
     std::ranges::for_each(readFaults, sim::removeFault);
     firstErase.release();
     EXPECT_EQ(status.get(), RM_STATUS_OK);
@@ -362,7 +362,7 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         // The parent's download stops before it writes.
         sim::HeldCall firstWrite({.board = row.adapter->board, .command = row.writeCommand});
         auto parentStatus = std::async(std::launch::async, downloadFile);
-        firstWrite.waitUntilMade();
+        firstWrite.waitUntilCallIsMade();
 
         // The child tries the same download until the port is no longer busy. If the child has to wait for its parent,
         // it must first let the parent continue.
@@ -460,7 +460,7 @@ TEST_F(Download, SecondDownloadToABoardIsRefused)
     // download begins.
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto firstStatus = std::async(std::launch::async, RMDL_Download, &request);
-    reset.waitUntilMade();
+    reset.waitUntilCallIsMade();
     EXPECT_EQ(RMDL_Download(&request), RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS);
 
     // After the first download has finished, a second download is possible.

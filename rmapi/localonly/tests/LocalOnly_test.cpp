@@ -136,10 +136,10 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto download =
         std::async(std::launch::async, [&] { return LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS); });
-    reset.waitUntilMade();
+    reset.waitUntilCallIsMade();
     sim::HeldCall versionRead({.call = "HBA_GetAdapterAttributes"});
     reset.release();
-    versionRead.waitUntilMade();
+    versionRead.waitUntilCallIsMade();
 
     // The last exit waits until the download has written its line to the system log.
     auto exit = std::async(std::launch::async, LRM_ExitLib);

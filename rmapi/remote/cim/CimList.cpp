@@ -39,7 +39,7 @@ static std::string makeKey(const char* address)
 // Locks the table, and passes it to `function`. Returns RM_STATUS_OK if `function` returns true. Returns
 // RM_STATUS_ERROR if `function` returns false, or if there is no table.
 template <typename Function>
-static RM_STATUS accessTable(const Function& function)
+static RM_STATUS runWithLockedTable(const Function& function)
 {
     std::lock_guard lock(tableLock);
     return table && function(*table) ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -61,7 +61,7 @@ RM_STATUS DeleteCimLookupTable()
 
 RM_STATUS ClearCimLookupTable()
 {
-    return accessTable([](CimHosts& hosts) {
+    return runWithLockedTable([](CimHosts& hosts) {
         hosts.clear();
         return true;
     });
@@ -72,7 +72,7 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
     if (!credentials)
         return RM_STATUS_ERROR;
     const std::string key = makeKey(credentials->address);
-    return accessTable([&](CimHosts& hosts) {
+    return runWithLockedTable([&](CimHosts& hosts) {
         switch (operation) {
             case CIM_HOST_ADD:
                 return hosts.try_emplace(key, *credentials).second;
@@ -91,7 +91,7 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 {
     if (!address || !credentials)
         return RM_STATUS_ERROR;
-    return accessTable([&](const CimHosts& hosts) {
+    return runWithLockedTable([&](const CimHosts& hosts) {
         const auto host = hosts.find(makeKey(address));
         if (host == hosts.end())
             return false;
@@ -102,7 +102,7 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 
 RM_STATUS GetCimCount(uint32_t* count)
 {
-    return accessTable([=](const CimHosts& hosts) {
+    return runWithLockedTable([=](const CimHosts& hosts) {
         *count = uint32_t(hosts.size());
         return true;
     });
@@ -112,7 +112,7 @@ RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     if (!credentials || count == 0)
         return RM_STATUS_ERROR;
-    return accessTable([=](const CimHosts& hosts) {
+    return runWithLockedTable([=](const CimHosts& hosts) {
         bool isComplete = true;
         auto host = hosts.begin();
         for (CIMCredentials* entry : std::span(credentials, count)) {

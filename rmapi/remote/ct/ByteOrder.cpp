@@ -106,7 +106,8 @@ static size_t findNumberWidth(std::span<const NumberTags> numbers, uint16_t tag)
 }
 
 // Converts an attribute block in place, like swapAttrBlock(). `numbers` lists the tags whose values are numbers.
-static uint32_t swapEntries(RM_AttributeBlock* block, size_t size, int direction, std::span<const NumberTags> numbers)
+static uint32_t swapNumbersInBlock(RM_AttributeBlock* block, size_t size, int direction,
+                                   std::span<const NumberTags> numbers)
 {
     constexpr size_t COUNT_SIZE = sizeof block->count;
     constexpr size_t ENTRY_HEAD_SIZE = 2 * sizeof(uint16_t);  // tag and length
@@ -142,20 +143,20 @@ static uint32_t swapEntries(RM_AttributeBlock* block, size_t size, int direction
 
 uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction)
 {
-    return swapEntries(block, size, direction, NUMBERS);
+    return swapNumbersInBlock(block, size, direction, NUMBERS);
 }
 
 uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, uint32_t kind)
 {
     switch (kind) {
         case SWAP_ADAPTER_ATTRIBUTES:
-            return swapEntries(block, size, direction, ADAPTER_NUMBERS);
+            return swapNumbersInBlock(block, size, direction, ADAPTER_NUMBERS);
         case SWAP_PORT_ATTRIBUTES:
-            return swapEntries(block, size, direction, PORT_NUMBERS);
+            return swapNumbersInBlock(block, size, direction, PORT_NUMBERS);
         case SWAP_PORT_STATISTICS:
-            return swapEntries(block, size, direction, STATISTICS);
+            return swapNumbersInBlock(block, size, direction, STATISTICS);
         default:
-            return swapEntries(block, size, direction, {});
+            return swapNumbersInBlock(block, size, direction, {});
     }
 }
 

@@ -5,8 +5,8 @@
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
-// copyAndConvert() copies the whole record first. So the lists below contain only the fields whose byte order must be
-// converted.
+// copyAndConvertRecord() copies the whole record first. So the lists below contain only the fields whose byte order
+// must be converted.
 
 // All 32-bit words from the first member to the last. The members may have different types.
 #define WORDS(first, last) fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
@@ -29,7 +29,7 @@ SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme)
 
 // Copies the record, and then converts the fields that SENT_FIELDS() lists for it.
 template <typename Record>
-static void copyAndConvert(void* to, const void* from)
+static void copyAndConvertRecord(void* to, const void* from)
 {
     memmove(to, from, sizeof(Record));
     convertFields(to, to, SentFields<Record>::FIELDS);
@@ -39,23 +39,23 @@ SWAP_RECORD(BFS_SwapHbaParam, RM_BOOT_PARAM)
 
 void BFS_XfrBootParamsX86(void* to, const void* from)
 {
-    copyAndConvert<RM_BOOT_PARAMS_X86>(to, from);
+    copyAndConvertRecord<RM_BOOT_PARAMS_X86>(to, from);
 }
 
 void BFS_XfrBootParamsOB(void* to, const void* from)
 {
-    copyAndConvert<RM_BOOT_PARAMS_OB>(to, from);
+    copyAndConvertRecord<RM_BOOT_PARAMS_OB>(to, from);
 }
 
 void BFS_XfrBootParamsEFI(void* to, const void* from)
 {
-    copyAndConvert<RM_BOOT_PARAMS_EFI>(to, from);
+    copyAndConvertRecord<RM_BOOT_PARAMS_EFI>(to, from);
 }
 
 void BFS_XfrBootParamsEFI_V2(void* to, const void* from)
 {
     printEntry(" \n pDst=%p, pSrc=%p", to, from);
-    copyAndConvert<RM_BOOT_PARAMS_EFI_V2>(to, from);
+    copyAndConvertRecord<RM_BOOT_PARAMS_EFI_V2>(to, from);
 }
 
 // ---- Records by boot type

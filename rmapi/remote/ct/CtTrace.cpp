@@ -30,7 +30,7 @@ static bool hasSecretPayload(uint16_t opcode)
 }
 
 // Returns how many bytes of each message are written to the log. This depends on the trace flags.
-static uint32_t getDumpLimit()
+static uint32_t getLoggedMessageLimit()
 {
     constexpr uint32_t MEDIUM_SIZE = 256, SHORT_SIZE = 32;
     if (isTracing(TRACE_CT_WHOLE))
@@ -39,7 +39,7 @@ static uint32_t getDumpLimit()
 }
 
 // Overwrites a part of the message with zeros. The message may be too short to contain the whole part, or any of it.
-static void clearBytes(std::vector<uint8_t>& message, size_t position, size_t size)
+static void overwriteWithZeros(std::vector<uint8_t>& message, size_t position, size_t size)
 {
     if (position < message.size())
         std::fill_n(message.begin() + position, std::min(size, message.size() - position), 0);
@@ -49,18 +49,18 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
 {
     if (!isTracing(TRACE_CT_SHORT | TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
         return;
-    std::vector<uint8_t> loggedBytes(message, message + std::min(size, getDumpLimit()));
+    std::vector<uint8_t> loggedBytes(message, message + std::min(size, getLoggedMessageLimit()));
     const bool hasLogin = size >= CT_PREAMBLE_SIZE && parseCtPreamble(message).options & CT_OPTION_SECURITY;
     if (hasLogin) {
-        clearBytes(loggedBytes, offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
-        clearBytes(loggedBytes, offsetof(CtGs4Header, user), sizeof CtGs4Header::user);
-        clearBytes(loggedBytes, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
+        overwriteWithZeros(loggedBytes, offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
+        overwriteWithZeros(loggedBytes, offsetof(CtGs4Header, user), sizeof CtGs4Header::user);
+        overwriteWithZeros(loggedBytes, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
     }
     if (hasSecretPayload(opcode)) {
         // Some replies have the short GS3 header, although their preamble announces the longer GS4 header. So in a
         // reply, clear everything after a GS3 header.
         const size_t payloadOffset = hasLogin && !isReply ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
-        clearBytes(loggedBytes, payloadOffset, loggedBytes.size());
+        overwriteWithZeros(loggedBytes, payloadOffset, loggedBytes.size());
     }
 
     if (isReply)

@@ -5,7 +5,7 @@
 namespace rule {
 
 // Returns RM_STATUS_ERROR in place of the error code 0, because a rejected request must not return RM_STATUS_OK.
-static RM_STATUS toFailure(RM_STATUS errorCode)
+static RM_STATUS replaceOkByError(RM_STATUS errorCode)
 {
     return std::max<RM_STATUS>(errorCode, RM_STATUS_ERROR);
 }
@@ -17,7 +17,7 @@ RM_STATUS okOrError(const CtExchange& exchange)
 
 RM_STATUS explanation(const CtExchange& exchange)
 {
-    return exchange.checkStatus(toFailure(exchange.explanation()));
+    return exchange.checkStatus(replaceOkByError(exchange.explanation()));
 }
 
 RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
@@ -28,7 +28,7 @@ RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
 
 RM_STATUS vendorByte(const CtExchange& exchange)
 {
-    return exchange.checkStatus(toFailure(exchange.vendorByte()));
+    return exchange.checkStatus(replaceOkByError(exchange.vendorByte()));
 }
 
 RM_STATUS vendorByteOrNotSupported(const CtExchange& exchange)

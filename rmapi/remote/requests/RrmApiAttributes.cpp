@@ -88,7 +88,7 @@ static constexpr BlockRequest STATISTICS_BLOCK = {
 
 // Copies the attribute block of a reply, and converts its numbers to host byte order. Before the call, *size is the
 // size of the caller's buffer. Afterwards, it is the length of the block.
-static RM_STATUS copyBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
+static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
     if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -114,7 +114,7 @@ static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME 
     const bool isHotWithBlock = status == RM_STATUS_ERROR_HBA_OVERHEAT && request.copiesBlockOfHotAdapter;
     if (status != RM_STATUS_OK && !isHotWithBlock)
         return status;
-    const RM_STATUS failed = copyBlock(exchange, block, size);
+    const RM_STATUS failed = copyAttributeBlock(exchange, block, size);
     return failed ? failed : status;
 }
 
@@ -155,7 +155,7 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
                                                  .nameOffsets = {.port = 8, .host = NO_OFFSET}};
     Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.send();
-    return failed ? failed : copyBlock(request.exchange(), block, size);
+    return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
 }
 
 // ---- LUNs
@@ -172,7 +172,7 @@ RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
         return RM_STATUS_ERROR_NULL_BUFFER;
     Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.writeBytes(LUN, &fcpLun, sizeof fcpLun).writeName(TARGET, target).send();
-    return failed ? failed : copyBlock(request.exchange(), block, size);
+    return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
 }
 
 RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
@@ -182,7 +182,7 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 
 // ---- Requests to the management service of a fabric. They always fail, because requests can only be sent to agents.
 
-static RM_STATUS sendToFabric(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
+static RM_STATUS sendRequestToFabric(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
     exchange.writePayloadFrom(0).raw(port);
@@ -192,17 +192,17 @@ static RM_STATUS sendToFabric(const char* callerName, FabricRequestCode opcode, 
 
 RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return sendToFabric(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
+    return sendRequestToFabric(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
 }
 
 RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return sendToFabric(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
+    return sendRequestToFabric(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
 }
 
 RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return sendToFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
+    return sendRequestToFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
 }
 
 // ---- Changes that agents do not support. These functions send nothing.

@@ -41,21 +41,21 @@ RM_STATUS RRM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTER
     return readRegisters(host, port, registers ? registers->words : nullptr, sizeof *registers);
 }
 
-static int32_t findExpressKind(const AttributeValues& adapter)
+static int32_t findPciExpressKind(const AttributeValues& adapter)
 {
     constexpr int32_t UNKNOWN_KIND = 0;
     // Usually, the device ID determines the type of PCI Express. These two models are exceptions.
     const std::string_view model = adapter.text(VpdModelName);
     if (model == "KZ74444ExDC-E" || model == "KZ7434Ex-E")
         return BUS_CASKEL;
-    const std::optional<uint32_t> device = adapter.find32(DeviceId);
+    const std::optional<uint32_t> device = adapter.findNumber32(DeviceId);
     return device ? IsPCIExpressUsingDeviceID(*device) : UNKNOWN_KIND;
 }
 
 // Finds the type of PCI Express that a remote adapter has. Reads the attributes of the adapter for this, because the
 // reply with the registers does not contain the type. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the software of the
 // remote host is too old to read the registers.
-static RM_STATUS readExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
+static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
     constexpr size_t BLOCK_SIZE = 2864;
@@ -72,7 +72,7 @@ static RM_STATUS readExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     uint32_t isSupported = 0;
     const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_PCIREGS, &isSupported);
     if (status == RM_STATUS_OK && isSupported == 1)
-        kind = findExpressKind(adapter);
+        kind = findPciExpressKind(adapter);
     return status;
 }
 
@@ -81,7 +81,7 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     if (!registers)
         return RM_STATUS_ERROR_NULL_BUFFER;
     registers->expressKind = 0;
-    RM_STATUS status = readExpressKind(host, port, registers->expressKind);
+    RM_STATUS status = readPciExpressKind(host, port, registers->expressKind);
     if (status == RM_STATUS_OK)
         status = readRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
     const auto mayBeNicOrIscsiFunction = [&] {

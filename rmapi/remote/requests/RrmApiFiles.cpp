@@ -88,13 +88,13 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
     exchange.writePayloadFrom(PORT).raw(port);
     const ExchangeTrace traces = {
         .name = traceName, .bitsBefore = TRACE_DETAIL, .bitsAfter = TRACE_DETAIL, .blanks = 1};
-    if (RM_STATUS status = issueWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
+    if (RM_STATUS status = sendWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
         return status;
     return exchange.checkVendorByte();
 }
 
 // Sends the first request of a file transfer. It contains the name that the file gets on the remote host.
-static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& name)
+static RM_STATUS sendFileName(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
     constexpr uint32_t NAME = 32;  // offset in the payload
     CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
@@ -106,7 +106,7 @@ static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& n
 static constexpr uint32_t FRAGMENT_DATA = 32;  // offset in the payload
 static constexpr uint32_t FRAGMENT_SIZE = CT_REPLY_SIZE - CT_GS3_HEADER_SIZE - FRAGMENT_DATA;
 
-static RM_STATUS sendFragment(HBA_NAME host, HBA_NAME port, uint16_t number, const std::string& data, bool isLast)
+static RM_STATUS sendFileFragment(HBA_NAME host, HBA_NAME port, uint16_t number, const std::string& data, bool isLast)
 {
     const uint32_t size = uint32_t(CT_GS3_HEADER_SIZE + FRAGMENT_DATA + data.size());
     CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, nullptr);
@@ -121,7 +121,7 @@ static RM_STATUS sendFragment(HBA_NAME host, HBA_NAME port, uint16_t number, con
     return sendFilePart(exchange, "RRM_SendSoftwareResource(2)", host, port);
 }
 
-static RM_STATUS sendContent(HBA_NAME host, HBA_NAME port, LocalFile& file)
+static RM_STATUS sendFileContent(HBA_NAME host, HBA_NAME port, LocalFile& file)
 {
     unsigned long sent = 0;
     std::string part;
@@ -136,7 +136,7 @@ static RM_STATUS sendContent(HBA_NAME host, HBA_NAME port, LocalFile& file)
         else
             trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: rdFileSize=0x%08lx =%08ld. rdSize=0x%08lx=%08ld", sent,
                   long(sent), (unsigned long)part.size(), long(part.size()));
-        const RM_STATUS status = sendFragment(host, port, number, part, isLast);
+        const RM_STATUS status = sendFileFragment(host, port, number, part, isLast);
         if (isLast || status != RM_STATUS_OK)
             return status;
     }
@@ -155,6 +155,6 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
     // have finished, however long this takes.
     constexpr std::chrono::hours NO_TIME_LIMIT(1000);
     const HostTurn turn(address, NO_TIME_LIMIT, HostTurn::FILE_TRANSFER);
-    const RM_STATUS status = announceFile(host, port, remoteName);
-    return status == RM_STATUS_OK ? sendContent(host, port, file) : status;
+    const RM_STATUS status = sendFileName(host, port, remoteName);
+    return status == RM_STATUS_OK ? sendFileContent(host, port, file) : status;
 }

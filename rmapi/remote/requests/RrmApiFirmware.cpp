@@ -16,7 +16,7 @@ enum : uint16_t {
 
 // Converts the vendor byte of a rejected download into a status. This function is only for downloads to the adapter
 // itself. For downloads to the FCoE chip, the vendor byte has other values.
-static RM_STATUS convertAdapterRefusal(uint8_t vendorByte)
+static RM_STATUS convertAdapterVendorByte(uint8_t vendorByte)
 {
     switch (vendorByte) {
         case ADAPTER_DOWNLOAD_FAILED:
@@ -45,7 +45,7 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return RM_STATUS_ERROR;
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return convertAdapterRefusal(exchange.vendorByte());
+        return convertAdapterVendorByte(exchange.vendorByte());
     const bool hasStatusWord = exchange.vendorByte() == HAS_STATUS_WORD;
     return exchange.checkStatus(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
 }
@@ -65,8 +65,8 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
     exchange.writeAddress(host, port, ccw);
     writeFileName(exchange.writePayloadFrom(NAME), name);
 
-    const RM_STATUS status = issueWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
-                                             port, ccw & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
+    const RM_STATUS status = sendWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
+                                            port, ccw & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
@@ -99,8 +99,8 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
 
-    RM_STATUS status = issueWithTraces(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
-                                       TIMEOUT_SECONDS);
+    RM_STATUS status = sendWithTraces(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
+                                      TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;

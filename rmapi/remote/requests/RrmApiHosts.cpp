@@ -19,7 +19,7 @@ static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_
     HBA_NAME host;
     if (int failed = IPAddrTbl_AddIpAddress(&host, address))
         return RM_STATUS(failed);
-    RM_STATUS status = issueWithTraces(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, {}, TIMEOUT_SECONDS);
+    RM_STATUS status = sendWithTraces(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, {}, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         trace(TRACE_REMOTE, "\n%s: IssueMgmtCmd status error: rmStatus=%08x", name, status);
         return status;

@@ -75,7 +75,8 @@ constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 
 // Sends the request, and checks the length of the reply. Stores the length of one record in `length`. *capacity is the
 // size of the caller's buffer.
-static RM_STATUS requestRecords(Request& request, const uint32_t* capacity, uint32_t minReplyLength, uint32_t& length)
+static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capacity, uint32_t minReplyLength,
+                                        uint32_t& length)
 {
     constexpr uint32_t BUFFER_SIZE = 12;  // offset in the payload
     if (const RM_STATUS failed = request.failUnless(capacity).status())
@@ -109,7 +110,8 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
     constexpr uint32_t RECORD = 12;  // offset in the payload
     Request request(TRANSCEIVER, host, port);
     uint32_t length = 0;
-    if (const RM_STATUS failed = requestRecords(request.failUnless(data), size, TRANSCEIVER.replyCapacity, length))
+    if (const RM_STATUS failed =
+            sendAndGetRecordLength(request.failUnless(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
     if (const uint8_t* wire = request.fetchBytes(RECORD, length))
         copyRecord(wire, length, data);
@@ -123,7 +125,7 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     constexpr size_t RECORD_SIZE = sizeof(RM_SFF_DATA);
     Request request(TRUNK_TRANSCEIVERS, host, port);
     uint32_t length = 0;
-    if (const RM_STATUS failed = requestRecords(request.failUnless(data), size, MIN_REPLY_LENGTH, length))
+    if (const RM_STATUS failed = sendAndGetRecordLength(request.failUnless(data), size, MIN_REPLY_LENGTH, length))
         return failed;
     // The last record in the reply can be incomplete. So round up to find the number of records.
     const size_t recordCount = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;

@@ -23,7 +23,7 @@ constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, f
 // list. Afterwards, it is the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too
 // small, and RM_STATUS_ERROR or RM_STATUS_ERROR_BAD_DATA if the reply contains no record.
 template <typename Record>
-static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
+static RM_STATUS findParamRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
     if (exchange.replyLength() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -53,7 +53,7 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_FwParam* received = nullptr;
-    if (const RM_STATUS failed = findRecords(exchange, received, count))
+    if (const RM_STATUS failed = findParamRecords(exchange, received, count))
         return failed;
     SwapFwParams(params, received, int(*count));
     return RM_STATUS_OK;
@@ -110,7 +110,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_N
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_DriverParam* received = nullptr;
-    if (const RM_STATUS failed = findRecords(exchange, received, count))
+    if (const RM_STATUS failed = findParamRecords(exchange, received, count))
         return failed;
     SwapDriverParams(params, received, int(*count));
     *count = uint32_t(std::remove_if(params, params + *count, isAuthenticationParam) - params);

@@ -51,7 +51,7 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     exchange.writeAddress(host, port);
     constexpr uint32_t TIMEOUT_SECONDS = 2;
     const RM_STATUS status =
-        issueWithTraces(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
+        sendWithTraces(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "\nRRM_QueryHBA: IssueMgmtCmd status error: rmStatus=%08x", status);
     // Even if the agent has rejected the request, this is a success: the function only checks whether the agent can be

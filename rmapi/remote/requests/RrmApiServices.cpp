@@ -74,7 +74,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
         payload.u8(getPatternByte(*record, i));
 
     const RM_STATUS status =
-        issueWithTraces(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
+        sendWithTraces(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_Test: IssueMgmtCmd status error: rmStatus=%x", status);
         return status;

@@ -42,7 +42,7 @@ static void clearAfterText(std::span<wchar_t> field)
     std::fill(std::find(field.begin(), field.end() - 1, 0), field.end(), 0);
 }
 
-static void convertHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
+static void convertVirtualMachineHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
 {
     *to = *wire;
     to->number = byteSwap(wire->number);
@@ -52,13 +52,15 @@ static void convertHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
 
 RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
 {
-    return Request(GET_HOST, host, port).failUnless(info, NULL_BUFFER).readRecord(RECORD, info, convertHost);
+    return Request(GET_HOST, host, port)
+        .failUnless(info, NULL_BUFFER)
+        .readRecord(RECORD, info, convertVirtualMachineHost);
 }
 
 static void convertMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
 {
     *to = *wire;
-    convertHost(&to->host, &wire->host);
+    convertVirtualMachineHost(&to->host, &wire->host);
     for (uint32_t* number : {&to->number, &to->memory, &to->state})
         *number = byteSwap(*number);
     clearAfterText(to->name);

@@ -197,7 +197,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 // ---- The targets of a virtual port
 
 // Converts a target in place from network order to host order.
-static void convertTarget(RM_FcpScsiEntry& target)
+static void convertTargetToHostOrder(RM_FcpScsiEntry& target)
 {
     for (uint32_t* number : {&target.ScsiBusNumber, &target.ScsiTargetNumber, &target.ScsiOSLun, &target.padding,
                              &target.FcId, &target.padding2})
@@ -244,7 +244,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
           CALLER_NAME, exchange.replyLength(), copied * sizeof(RM_FcpScsiEntry), count);
     RM_FcpScsiEntry* end = list->entries + list->count;
     memcpy(end, entries, copied * sizeof *end);
-    std::for_each_n(end, copied, convertTarget);
+    std::for_each_n(end, copied, convertTargetToHostOrder);
     list->count += copied;
     moreFollow = count > 0 && receivedCount & MORE_FOLLOW;
     return RM_STATUS_OK;

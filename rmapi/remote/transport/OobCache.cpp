@@ -59,9 +59,9 @@ private:
     static constexpr int MAX_IN_USE = 16;
     static constexpr int MAX_USERS = 16;  // largest number of requests that share a connection; agents accept up to 20
 
-    bool keepsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
-    // reserveIdle() and shareConnection() return null if there is no suitable connection.
-    Entry* reserveIdle(const RM_IP_INFO& peer, uint16_t localPort);
+    bool keepsIdleConnectionsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
+    // reserveIdleConnection() and shareConnection() return null if there is no suitable connection.
+    Entry* reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort);
     Entry* shareConnection(const RM_IP_INFO& peer, uint16_t localPort);
     Entry& addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort);
 
@@ -69,12 +69,12 @@ private:
     // Closes the connection that has been idle for the longest time. Considers only connections for which mayClose()
     // returns true. Returns false if there is no such connection.
     template <typename Function>
-    bool closeLongestIdle(Function mayClose);
-    bool closeLongestIdle()
+    bool closeLongestIdleConnection(Function mayClose);
+    bool closeLongestIdleConnection()
     {
-        return closeLongestIdle([](const Entry&) { return true; });
+        return closeLongestIdleConnection([](const Entry&) { return true; });
     }
-    void closeSurplusIdle(OobClock::time_point now);
+    void closeSurplusIdleConnections(OobClock::time_point now);
 
     std::mutex m_mutex;
     // The container is a deque because a deque never moves its entries in memory. Threads use their entries without
@@ -133,11 +133,11 @@ static const int gForkHandlers = HandleCache::installForkHandlers();
 int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
     auto lock = spinThenLock(m_mutex);
-    if (!keepsOpen()) {
+    if (!keepsIdleConnectionsOpen()) {
         lock.unlock();
         return connect(handle, peer, localPort);
     }
-    Entry* entry = isRetry ? nullptr : reserveIdle(peer, localPort);
+    Entry* entry = isRetry ? nullptr : reserveIdleConnection(peer, localPort);
     if (!entry && !isRetry)
         entry = shareConnection(peer, localPort);
     const bool isNew = !entry;
@@ -165,7 +165,7 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
 
 // Finds an idle connection, and reserves it for one request. Prefers a connection that the same thread has used before.
 // This is faster, because the data of the socket are often still in the cache of the processor.
-HandleCache::Entry* HandleCache::reserveIdle(const RM_IP_INFO& peer, uint16_t localPort)
+HandleCache::Entry* HandleCache::reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const std::thread::id thisThread = std::this_thread::get_id();
     Entry* found = nullptr;
@@ -226,12 +226,13 @@ int HandleCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t loca
     int status;
     do {
         status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
-    } while (status == OOB_TABLE_FULL && closeLongestIdle());
+    } while (status == OOB_TABLE_FULL && closeLongestIdleConnection());
     return status;
 }
 
 // Ends the use of a connection by one request. When the last user has released the connection, the cache keeps it open
-// for later requests. But the cache closes it if a request has failed on it, or if keepsOpen() returns false.
+// for later requests. But the cache closes it if a request has failed on it, or if keepsIdleConnectionsOpen() returns
+// false.
 int HandleCache::release(uint32_t handle, bool hasFailed)
 {
     hasFailed |= !isReusable(handle);
@@ -243,7 +244,7 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
         entry->hasFailed |= hasFailed;
         if (--entry->users > 0)
             return OOB_OK;
-        if (keepsOpen() && !entry->hasFailed) {
+        if (keepsIdleConnectionsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
             ++m_idleCount;
             const bool mayHaveSurplus = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
@@ -251,7 +252,7 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
                 m_nextSurplusCheck = now + 1s;
             lock.unlock();
             if (mayHaveSurplus)
-                closeSurplusIdle(now);
+                closeSurplusIdleConnections(now);
             return OOB_OK;
         }
         entry->handle = 0;
@@ -261,7 +262,7 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
 }
 
 template <typename Function>
-bool HandleCache::closeLongestIdle(Function mayClose)
+bool HandleCache::closeLongestIdleConnection(Function mayClose)
 {
     std::unique_lock lock(m_mutex);
     Entry* longestIdle = nullptr;
@@ -279,7 +280,7 @@ bool HandleCache::closeLongestIdle(Function mayClose)
 
 // Closes idle connections until there are no more than MAX_IDLE. Also closes connections that have been idle for more
 // than a minute, but leaves one connection to each host open for the next request.
-void HandleCache::closeSurplusIdle(OobClock::time_point now)
+void HandleCache::closeSurplusIdleConnections(OobClock::time_point now)
 {
     const auto hasNewerToSameHost = [this](const Entry& entry) {
         return std::ranges::any_of(m_entries, [&](const Entry& newer) {
@@ -289,7 +290,7 @@ void HandleCache::closeSurplusIdle(OobClock::time_point now)
     const auto isSurplus = [&](const Entry& entry) {
         return m_idleCount > MAX_IDLE || (entry.idleSince < now - 1min && hasNewerToSameHost(entry));
     };
-    while (closeLongestIdle(isSurplus))
+    while (closeLongestIdleConnection(isSurplus))
         continue;
 }
 
@@ -317,7 +318,7 @@ int HandleCache::setControl(int value)
     const int oldControl = std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
     lock.unlock();
     if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
-        while (closeLongestIdle())
+        while (closeLongestIdleConnection())
             continue;
     return oldControl;
 }

@@ -41,7 +41,7 @@ void OobConnection::cancel(OobMessage& message)
 
 void OobConnection::close()
 {
-    if (!isOwnedByProcess())
+    if (!isOwnedByThisProcess())
         return;  // in a forked child, the mutex stays locked forever if a thread of the parent held it during the fork
     std::lock_guard lock(m_mutex);
     closeAndFinishMessages();
@@ -119,9 +119,9 @@ void OobConnection::write()
                                        [](OobMessage* message) { return !message->isPartlySent; });
         if (next == m_messages.end())
             return;
-        if (!reserveUnsentBytes(**next))
+        if (!allocateUnsentBytes(**next))
             finish(**next, OOB_NO_MEMORY);
-        else if (!beginFrame(**next))
+        else if (!startWritingFrame(**next))
             return;
     }
 }
@@ -178,7 +178,7 @@ void OobConnection::wipeUnsentBytes()
 // Allocates memory for the part of a frame that the socket may not accept at once. Returns false if there is no memory.
 // The caller must call this function before it sends the first byte of the frame. If the allocation failed later, the
 // peer would receive an incomplete frame.
-bool OobConnection::reserveUnsentBytes(const OobMessage& message)
+bool OobConnection::allocateUnsentBytes(const OobMessage& message)
 try {
     m_unsentBytes.reserve(OOB_HEADER_SIZE + message.length);
     return true;
@@ -189,7 +189,7 @@ try {
 // Sends the bytes of a frame that the socket accepts, and copies the other bytes to m_unsentBytes. The copy is
 // necessary because the owner of the message can cancel the message, and then release its payload. Returns false if the
 // socket accepted nothing.
-bool OobConnection::beginFrame(OobMessage& message)
+bool OobConnection::startWritingFrame(OobMessage& message)
 {
     auto header = packFrameHeader({message.length, message.tag});
     iovec parts[] = {{header.data(), header.size()}, {const_cast<uint8_t*>(message.payload), message.length}};
@@ -218,18 +218,18 @@ void OobConnection::read(OobPoller& poller)
     constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
     const bool wasExpecting = expectsInput();
     for (int reads = 0; m_open; ++reads) {
-        processReceived();
+        processReceivedBytes();
         if (wasExpecting && !expectsInput())
             return;
         // If acceptFrame() has rejected a frame, the buffer can be full. Then recv() cannot be called, and only
-        // isShutDown() can notice that the connection is lost.
+        // isSocketShutDown() can notice that the connection is lost.
         if (m_received.isFull()) {
-            if (isShutDown(m_socket.get()))
+            if (isSocketShutDown(m_socket.get()))
                 closeAndFinishMessages();
             return;
         }
         if (reads == MAX_READS)
-            return poller.reportAgain(m_socket.get(), handle);
+            return poller.reportEventsAgain(m_socket.get(), handle);
         const ssize_t count = m_received.read(m_socket.get());
         if (count < 0 && errno == EAGAIN)
             return;
@@ -239,7 +239,7 @@ void OobConnection::read(OobPoller& poller)
 }
 
 // Processes the bytes in the receive buffer. Stops when a frame is incomplete, or when acceptFrame() rejects a frame.
-void OobConnection::processReceived()
+void OobConnection::processReceivedBytes()
 {
     for (;;) {
         if (m_isPayloadArriving) {

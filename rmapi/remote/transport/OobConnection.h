@@ -88,7 +88,7 @@ public:
     // could still arrive.
     bool isReusable();
     // Returns false in a forked child. The child has a copy of the socket, but only the parent may use the connection.
-    bool isOwnedByProcess() const { return m_process == thisProcess(); }
+    bool isOwnedByThisProcess() const { return m_process == thisProcess(); }
 
     uint32_t handle = 0;  // OobTable::add() sets this member
 
@@ -138,10 +138,10 @@ private:
     void handleWriteError(int error);
     bool writeUnsentBytes();
     void wipeUnsentBytes();
-    bool reserveUnsentBytes(const OobMessage& message);
-    bool beginFrame(OobMessage& message);
+    bool allocateUnsentBytes(const OobMessage& message);
+    bool startWritingFrame(OobMessage& message);
     void read(OobPoller& poller);
-    void processReceived();
+    void processReceivedBytes();
 
     const unsigned m_process = thisProcess();
 

@@ -23,7 +23,7 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
                                    .replyCapacity = *replyLength,
                                    .replyLength = replyLength});
     // A forked child must not use the connections of its parent.
-    const int status = m_connection->isOwnedByProcess() ? m_connection->submit(*m_message) : OOB_CONNECTION_LOST;
+    const int status = m_connection->isOwnedByThisProcess() ? m_connection->submit(*m_message) : OOB_CONNECTION_LOST;
     if (status != OOB_QUEUED)
         m_message.reset();
     return status;

@@ -141,7 +141,8 @@ void* Server::run(void* data)
 void Server::handleEvent(uint64_t key)
 {
     if (key == STOP && m_stopped)
-        m_poller.reportAgain(m_stopEvent.get(), STOP);  // each event wakes only one thread, and the other must stop too
+        m_poller.reportEventsAgain(m_stopEvent.get(),
+                                   STOP);  // each event wakes only one thread, and the other must stop too
     else if (key == TIMER)
         handleAllConnections();
     else if (key == IPV4_LISTENER)
@@ -167,7 +168,7 @@ void Server::acceptConnection(int listener, Key key)
         riz_usleep(PAUSE);  // the process may have no free file descriptors at the moment, so try again later
     else if (makePlaceForConnection())
         addConnection(std::move(socket), address);
-    m_poller.reportAgain(listener, key);
+    m_poller.reportEventsAgain(listener, key);
 }
 
 // Makes sure that the server can accept another connection. If the server already has OOB_MAX_SERVER_CONNECTIONS
@@ -264,7 +265,7 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
         return OOB_BAD_HANDLE;
     // A forked child must not use the connections of its parent.
     const int status =
-        connection->isOwnedByProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
+        connection->isOwnedByThisProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
     if (status != OOB_PENDING)
         return status;
     setTimer(connection->deadline());

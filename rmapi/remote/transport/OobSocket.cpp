@@ -175,7 +175,7 @@ RM_IP_INFO toIpInfo(const sockaddr* address)
     return info;
 }
 
-bool isShutDown(int socket)
+bool isSocketShutDown(int socket)
 {
     constexpr short NO_EVENTS = 0;  // then poll() reports only errors and closed connections
     constexpr int DO_NOT_WAIT = 0;
@@ -198,7 +198,7 @@ bool OobPoller::watch(int socket, uint64_t key)
     return epoll_ctl(m_epoll.get(), EPOLL_CTL_ADD, socket, &events) == 0;
 }
 
-void OobPoller::reportAgain(int socket, uint64_t key)
+void OobPoller::reportEventsAgain(int socket, uint64_t key)
 {
     epoll_event events = makeEvents(key);
     epoll_ctl(m_epoll.get(), EPOLL_CTL_MOD, socket, &events);

@@ -45,7 +45,7 @@ union SocketAddress {
 };
 RM_IP_INFO toIpInfo(const sockaddr* address);  // the TCP port of the result is 0
 
-bool isShutDown(int socket);  // true if the connection can neither send nor receive, for example after a reset
+bool isSocketShutDown(int socket);  // true if the connection can neither send nor receive, for example after a reset
 
 using OobClock = std::chrono::steady_clock;
 
@@ -64,7 +64,7 @@ public:
     bool watch(int socket, uint64_t key);  // returns false if the system call fails
     // Makes wait() report another event if the socket can still be read or written. Call this function if you stop
     // reading before the socket would block.
-    void reportAgain(int socket, uint64_t key);
+    void reportEventsAgain(int socket, uint64_t key);
 
     // Waits for events until the deadline. Calls the function for each event, with the key of its socket.
     template <typename Function>

@@ -16,7 +16,7 @@ static bool isOfFirstNicFunction(const Record& record)
     return record.enclosing<CNA_NICONLY>().isFirst();
 }
 
-static bool isFirstWithPhy(const Record& function)
+static bool isFirstFunctionWithPhy(const Record& function)
 {
     return function.isFirst() && hasPhy(function);
 }
@@ -98,8 +98,8 @@ constexpr CsvSection SECTIONS[] = {
     {"VirtualFunctionList", FillVFListDataCSVHeader, {FillVFListCSVData}},
     {"PHYData",
      FillPHYDataAttribCSVHeader,
-     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstWithPhy), FillPHYDataAttribCSVData,
-      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstWithPhy)}},
+     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstFunctionWithPhy), FillPHYDataAttribCSVData,
+      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstFunctionWithPhy)}},
     {"QEV", FillQEVDataCSVHeader, {FillQEVCSVData.withPath(FillQEVCSVData.path, isNot<isFcoe>)}},
     {"ProfileManagement", FillProfMngmtDataCSVHeader, FillMorvProfileManagementCSVData},
 };

@@ -24,10 +24,10 @@ static void addChipRows(CParentRow& section, const Record& chip)
         {"Bandwidth-percent-current", BANDWIDTH_CURRENT},
         {"Bandwidth-percent-config", BANDWIDTH_CONFIG},
     };
-    addCells(section, {Fields(LABELLED).ofEach(groups)}, chip, Show::names, "group-0");
+    addCells(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
     for (const auto& [title, field] : GROUP_SETTINGS) {
         CCSVWriter::CreateChildRow(section, title);
-        addCells(section, {field.ofEach(groups)}, chip, Show::texts);
+        addCells(section, {field.repeatedForEach(groups)}, chip, Show::texts);
     }
     CCSVWriter::CreateParentRow(section, "FIP");
     addCells(section, {CHIP_FIP}, chip, Show::names);

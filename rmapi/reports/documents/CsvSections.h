@@ -70,8 +70,9 @@ inline constexpr CsvRows FillPortDiagnosticsCSVHeaderAndData = {
 inline constexpr View ONE_GROUP = {sPriorityGroup};
 inline constexpr CsvHeader FillCEECSVHeader = {
     "Host", {CnaCeeHeader, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP, ONE_GROUP}};
-inline constexpr CsvRows FillCEECSVData = {
-    {List::fcPorts, List::cnaCeeInfo}, {CnaCeeHeader, {Fields(sPriorityGroup).ofEach(List::groups)}}, showsDcb};
+inline constexpr CsvRows FillCEECSVData = {{List::fcPorts, List::cnaCeeInfo},
+                                           {CnaCeeHeader, {Fields(sPriorityGroup).repeatedForEach(List::groups)}},
+                                           showsDcb};
 
 inline constexpr CsvHeader FillCEEFeatureHeader = {"Host", {CeeFeatures}};
 inline constexpr CsvRows FillCEEFeature = {{List::fcPorts, List::cnaCeeInfo}, {CeeFeatures}, showsDcb};

@@ -50,10 +50,10 @@ constexpr XmlElement CHIP = {
     {},
     {{"Firmware", {{sZozovi, "AutoSwitchConfig"}}},
      {"Configuration", {{sZozovi, "CurrentPauseType", "FirmwareRev"}, CHIP_DCBX_MODE, CHIP_DCBX_SYNC}},
-     {"Priority-Membership-current", {Fields(MEMBERSHIP_CURRENT).ofEach(groups)}},
-     {"Priority-Membership-config", {Fields(MEMBERSHIP_CONFIG).ofEach(groups)}},
-     {"Bandwidth-Percent-current", {Fields(BANDWIDTH_CURRENT).ofEach(groups)}},
-     {"Bandwidth-Percent-config", {Fields(BANDWIDTH_CONFIG).ofEach(groups)}},
+     {"Priority-Membership-current", {Fields(MEMBERSHIP_CURRENT).repeatedForEach(groups)}},
+     {"Priority-Membership-config", {Fields(MEMBERSHIP_CONFIG).repeatedForEach(groups)}},
+     {"Bandwidth-Percent-current", {Fields(BANDWIDTH_CURRENT).repeatedForEach(groups)}},
+     {"Bandwidth-Percent-config", {Fields(BANDWIDTH_CONFIG).repeatedForEach(groups)}},
      {"FIP", {Fields(CHIP_FIP).when(isNot<isOfCimHost>)}}},
     {zozoviParams}};
 
@@ -93,9 +93,9 @@ constexpr XmlElement ADAPTER_ELEMENT = {
     {adapterName.as("Name"), Fields(ADAPTER, "NumberofPersonalities", "NCSIVersion").when(hasNicFunctions)},
     {{"BootCodeVersion",
       {Fields(ADAPTER, "FCoEUniversalVersion", "PCIExpressBusWidth").when(hasNicFunctions),
-       Fields(ADAPTER, "VNTagState").when(areBoth<hasNicFunctions, isBrondel>)}},
+       Fields(ADAPTER, "VNTagState").when(fulfilsBoth<hasNicFunctions, isBrondel>)}},
      {"AdapterInformation", {{ADAPTER, "Manufacturer", "QEVEnabled"}}},
-     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, areBoth<hasNicFunctions, hasProfiles>},
+     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, fulfilsBoth<hasNicFunctions, hasProfiles>},
      FillQEVDetailsXML,
      GenerateiScsiPortDetailsXML,
      FillFirmwareXML.when(isNicOnly),
@@ -123,7 +123,7 @@ constexpr XmlElement SITE_ELEMENTS = {
 // ---- The document
 
 // Adds an element and its children to the parent, once for each record to which the path of the element leads.
-static void addElements(CNode& parent, const XmlElement& element, const Record& start)
+static void addXmlElements(CNode& parent, const XmlElement& element, const Record& start)
 {
     forEachRecord(start, element.path, element.condition, [&](const Record& record) {
         CNode& node = element.name ? CXMLWriter::CreateNode(element.name, parent) : parent;
@@ -134,7 +134,7 @@ static void addElements(CNode& parent, const XmlElement& element, const Record& 
                 node.addAttribute(name, text);
         });
         for (const XmlElement& child : element.children)
-            addElements(node, child, record);
+            addXmlElements(node, child, record);
     });
 }
 
@@ -147,7 +147,7 @@ RM_STATUS CreateAllNodes(const char* fileName)
     const size_t count = GetHostList(site);
     reportTrace("GetHostList returned %zu no of hosts ", count);
     fillSummaryFields(site, Document::xml);
-    addElements(root, SITE_ELEMENTS, site);
+    addXmlElements(root, SITE_ELEMENTS, site);
     CleanupData(site);
 
     writer.Open();

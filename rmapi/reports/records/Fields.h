@@ -64,7 +64,7 @@ struct Format {
 };
 
 // Returns a format that converts values with the function.
-constexpr Format custom(Text (*function)(Value))
+constexpr Format formattedBy(Text (*function)(Value))
 {
     return {.function = function};
 }
@@ -83,8 +83,8 @@ Text formatSpeeds(Value value);
 Text formatBitNumbers(Value value);
 Text formatCounter(Value value);  // the value has 64 bits
 
-inline constexpr Format TEXT = custom(formatTextValue), WWN = custom(formatWwnValue),
-                        IP_ADDRESS = custom(formatIpAddress), DECIMAL = {"%d"};
+inline constexpr Format TEXT = formattedBy(formatTextValue), WWN = formattedBy(formatWwnValue),
+                        IP_ADDRESS = formattedBy(formatIpAddress), DECIMAL = {"%d"};
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};
@@ -202,7 +202,7 @@ struct Fields {
     }
     // Returns these fields for use with child records: the view then contains the fields once for each child record in
     // the list.
-    constexpr Fields ofEach(List records) const
+    constexpr Fields repeatedForEach(List records) const
     {
         Fields changed = *this;
         changed.list = records;

@@ -65,7 +65,7 @@ bool SetProxyAddress(_HOSTINFO& host)
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
-RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall)
+RM_STATUS checkHostResponsive(const _HOSTINFO& host, const PortCall& portCall)
 {
     constexpr int MAX_TIMEOUTS = 2;
     if (std::ranges::count(host.timedOutCalls, portCall) >= MAX_TIMEOUTS)

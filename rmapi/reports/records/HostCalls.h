@@ -42,19 +42,19 @@ bool SetProxyAddress(_HOSTINFO& host);
 // Must be called before each call to a host. Returns RM_STATUS_OK if the host is expected to reply to the call. Returns
 // the status of a timeout if the host has stopped replying, or if the same call for the same port has already timed out
 // twice.
-RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall);
+RM_STATUS checkHostResponsive(const _HOSTINFO& host, const PortCall& portCall);
 // Must be called after each call to a host, with the status of this call and the time when it started. If the call may
 // have timed out, checks whether the host still replies to a simple request. Returns the status of the call.
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                std::chrono::steady_clock::time_point start);
 
-// Runs call(address, port, arguments...) and returns its status. If checkResponsive() returns a failure, returns this
-// failure without calling the host.
+// Runs call(address, port, arguments...) and returns its status. If checkHostResponsive() returns a failure, returns
+// this failure without calling the host.
 template <typename Call, typename... Arguments>
 RM_STATUS callHost(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
     const PortCall portCall{reinterpret_cast<void (*)()>(call), port};
-    if (const RM_STATUS timeoutStatus = checkResponsive(host, portCall))
+    if (const RM_STATUS timeoutStatus = checkHostResponsive(host, portCall))
         return timeoutStatus;
     const auto start = std::chrono::steady_clock::now();
     const RM_STATUS status = call(host.address, port, arguments...);

@@ -113,7 +113,7 @@ inline bool isDuplicateEntryInWWPNList(const HBA_NAME& name, std::set<HBA_NAME>&
 // ---- Conditions for the fields, rows and elements of documents
 
 template <bool sAdapter::*flag>
-bool adapterIs(const Record& record)
+bool hasAdapterFlag(const Record& record)
 {
     return record.enclosing<sAdapter>().*flag;
 }
@@ -125,7 +125,7 @@ bool isNot(const Record& record)
 }
 
 template <Condition first, Condition second>
-bool areBoth(const Record& record)
+bool fulfilsBoth(const Record& record)
 {
     return first(record) && second(record);
 }
@@ -136,11 +136,12 @@ bool hasRecords(const Record& record)
     return record.count(list) != 0;
 }
 
-inline constexpr Condition isIscsi = adapterIs<&sAdapter::iscsiAdapter>, isFcoe = adapterIs<&sAdapter::fcoeAdapter>,
-                           isNicOnly = adapterIs<&sAdapter::nicOnlyAdapter>,
-                           isQuostin = adapterIs<&sAdapter::quostinAdapter>,
-                           isBrondel = adapterIs<&sAdapter::vnTagFeature>,
-                           hasProfiles = adapterIs<&sAdapter::profileManagement>;
+inline constexpr Condition isIscsi = hasAdapterFlag<&sAdapter::iscsiAdapter>,
+                           isFcoe = hasAdapterFlag<&sAdapter::fcoeAdapter>,
+                           isNicOnly = hasAdapterFlag<&sAdapter::nicOnlyAdapter>,
+                           isQuostin = hasAdapterFlag<&sAdapter::quostinAdapter>,
+                           isBrondel = hasAdapterFlag<&sAdapter::vnTagFeature>,
+                           hasProfiles = hasAdapterFlag<&sAdapter::profileManagement>;
 
 inline bool isJX(const Record& record)
 {

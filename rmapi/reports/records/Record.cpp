@@ -11,7 +11,7 @@ const std::string& Record::get(const Field& field) const
     return m_parent ? m_parent->get(field) : emptyText;  // a record also has the fields of its parents
 }
 
-void Record::setIfPresent(const Field& field, Text text)
+void Record::setFieldIfTextExists(const Field& field, Text text)
 {
     if (!text)
         return;
@@ -24,7 +24,7 @@ void Record::setIfPresent(const Field& field, Text text)
 void Record::set(const Fields& fields, std::string_view text)
 {
     for (const Field& field : fields.fields)
-        setIfPresent(field, std::string(text));
+        setFieldIfTextExists(field, std::string(text));
 }
 
 void Record::fill(const Fields& fields, const AttributeReader& block)
@@ -33,9 +33,9 @@ void Record::fill(const Fields& fields, const AttributeReader& block)
         Attribute entry;
         const auto findEntry = [&](uint16_t tag) { return tag && block.find(tag, entry); };
         if (findEntry(field.source.tag) || findEntry(field.source.fallbackTag))
-            setIfPresent(field, field.format(Value(entry.value, entry.length)));
+            setFieldIfTextExists(field, field.format(Value(entry.value, entry.length)));
         else if (field.missingText)
-            setIfPresent(field, field.missingText);
+            setFieldIfTextExists(field, field.missingText);
     }
 }
 
@@ -44,7 +44,7 @@ void Record::fill(const Fields& fields, Value record)
     for (const Field& field : fields.fields) {
         const Source& source = field.source;
         if (source.size && source.offset + source.size <= record.bytes().size())
-            setIfPresent(field, field.format(Value(&record.bytes()[source.offset], source.size)));
+            setFieldIfTextExists(field, field.format(Value(&record.bytes()[source.offset], source.size)));
     }
 }
 

@@ -88,7 +88,7 @@ public:
     std::string label;  // the title of fields that have no title in their table
 
 private:
-    void setIfPresent(const Field& field, Text text);
+    void setFieldIfTextExists(const Field& field, Text text);
     std::span<const std::unique_ptr<Record>> getRecords(List list) const;
 
     std::vector<std::pair<const Field*, std::string>> m_texts;

@@ -18,11 +18,11 @@ inline constexpr Field sZozovi[] = {
     {"ConfigPauseType", MEMBER(ZozoviParams, ConfigPauseType), PAUSE_TYPE},
     {"CurrentFCoEPriority", MEMBER(ZozoviParams, CurrentFCoEPriority), DECIMAL},
     {"ConfigFCoEPriority", MEMBER(ZozoviParams, ConfigFCoEPriority), DECIMAL},
-    {"CurrentPPPPriority", MEMBER(ZozoviParams, CurrentPPPPriority), custom(formatPfcPriority)},
-    {"ConfigPPPPriority", MEMBER(ZozoviParams, ConfigPPPPriority), custom(formatPfcPriority)},
+    {"CurrentPPPPriority", MEMBER(ZozoviParams, CurrentPPPPriority), formattedBy(formatPfcPriority)},
+    {"ConfigPPPPriority", MEMBER(ZozoviParams, ConfigPPPPriority), formattedBy(formatPfcPriority)},
     {"CurrentUifPortType", MEMBER(ZozoviParams, CurrentUifPortType), UIF_PORT_TYPE},
     {"ConfigUifPortType", MEMBER(ZozoviParams, ConfigUifPortType), UIF_PORT_TYPE},
-    {"FirmwareRev", MEMBER(ZozoviParams, FwVersion), custom(formatChipRevision)},
+    {"FirmwareRev", MEMBER(ZozoviParams, FwVersion), formattedBy(formatChipRevision)},
 };
 
 inline constexpr Field CHIP_DCBX_MODE[] = {
@@ -43,8 +43,8 @@ inline constexpr Field CHIP_FIP[] = {
     {"FIPMap", MEMBER(RM_CHIP_FIP_PARAMS, off.FcMap), masked({"0x%06X"}, 0xFFFFFF)},
     {"PrimaryFabricName", MEMBER(RM_CHIP_FIP_PARAMS, on.FabricName), WWN},
     {"PrimarySwitchName", MEMBER(RM_CHIP_FIP_PARAMS, on.SwitchName), WWN},
-    {"SuppAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.supportedAddressing), custom(formatAddressMode)},
-    {"PrefAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.preferredAddressing), custom(formatAddressMode)},
+    {"SuppAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.supportedAddressing), formattedBy(formatAddressMode)},
+    {"PrefAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.preferredAddressing), formattedBy(formatAddressMode)},
     {"VlanID", MEMBER(RM_CHIP_FIP_PARAMS, on.VlanId), {"0x%X"}},
 };
 

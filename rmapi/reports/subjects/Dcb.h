@@ -20,7 +20,7 @@ inline constexpr Field CNA_CEEINFO[] = {
     {"LLDPRxState", MEMBER(RM_CEE_PARAMS, lldp.RxState), ENABLED},
     {"PriorityGroupState", MEMBER(RM_CEE_PARAMS, pgOperational.feature.bEnabled), ENABLED},
     {"PFCProritiesState", MEMBER(RM_CEE_PARAMS, pfcOperational.feature.bEnabled), ENABLED, "PFCPrioritiesState"},
-    {"ActivePFCPriorities", MEMBER(RM_CEE_PARAMS, pfcOperational.PriorityBitMap), custom(formatBitNumbers)},
+    {"ActivePFCPriorities", MEMBER(RM_CEE_PARAMS, pfcOperational.PriorityBitMap), formattedBy(formatBitNumbers)},
     {"PFCEnabled", MEMBER(RM_CEE_PARAMS, pfcOperational.feature.bEnabled), YES_LOWER},
     {"PFCSync", MEMBER(RM_CEE_PARAMS, pfcOperational.feature.bSync), YES_LOWER},
     {"PFCError", MEMBER(RM_CEE_PARAMS, pfcOperational.feature.bError), YES_LOWER},
@@ -33,7 +33,8 @@ inline constexpr Field CNA_CEEINFO[] = {
 };
 
 inline constexpr Field STORAGE_PRIORITY[] = {
-    {"ActiveFCOEPriority", MEMBER(RM_CEE_PARAMS, tlvOperational.entries[0].PriorityBitMap), custom(formatBitNumbers)},
+    {"ActiveFCOEPriority", MEMBER(RM_CEE_PARAMS, tlvOperational.entries[0].PriorityBitMap),
+     formattedBy(formatBitNumbers)},
 };
 
 inline constexpr Field sPriorityGroup[] = {{"PGID"}, {"Priorities"}, {"Bandwidth"}};
@@ -85,10 +86,10 @@ Text formatFcMap(Value value);
 inline constexpr Field FORWARDER[] = {
     {"PrimaryFabricName", MEMBER(RM_FCF_CONNECT_ENTRY, fabric_name), WWN},
     {"PrimarySwitchName", MEMBER(RM_FCF_CONNECT_ENTRY, switch_name), WWN},
-    {"DCBVLANID", WHOLE(RM_FCF_CONNECT_ENTRY), custom(formatForwarderVlan), "VLANID"},
+    {"DCBVLANID", WHOLE(RM_FCF_CONNECT_ENTRY), formattedBy(formatForwarderVlan), "VLANID"},
 };
 inline constexpr Field FIP_PARAMS[] = {
-    {"FCMap", MEMBER(RM_FCOE_FIP_PARAMS, FCMap), custom(formatFcMap)},
+    {"FCMap", MEMBER(RM_FCOE_FIP_PARAMS, FCMap), formattedBy(formatFcMap)},
     {"CINVLANID", MEMBER(RM_FCOE_FIP_PARAMS, VLanId), DECIMAL, "CINVlanId"},
 };
 inline constexpr View FIPCSVHeader = {adapterName, portWwn.as("WWPN"), FORWARDER, FIP_PARAMS};

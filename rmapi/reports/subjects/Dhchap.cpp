@@ -38,7 +38,7 @@ RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supporte
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
-    const auto features = block.values().find32(DriverFeatureList);
+    const auto features = block.values().findNumber32(DriverFeatureList);
     if (!features)
         return DHCHAP_STATUS_NOT_OFFERED;
     supported = *features & DHCHAP_FEATURE;

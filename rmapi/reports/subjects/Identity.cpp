@@ -66,7 +66,7 @@ std::optional<std::string> findAdapterTypeName(uint32_t adapterType)
 
 static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
 {
-    const auto family = values.find32(FamilyCode);  // missing if the adapter has stopped because it is too hot
+    const auto family = values.findNumber32(FamilyCode);  // missing if the adapter has stopped because it is too hot
     const std::string model = adapter.get({ADAPTER, "Model"});
     const std::string name =
         (family ? findAdapterTypeName(*family) : std::nullopt).value_or(model.empty() ? "Unknown" : model);
@@ -76,7 +76,7 @@ static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
 static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
 {
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
-    const auto state = values.find32(BootBiosState);
+    const auto state = values.findNumber32(BootBiosState);
     const auto version = values.findText(BootBiosVersion);
     if (version && (state == BOOT_ENABLED || adapter.isJX()))
         adapter.set(bootVersion, *version);

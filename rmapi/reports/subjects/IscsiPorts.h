@@ -15,7 +15,7 @@ inline constexpr Field ISCSI_PORT[] = {
     {"DefaultETO", CnaPortAttr786, DECIMAL},
     {"MaximumMTU", CnaPortAttr784, DECIMAL},
     {"MAXCDBLength", CnaPortAttr801, DECIMAL},
-    {"MAXPortSpeed", PortSupportedSpeed, custom(formatSpeeds)},
+    {"MAXPortSpeed", PortSupportedSpeed, formattedBy(formatSpeeds)},
     {"LinkSpeed"},
     {"LinkStatus", PortState, PORT_STATE},
 };
@@ -66,7 +66,7 @@ inline constexpr View RouteTableCSVHeader = {adapterName, macAddress, RouteEntry
 Text formatArpMac(Value value);
 
 inline constexpr Field ArpEntry[] = {
-    {"MACAddress", MEMBER(_RM_ARP_TABLE_ENTRY, MACAddress), custom(formatArpMac)},
+    {"MACAddress", MEMBER(_RM_ARP_TABLE_ENTRY, MACAddress), formattedBy(formatArpMac)},
     {"IPAddress", MEMBER(_RM_ARP_TABLE_ENTRY, IPAddress), IP_ADDRESS},
 };
 inline constexpr View ArpTableCSVHeader = {adapterName, macAddress, {ArpEntry, "IPAddress"}, {ArpEntry, "MACAddress"}};

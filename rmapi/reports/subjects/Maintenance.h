@@ -8,7 +8,7 @@ namespace report {
 
 // ---- Driver parameters
 
-inline constexpr Fields parameterValues = Fields(LABELLED).ofEach(List::driverParameters);
+inline constexpr Fields parameterValues = Fields(LABELLED).repeatedForEach(List::driverParameters);
 inline constexpr View DriverParametersHeader = {adapterName, portWwn, installedDriverType.as("DriverType"),
                                                 parameterValues};
 
@@ -23,10 +23,10 @@ inline constexpr Format FLASH_ADDRESS = {"0x%08X"};
 
 inline constexpr Field FlashContentsEntry[] = {
     {"Id"},
-    {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), custom(formatPrintableText)},
-    {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), custom(formatPrintableText)},
-    {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), custom(formatPrintableText)},
-    {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), custom(formatProgramId)},
+    {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), formattedBy(formatPrintableText)},
+    {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), formattedBy(formatPrintableText)},
+    {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), formattedBy(formatPrintableText)},
+    {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), formattedBy(formatProgramId)},
     {"StartAddress", MEMBER(RM_FLASHLOADLIST_ENTRY, words[2]), FLASH_ADDRESS},
     {"Length", MEMBER(RM_FLASHLOADLIST_ENTRY, words[3]), DECIMAL},
     {"Next", MEMBER(RM_FLASHLOADLIST_ENTRY, words[0]), FLASH_ADDRESS},

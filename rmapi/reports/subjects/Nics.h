@@ -59,8 +59,8 @@ inline constexpr Format NEGOTIATION = {"Unknown", {{1, "Enabled"}, {0, "Disabled
 inline constexpr Field PHY[] = {
     {"LinkSpeedAutoNegotiationState", CnaPortStat840, NEGOTIATION},
     {"LinkPartnerAutoNegotiationState", CnaPortStat841, NEGOTIATION},
-    {"LineRateAdvertised", CnaPortStat825, custom(formatLineRates)},
-    {"TimeLink", CnaPortStat832, custom(formatSeconds)},
+    {"LineRateAdvertised", CnaPortStat825, formattedBy(formatLineRates)},
+    {"TimeLink", CnaPortStat832, formattedBy(formatSeconds)},
     {"LengthEstimate", CnaPortStat826, {"%d m"}},
     {"PhysicalTemperature", CnaPortStat827, {"%d C"}},
     {"PairASnr", CnaPortStat828, {"%d dB"}},
@@ -71,8 +71,8 @@ inline constexpr Field PHY[] = {
     {"PairBMSE", CnaPortStat834, DECIMAL},
     {"PairCMSE", CnaPortStat835, DECIMAL},
     {"PairDMSE", CnaPortStat836, DECIMAL},
-    {"FrameErrors", CnaPortStat837, custom(formatSigned64)},
-    {"CRCErrors", CnaPortStat838, custom(formatSigned64)},
+    {"FrameErrors", CnaPortStat837, formattedBy(formatSigned64)},
+    {"CRCErrors", CnaPortStat838, formattedBy(formatSigned64)},
     {"CableNVP", CnaPortStat839, {"%d %%"}},
     {"LinkDownReason", CnaPortStat855, {"%d %%"}},
 };
@@ -81,7 +81,7 @@ inline constexpr Format SHORT_COUNTER = {"%d", {{-1, NA}, {-2, NOT_AVAILABLE}}};
 
 inline constexpr Field PHY_STATISTICS[] = {
     {"MDIPLLEvents", CnaStat1060, SHORT_COUNTER}, {"MDILinkUptime", CnaStat1061, SHORT_COUNTER},
-    {"EMIEvents", CnaStat1062, SHORT_COUNTER},    {"PHYFrames", CnaStat1063, custom(formatCounter)},
+    {"EMIEvents", CnaStat1062, SHORT_COUNTER},    {"PHYFrames", CnaStat1063, formattedBy(formatCounter)},
     {"MDICRC8Err", CnaStat1064, SHORT_COUNTER},
 };
 inline constexpr View PHYDataAttribHeader = {adapterName, macAddress, PHY, PHY_STATISTICS};

@@ -12,7 +12,7 @@ namespace report {
 // they do not always match the titles.
 inline constexpr Field VPD_TITLES[] = {{"ProductName"}, {"PN"}, {"SN"}, {"V0"}, {"V1"}, {"V2"}, {"V4"}};
 inline constexpr View VPDHeader = {adapterName, portWwn, VPD_TITLES};
-inline constexpr Fields vpdValues = Fields(LABELLED).ofEach(List::vpdEntries);
+inline constexpr Fields vpdValues = Fields(LABELLED).repeatedForEach(List::vpdEntries);
 
 void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host);
 
@@ -33,11 +33,11 @@ inline constexpr Field TRANCIEVERDATA[] = {
     {"SerialNumber", MEMBER(RM_SFF_SUMMARY, VendorSN)},
     {"PartNumber", MEMBER(RM_SFF_SUMMARY, VendorPN)},
     {"Revision", MEMBER(RM_SFF_SUMMARY, VendorRev)},
-    {"Temperature", MEMBER(RM_SFF_SUMMARY, Temperature), custom(formatCelsius)},
-    {"SupplyVoltage", MEMBER(RM_SFF_SUMMARY, Vcc), custom(formatVolts)},
-    {"TxBiasCurrent", MEMBER(RM_SFF_SUMMARY, TxBiasCurrent), custom(formatMilliamperes), "TXBiasCurrent"},
-    {"TxOutputPower", MEMBER(RM_SFF_SUMMARY, TxPower), custom(formatMilliwatts), "TXOutputPower"},
-    {"RxInputPower", MEMBER(RM_SFF_SUMMARY, RxPower), custom(formatMilliwatts), "RXInputPower"},
+    {"Temperature", MEMBER(RM_SFF_SUMMARY, Temperature), formattedBy(formatCelsius)},
+    {"SupplyVoltage", MEMBER(RM_SFF_SUMMARY, Vcc), formattedBy(formatVolts)},
+    {"TxBiasCurrent", MEMBER(RM_SFF_SUMMARY, TxBiasCurrent), formattedBy(formatMilliamperes), "TXBiasCurrent"},
+    {"TxOutputPower", MEMBER(RM_SFF_SUMMARY, TxPower), formattedBy(formatMilliwatts), "TXOutputPower"},
+    {"RxInputPower", MEMBER(RM_SFF_SUMMARY, RxPower), formattedBy(formatMilliwatts), "RXInputPower"},
 };
 inline constexpr View TrancvrHeader = {adapterName, portWwn, TRANCIEVERDATA};
 

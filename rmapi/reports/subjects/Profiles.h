@@ -23,9 +23,9 @@ inline constexpr Field QEV_LIST[] = {
     {"FunctionType",
      MEMBER(RM_CHANNEL_ENTRY, functionType),
      {"NIC", {{CHANNEL_FCOE, "FCoE"}, {CHANNEL_ISCSI, "iSCSI"}}}},
-    {"MACAddress", WHOLE(RM_CHANNEL_ENTRY), custom(formatChannelAddress)},
+    {"MACAddress", WHOLE(RM_CHANNEL_ENTRY), formattedBy(formatChannelAddress)},
     {"Linkstate", MEMBER(RM_CHANNEL_ENTRY, logicalLinkStatus), {"Disabled", {{1, "Enabled"}}}, "LinkState"},
-    {"LPVID", WHOLE(RM_CHANNEL_ENTRY), custom(formatLpvid)},
+    {"LPVID", WHOLE(RM_CHANNEL_ENTRY), formattedBy(formatLpvid)},
     {"MinimumBandwidth", MEMBER(RM_CHANNEL_ENTRY, minBandwidth), DECIMAL, "MinBandwidth"},
     {"MaximumBandwidth", MEMBER(RM_CHANNEL_ENTRY, maxBandwidth), DECIMAL, "MaxBandwidth"},
 };
@@ -75,7 +75,7 @@ inline constexpr View ProfileAttributes = {
     {PROFILE, "ProfileID"},
     {PROF_MNGMT, "MCtype"},
     {PROFILE, "SRIOVState"},
-    Fields(LABELLED).ofEach(List::profilePorts),
+    Fields(LABELLED).repeatedForEach(List::profilePorts),
 };
 inline constexpr View ProfMngmtListCSVHeader = {
     profileLimits, {PROFILE, "ProfileID"}, {PROF_MNGMT, "MCtype"}, {PROFILE, "SRIOVState"}, PROFILE_PORTS,

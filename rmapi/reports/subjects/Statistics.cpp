@@ -13,7 +13,7 @@ Text formatKilobytes(Value value)
 }
 
 // Returns the number of all commands. The driver divides them into classes, and counts each class in its own bucket.
-static uint64_t addBuckets(std::span<const uint64_t> buckets)
+static uint64_t sumBuckets(std::span<const uint64_t> buckets)
 {
     return std::accumulate(buckets.begin(), buckets.end(), uint64_t(0));
 }
@@ -21,13 +21,13 @@ static uint64_t addBuckets(std::span<const uint64_t> buckets)
 Text formatSumOfBuckets(Value value)
 {
     using Buckets = std::array<uint64_t, std::extent_v<decltype(RM_ComstarPortStats::readIOs)>>;
-    return std::to_string(int64_t(addBuckets(value.as<Buckets>())));
+    return std::to_string(int64_t(sumBuckets(value.as<Buckets>())));
 }
 
 Text formatTotalIoCount(Value value)
 {
     const auto statistics = value.as<RM_ComstarPortStats>();
-    return std::to_string(int64_t(addBuckets(statistics.readIOs) + addBuckets(statistics.writeIOs) +
+    return std::to_string(int64_t(sumBuckets(statistics.readIOs) + sumBuckets(statistics.writeIOs) +
                                   statistics.totals[COMSTAR_OTHER_IOS]));
 }
 

@@ -7,7 +7,7 @@
 
 namespace report {
 
-inline constexpr Format COUNTER = custom(formatCounter);
+inline constexpr Format COUNTER = formattedBy(formatCounter);
 
 inline constexpr Field PORT_STATISTICS[] = {
     {"TxFrames", TxFrames, COUNTER},
@@ -45,11 +45,11 @@ Text formatSumOfBuckets(Value value);
 Text formatTotalIoCount(Value value);
 
 inline constexpr Field COMSTAR_STATISTICS[] = {
-    {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), custom(formatKilobytes)},
-    {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), custom(formatKilobytes)},
-    {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), custom(formatSumOfBuckets)},
-    {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), custom(formatSumOfBuckets)},
-    {"TotalIOCount", WHOLE(RM_ComstarPortStats), custom(formatTotalIoCount)},
+    {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), formattedBy(formatKilobytes)},
+    {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), formattedBy(formatKilobytes)},
+    {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), formattedBy(formatSumOfBuckets)},
+    {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), formattedBy(formatSumOfBuckets)},
+    {"TotalIOCount", WHOLE(RM_ComstarPortStats), formattedBy(formatTotalIoCount)},
     {"DroppedIOCount", MEMBER(RM_ComstarPortStats, counters[DroppedIOCount]), DECIMAL},
     {"OutstandingIOCount", MEMBER(RM_ComstarPortStats, counters[OutstandingIOCount]), DECIMAL},
     {"QueuOverFlowCount", MEMBER(RM_ComstarPortStats, counters[QueuOverFlowCount]), DECIMAL},
@@ -62,7 +62,7 @@ inline constexpr Field COMSTAR_STATISTICS[] = {
     {"ScsiResidualUnder", MEMBER(RM_ComstarPortStats, counters[ScsiResidualUnder]), DECIMAL},
 };
 inline constexpr Fields comstarCounters =
-    Fields(COMSTAR_STATISTICS).ofEach(List::comstarStatistics).when(isNot<isOfCimHost>);
+    Fields(COMSTAR_STATISTICS).repeatedForEach(List::comstarStatistics).when(isNot<isOfCimHost>);
 
 inline constexpr View PortStatHeader = {adapterName, portWwn, PORT_STATISTICS, comstarCounters};
 

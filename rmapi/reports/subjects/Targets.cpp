@@ -17,7 +17,7 @@ Text formatWwnIfKnown(Value value)
 
 constexpr double KILO = 1024, MAX_IN_ONE_UNIT = 1023;
 
-static double convertToMegabytes(uint64_t lastBlock, uint32_t blockLength)
+static double calculateMegabytes(uint64_t lastBlock, uint32_t blockLength)
 {
     return (double(lastBlock) + 1) * blockLength / (KILO * KILO);
 }
@@ -29,7 +29,7 @@ std::string capacityText(const LunCapacity& capacity)
     const bool isLarge = capacity.lastBlock == UINT32_MAX;
     if (isLarge && capacity.lastBlock64 == 0)
         return NA;
-    double size = convertToMegabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
+    double size = calculateMegabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
                                      byteSwap(capacity.blockLength));
     const char* unitLetter = "MGT";  // for MB, GB and TB
     for (; size >= MAX_IN_ONE_UNIT && unitLetter[1]; ++unitLetter)
@@ -39,7 +39,7 @@ std::string capacityText(const LunCapacity& capacity)
 
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength)
 {
-    double size = std::trunc(convertToMegabytes(lastBlock, blockLength) + 0.5);
+    double size = std::trunc(calculateMegabytes(lastBlock, blockLength) + 0.5);
     if (size <= MAX_IN_ONE_UNIT)
         return printed("%d MB", int(size));
     const char* unitLetter = "MGTP";  // for MB, GB, TB and PB
@@ -114,7 +114,7 @@ static std::vector<uint64_t> listLuns(const TargetConnection& connection)
     return luns;
 }
 
-static void fillFromAttributes(Record& lun, const AttributeReply& block)
+static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
 {
     lun.fill(sLunInfo, block);
     if (const auto inquiry = block.find(LunInquiryData))
@@ -127,7 +127,7 @@ static void fillFromAttributes(Record& lun, const AttributeReply& block)
         setLunSize(lun, capacityText(lastBlock->as<uint64_t>(), blockLength), blockLength);
 }
 
-static void fillFromScsiCommands(Record& lun, const TargetConnection& connection, uint64_t number)
+static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connection, uint64_t number)
 {
     constexpr size_t INQUIRY_SIZE = 255, CAPACITY_SIZE = 32;
     std::vector<uint8_t> inquiry(INQUIRY_SIZE), capacity(CAPACITY_SIZE);
@@ -145,9 +145,9 @@ static void fillLun(Record& lun, const TargetConnection& connection, uint64_t nu
     lun.set({sLunInfo, "VendorName", "Revision"}, NA);
     lun.set({sLunInfo, "LunCapacity", "BlockSize"}, NA);
     if (const AttributeReply block{connection.host, RM_GetLunAttributes, connection.port, connection.target, number})
-        fillFromAttributes(lun, block);
+        fillLunFromAttributes(lun, block);
     else
-        fillFromScsiCommands(lun, connection, number);
+        fillLunFromScsiCommands(lun, connection, number);
 }
 
 // ---- Targets

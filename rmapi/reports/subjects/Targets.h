@@ -10,8 +10,8 @@ namespace report {
 Text formatWwnIfKnown(Value value);
 
 inline constexpr Field sTargetInfo[] = {
-    {"TargetPortWWN", MEMBER(RM_FcpScsiEntry, PortWWN), custom(formatWwnIfKnown), "PortWWN"},
-    {"NodeWWN", MEMBER(RM_FcpScsiEntry, NodeWWN), custom(formatWwnIfKnown)},
+    {"TargetPortWWN", MEMBER(RM_FcpScsiEntry, PortWWN), formattedBy(formatWwnIfKnown), "PortWWN"},
+    {"NodeWWN", MEMBER(RM_FcpScsiEntry, NodeWWN), formattedBy(formatWwnIfKnown)},
     {"FCId", MEMBER(RM_FcpScsiEntry, FcId), {"%0X", {{-2, NOT_AVAILABLE}}}},
     {"SCSIBusNumber", MEMBER(RM_FcpScsiEntry, ScsiBusNumber), DECIMAL_IF_KNOWN},
     {"SCSITargetNumber", MEMBER(RM_FcpScsiEntry, ScsiTargetNumber), DECIMAL_IF_KNOWN},

@@ -33,9 +33,9 @@ inline constexpr Format VM_STATE = {NA,
                                      {11, "unknown"}}};
 
 inline constexpr Field sVMEntry[] = {
-    {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), custom(formatWideText)},
+    {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), formattedBy(formatWideText)},
     {"VMMemory", MEMBER(RM_VM_INFO, memory), DECIMAL},
-    {"VMName", MEMBER(RM_VM_INFO, name), custom(formatWideText)},
+    {"VMName", MEMBER(RM_VM_INFO, name), formattedBy(formatWideText)},
     {"VMState", MEMBER(RM_VM_INFO, state), VM_STATE},
 };
 inline constexpr View VMHeader = {adapterName, portWwn, sVMEntry};

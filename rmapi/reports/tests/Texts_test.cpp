@@ -109,12 +109,12 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         {formatGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
     };
     for (const auto& [format, number, expected] : rows)
-        EXPECT_EQ(formatNumber(custom(format), number), expected) << std::hex << number;
+        EXPECT_EQ(formatNumber(formattedBy(format), number), expected) << std::hex << number;
 
     // Counters have 64 bits. The values -1 and -2 have a special meaning.
-    EXPECT_EQ(formatNumber(custom(formatCounter), uint64_t(-1), sizeof(uint64_t)), "n/a");
-    EXPECT_EQ(formatNumber(custom(formatCounter), uint64_t(-2), sizeof(uint64_t)), "Not Available");
-    EXPECT_EQ(formatNumber(custom(formatCounter), 0xFFFFFFFF, sizeof(uint64_t)), "4294967295");
+    EXPECT_EQ(formatNumber(formattedBy(formatCounter), uint64_t(-1), sizeof(uint64_t)), "n/a");
+    EXPECT_EQ(formatNumber(formattedBy(formatCounter), uint64_t(-2), sizeof(uint64_t)), "Not Available");
+    EXPECT_EQ(formatNumber(formattedBy(formatCounter), 0xFFFFFFFF, sizeof(uint64_t)), "4294967295");
 }
 
 TEST(ReportTexts, FormatsSizesOfLuns)

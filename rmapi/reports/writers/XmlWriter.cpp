@@ -62,7 +62,7 @@ std::string getXMLFormatName(std::string_view text)
     return clean;
 }
 
-static bool canStartName(char character)
+static bool canStartXmlName(char character)
 {
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') || character == '_';
 }
@@ -73,9 +73,9 @@ static std::string makeXmlName(std::string_view text)
 {
     std::string name = getXMLFormatName(text);
     for (char& character : name)
-        if (!canStartName(character) && (character < '0' || character > '9') && character != '-' && character != '.')
+        if (!canStartXmlName(character) && (character < '0' || character > '9') && character != '-' && character != '.')
             character = '_';
-    return canStartName(name[0]) ? name : '_' + name;
+    return canStartXmlName(name[0]) ? name : '_' + name;
 }
 
 // ---- The tree

@@ -180,19 +180,19 @@ TEST_F(OasTest, SwitchesAllLunsOff)
     constexpr uint8_t NO_PRIORITY = 0;
     const struct {
         const char* driverCall;
-        std::function<RM_STATUS(int option)> switchAllOff;
+        std::function<RM_STATUS(int option)> switchOffAllOasLuns;
     } functions[] = {
         {.driverCall = "KDL_SetOASLun",
-         .switchAllOff = [&](int option) { return setState(OAS_ALL_LUNS, OFF, option); }},
+         .switchOffAllOasLuns = [&](int option) { return setState(OAS_ALL_LUNS, OFF, option); }},
         {.driverCall = "KDL_SetOASLunV2",
-         .switchAllOff = [&](int option) { return setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, option); }},
+         .switchOffAllOasLuns = [&](int option) { return setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, option); }},
     };
     const auto createList = [](LunState lun0, LunState lun1, LunState lun2) {
         return Entries{{.lun = 0, .state = lun0, .priority = NO_PRIORITY},
                        {.lun = 1, .state = lun1, .priority = NO_PRIORITY},
                        {.lun = 2, .state = lun2, .priority = NO_PRIORITY}};
     };
-    for (const auto& [driverCall, switchAllOff] : functions) {
+    for (const auto& [driverCall, switchOffAllOasLuns] : functions) {
         SCOPED_TRACE(driverCall);
         for (const uint32_t selector : {KDL_OAS_CURRENT, KDL_OAS_CONFIGURED}) {
             setInDriver(selector, 0, ON, NO_PRIORITY);
@@ -202,20 +202,20 @@ TEST_F(OasTest, SwitchesAllLunsOff)
 
         // Only the configured list is changed. LUN 1 is already off, so there are two driver calls.
         sim::resetCallCounts();
-        EXPECT_EQ(switchAllOff(OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
+        EXPECT_EQ(switchOffAllOasLuns(OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
         EXPECT_EQ(sim::callCount(m_port->board, driverCall), 2u);
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, ON));
         EXPECT_EQ(readList(OAS_CONFIGURED), createList(OFF, OFF, OFF));
 
         // Both lists are changed. The change of LUN 0 in the current list fails. LUN 2 must still be switched off.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
-        EXPECT_EQ(switchAllOff(OAS_BOTH), RM_STATUS_ERROR);
+        EXPECT_EQ(switchOffAllOasLuns(OAS_BOTH), RM_STATUS_ERROR);
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, OFF));
 
         // Only LUN 0 is still on. Its change fails once, and the function returns the reason. Then it succeeds.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
-        EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_ERROR_FEATURE_DISABLED);
-        EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_OK);
+        EXPECT_EQ(switchOffAllOasLuns(OAS_DRIVER_ONLY), RM_STATUS_ERROR_FEATURE_DISABLED);
+        EXPECT_EQ(switchOffAllOasLuns(OAS_DRIVER_ONLY), RM_STATUS_OK);
         EXPECT_EQ(readList(OAS_CURRENT), createList(OFF, OFF, OFF));
     }
 }

@@ -92,6 +92,6 @@ TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
     constexpr int SCENARIO_CELSIUS = 48;
     constexpr uint64_t SCENARIO_WARNING_CELSIUS = 90;
     EXPECT_EQ(changed->temperature, SCENARIO_CELSIUS);
-    EXPECT_EQ(changed.settingNumber("temperature.warning"), SCENARIO_WARNING_CELSIUS);
+    EXPECT_EQ(changed.getNumericSetting("temperature.warning"), SCENARIO_WARNING_CELSIUS);
     EXPECT_TRUE(changed.listBlobs("").empty());
 }

@@ -17,7 +17,7 @@ const Setting debugLevel(ROOT, "DIZADebugLevel");
 const Action refresh("EventLog", "RefreshEventLog", {}, [](Node&, const Arguments&) -> CallResult { return DONE; });
 
 const Action clear("EventLog", "ClearEventLog", {}, [](Node& log, const Arguments&) -> CallResult {
-    log.removeAll("EventLogEntry");
+    log.removeChildrenOfType("EventLogEntry");
     return DONE;
 });
 

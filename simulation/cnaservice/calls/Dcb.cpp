@@ -16,7 +16,7 @@ Node& getPort(const Node& node)
 
 // Stores a new value of the property NAME. Then the port negotiates with its link partner again.
 template <const char* NAME>
-CallResult setAndNegotiate(Node& owner, const std::string& text)
+CallResult setPropertyAndNegotiate(Node& owner, const std::string& text)
 {
     owner.set(NAME, text);
     negotiateDcb(getPort(owner));
@@ -33,7 +33,7 @@ const Setting lldp[] = {{LLDP, "TxState", ON_OFF},
                         {LLDP, "SystemCapabilitiesTLV", ON_OFF}};
 
 constexpr char STATE[] = "DCBXState";
-const Setting state("DCBXPortVars", STATE, ON_OFF, setAndNegotiate<STATE>);
+const Setting state("DCBXPortVars", STATE, ON_OFF, setPropertyAndNegotiate<STATE>);
 const Setting mode("DCBXPortVars", "DCBXMode", "CEE|CIN");
 
 // ---- Settings that all DCB features have
@@ -42,9 +42,9 @@ constexpr char ENABLED[] = "Enabled", ADVERTISE[] = "Advertise", WILLING[] = "Wi
 
 struct FeatureSettings {
     FeatureSettings(const char* type)
-        : enabled(type, ENABLED, "yes|no", setAndNegotiate<ENABLED>),
-          advertise(type, ADVERTISE, "yes|no", setAndNegotiate<ADVERTISE>),
-          willing(type, WILLING, "yes|no", setAndNegotiate<WILLING>)
+        : enabled(type, ENABLED, "yes|no", setPropertyAndNegotiate<ENABLED>),
+          advertise(type, ADVERTISE, "yes|no", setPropertyAndNegotiate<ADVERTISE>),
+          willing(type, WILLING, "yes|no", setPropertyAndNegotiate<WILLING>)
     {
     }
 

@@ -83,7 +83,7 @@ const Action deleteGateway6(IPV6, "DeleteDefaultIpv6Gateway", {}, [](Node& ipv6,
 
 // Deletes an entry of a table. The type of the entries is the name of the table with "Entry", for example
 // "ARPTableEntry".
-CallResult deleteEntry(Node& table, const Arguments& arguments)
+CallResult deleteTableEntry(Node& table, const Arguments& arguments)
 {
     table.remove(getChildOrRefuse(table, (table.name() + "Entry").c_str(), arguments[0]));
     return DONE;
@@ -95,13 +95,13 @@ const Action addArp("ARPTable", "AddARPTableEntry", {"Address", "MACAddress"},
                     [](Node& table, const Arguments& arguments) -> CallResult {
                         return addArpEntry(table.ancestor(TCP_IP), *arguments[0], *arguments[1]);
                     });
-const Action deleteArp("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteEntry);
+const Action deleteArp("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteTableEntry);
 
 const Action addRouteAction("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
                             [](Node& table, const Arguments& arguments) -> CallResult {
                                 return addRoute(table.ancestor(TCP_IP), *arguments[0], *arguments[1], *arguments[2]);
                             });
-const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteEntry);
+const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteTableEntry);
 
 // ---- Name servers
 

@@ -19,7 +19,7 @@ const Setting vnTags(PORT, "VNTagState", "Enabled|Disabled");
 CallResult setBeacon(Node& port, const Arguments& arguments)
 {
     const Argument& newState = arguments[2];
-    const Node* activePort = port.parent()->findWith(PORT, "BeaconState", "Enabled");
+    const Node* activePort = port.parent()->findChildWithProperty(PORT, "BeaconState", "Enabled");
     if (newState == "Enabled" && activePort && activePort != &port)
         return BEACON_ACTIVE;
     port.set("BeaconState", *newState);
@@ -86,7 +86,7 @@ constexpr char KIND[] = "Kind=MacLoopBack|PhyLoopBack|OnePortLoopBack";
 // Returns the port with the number `source`. The simulation supports only tests whose destination is the same port.
 Node& findPort(const Node& diagnostics, const Argument& source, const Argument& destination)
 {
-    Node* port = diagnostics.parent()->findWith(PORT, "PortNumber", *source);
+    Node* port = diagnostics.parent()->findChildWithProperty(PORT, "PortNumber", *source);
     if (!port || source != destination)
         throw CallResult(INVALID_VALUE, "no such port");
     return *port;

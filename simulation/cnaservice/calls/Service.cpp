@@ -88,7 +88,7 @@ void Service::recordRequests(bool isEnabled)
 
 // Records the request. If there is a fault for this request, the function waits for the delay of the fault, and returns
 // the fault.
-std::optional<Fault> Service::recordAndDelay(const Request& request)
+std::optional<Fault> Service::recordRequestAndDelay(const Request& request)
 {
     std::unique_lock lock(m_mutex);
     if (m_recordsRequests)
@@ -121,7 +121,7 @@ std::optional<Fault> Service::recordAndDelay(const Request& request)
 template <typename Work>
 uint32_t Service::handleCall(const Request& request, Work work)
 {
-    const std::optional<Fault> fault = recordAndDelay(request);
+    const std::optional<Fault> fault = recordRequestAndDelay(request);
     CallResult callResult;
     if (fault && fault->status) {
         callResult = {fault->code, fault->text};

@@ -70,7 +70,7 @@ private:
 
     template <typename Work>
     uint32_t handleCall(const Request& request, Work work);
-    std::optional<Fault> recordAndDelay(const Request& request);
+    std::optional<Fault> recordRequestAndDelay(const Request& request);
     std::string getNameOfTag(int32_t tag);
     Node& getNode(int32_t tag);
     const std::string& getMemberName(int32_t owner, int32_t tag, MalLookup kind);

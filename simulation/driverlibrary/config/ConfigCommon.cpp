@@ -42,7 +42,7 @@ uint8_t readControllerAttributes(Port& port, ConfigCommand& command)
 {
     constexpr size_t SIZE = 540, FLASH_PART = 70;
     Bytes content(SIZE);
-    content[FLASH_PART] = static_cast<uint8_t>(port.settingNumber("flash-part", 3));
+    content[FLASH_PART] = static_cast<uint8_t>(port.getNumericSetting("flash-part", 3));
     return fillResponse(command, content);
 }
 const ConfigHandler onControllerAttributes(CONFIG_COMMON, 0x20, readControllerAttributes);
@@ -82,7 +82,7 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
         content[0] = activationOf(port).change;
         content[1] = activationOf(port).csf;
     }
-    if (command.version == 1 && port.settingNumber("reset-query", 1) == 1)
+    if (command.version == 1 && port.getNumericSetting("reset-query", 1) == 1)
         content[3] = VERSION_1;
     return fillResponse(command, content);
 }

@@ -78,7 +78,7 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     if (feature == OEM_INDICATOR) {
         // For this feature, the command changes nothing. It reports whether the adapter was made for another company.
         std::vector<uint8_t> content(12);
-        content[8] = port.settingNumber("oem") != 0;
+        content[8] = port.getNumericSetting("oem") != 0;
         return fillResponse(command, content);
     }
     if (feature == NVME_BOOT_DEVICE) {

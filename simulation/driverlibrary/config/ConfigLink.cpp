@@ -113,11 +113,11 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
         return refuseUnsupported(command);
     if (ByteReader in = makeRequestReader(command, 4); !matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
-    if (const LinkState link = linkWithoutTests(port); link == LinkState::Unplugged || link == LinkState::Down)
+    if (const LinkState link = getLinkStateWithoutTests(port); link == LinkState::Unplugged || link == LinkState::Down)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);
 
     auto& test = linkTestsOf(port).dport;
-    if (test.running && test.resultRequests < port.settingNumber("dport-questions", 2)) {
+    if (test.running && test.resultRequests < port.getNumericSetting("dport-questions", 2)) {
         ++test.resultRequests;
         return CONFIG_BUSY;
     }
@@ -132,7 +132,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
         uint32_t first, second;
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
-    const auto count = static_cast<uint8_t>(port.settingNumber("dport-phases", std::size(PHASES)));
+    const auto count = static_cast<uint8_t>(port.getNumericSetting("dport-phases", std::size(PHASES)));
     std::vector<uint8_t> content(16 + count * size_t{12});
     if (test.finished) {
         ByteWriter out(content.data(), content.size());

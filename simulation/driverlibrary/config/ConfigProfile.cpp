@@ -36,7 +36,7 @@ uint16_t functionNumberOf(const Port& port)
     return static_cast<uint16_t>(port->pciDevice << 3 | port->pciFunction);
 }
 
-uint8_t* pciFunctionOf(Profile& profile)
+uint8_t* pciFunctionDescriptorOf(Profile& profile)
 {
     return profile.descriptors[PCI_FUNCTION_INDEX];
 }
@@ -50,12 +50,12 @@ Profile& profileOf(const Port& port)
         profile.descriptors[i][KIND] = KINDS[i];
         profile.descriptors[i][LENGTH] = DESCRIPTOR_SIZE;
     }
-    uint8_t* function = pciFunctionOf(profile);
+    uint8_t* function = pciFunctionDescriptorOf(profile);
     storeLe(function + FUNCTION_NUMBER, functionNumberOf(port));
     // Each optional field contains its own offset as an invented value.
     for (size_t offset : OPTIONAL)
         function[offset] = static_cast<uint8_t>(offset);
-    function[ROM] = static_cast<uint8_t>(port.settingNumber("rom", ROM_ON | ROM_CHANGEABLE));
+    function[ROM] = static_cast<uint8_t>(port.getNumericSetting("rom", ROM_ON | ROM_CHANGEABLE));
     profile.filled = 1;
     return profile;
 }
@@ -74,7 +74,7 @@ const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readProfile);
 // expansion ROM cannot be changed on this adapter.
 bool changePciFunction(const Port& port, const uint8_t* descriptor)
 {
-    uint8_t* function = pciFunctionOf(profileOf(port));
+    uint8_t* function = pciFunctionDescriptorOf(profileOf(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
     const uint16_t functionNumber = loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) & FUNCTION_NUMBER_MASK;
     const bool isOfThisPort = descriptor[KIND] == PCI_FUNCTION && functionNumber == functionNumberOf(port);

@@ -56,11 +56,11 @@ PortSettings& portSettingsOf(const Port& port)
     if (settings.filled)
         return settings;
     const bool fibreChannel = abilitiesOf(port).fibreChannel;
-    settings.bootEnabled = port.settingNumber("boot", 1) != 0;
-    settings.fec = port.settingNumber("fec", fibreChannel) != 0;
+    settings.bootEnabled = port.getNumericSetting("boot", 1) != 0;
+    settings.fec = port.getNumericSetting("fec", fibreChannel) != 0;
     settings.topology =
-        static_cast<uint8_t>(port.settingNumber("topology", fibreChannel ? TOPOLOGY_POINT_TO_POINT : 0));
-    settings.forcedSpeed = static_cast<uint16_t>(port.settingNumber("forced-speed", fibreChannel ? SPEED_AUTO : 0));
+        static_cast<uint8_t>(port.getNumericSetting("topology", fibreChannel ? TOPOLOGY_POINT_TO_POINT : 0));
+    settings.forcedSpeed = static_cast<uint16_t>(port.getNumericSetting("forced-speed", fibreChannel ? SPEED_AUTO : 0));
     settings.filled = 1;
     return settings;
 }
@@ -75,7 +75,7 @@ Trunks trunksOf(const Port& port)
     // The links of the first two ports in each trunk mode. In mode 1, each of these ports has a trunk of two links. In
     // mode 2, the first port has a trunk of four links. Other ports have no trunks.
     constexpr uint8_t MASKS[3][2] = {{0, 0}, {0x3, 0xC}, {0xF, 0}};
-    const uint8_t linkCount = static_cast<uint8_t>(port.settingNumber("links", 4));
+    const uint8_t linkCount = static_cast<uint8_t>(port.getNumericSetting("links", 4));
     const uint8_t existingLinks = static_cast<uint8_t>((1 << linkCount) - 1);
     uint8_t mask = port->portNumber < 2 ? MASKS[state.activeTrunkMode][port->portNumber] : 0;
     mask &= existingLinks;

@@ -53,7 +53,7 @@ ObjectRequest parseRequest(const ConfigCommand& command, Buffers buffers)
 // scenario can set this limit with "object-round".
 size_t maxTransferSize(const Port& port)
 {
-    return port.settingNumber("object-round", LENGTH_MASK);
+    return port.getNumericSetting("object-round", LENGTH_MASK);
 }
 
 // Runs a handler if the adapter supports objects. If not, rejects the command as unsupported.
@@ -146,8 +146,8 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
         if (verdict != ImageVerdict::Good)
             return refuse(command, CONFIG_FAILED,
                           verdict == ImageVerdict::Damaged ? ADDITIONAL_BAD_SIGNATURE : ADDITIONAL_OTHER_DEVICE);
-        finishObject(port, request.name);
-        content[CHANGE] = static_cast<uint8_t>(port.settingNumber("object-activation"));
+        commitWrittenObject(port, request.name);
+        content[CHANGE] = static_cast<uint8_t>(port.getNumericSetting("object-activation"));
         if (request.name == FIRMWARE_OBJECT) {
             content[CHANGE] = activationOf(port).change;
             content[CSF] = activationOf(port).csf;

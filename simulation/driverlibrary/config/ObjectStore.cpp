@@ -113,14 +113,14 @@ const FactoryObject* findFactoryObject(const Port& port, const std::string& name
 
 // ---- Where the contents of an object are stored
 
-std::string makeAbsolute(const std::string& name)
+std::string makeAbsoluteName(const std::string& name)
 {
     return !name.empty() && name[0] == '/' ? name : "/" + name;
 }
 
 // Returns the port whose blobs store the object. Each port stores its own configuration and VPD. The first port of the
 // adapter stores all other objects.
-const Port& homeOf(const Port& port, const std::string& name)
+const Port& getPortThatStoresObject(const Port& port, const std::string& name)
 {
     const bool ownedByPort = name.rfind("/vpd/", 0) == 0 || (name.size() > 4 && name.substr(name.size() - 4) == ".cfg");
     return ownedByPort ? port : firstPortOfAdapter(port);
@@ -132,7 +132,7 @@ bool makeFactoryContent(const Port& port, const std::string& name, Bytes& conten
 {
     const FactoryObject* factoryObject = findFactoryObject(port, name);
     size_t size;
-    if (!factoryObject || homeOf(port, name).readBlobSize(REMOVED + name, size))
+    if (!factoryObject || getPortThatStoresObject(port, name).readBlobSize(REMOVED + name, size))
         return false;
     content = factoryObject->make(port, factoryObject->name);
     return true;
@@ -149,8 +149,8 @@ std::string readFirmwareVersion(const Port& home)
 
 bool findObjectSize(const Port& port, const std::string& objectName, size_t& size)
 {
-    const std::string name = makeAbsolute(objectName);
-    if (homeOf(port, name).readBlobSize(CONTENT + name, size))
+    const std::string name = makeAbsoluteName(objectName);
+    if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, size))
         return true;
     Bytes content;
     if (!makeFactoryContent(port, name, content))
@@ -161,10 +161,10 @@ bool findObjectSize(const Port& port, const std::string& objectName, size_t& siz
 
 size_t readObjectAt(const Port& port, const std::string& objectName, size_t offset, void* to, size_t size)
 {
-    const std::string name = makeAbsolute(objectName);
+    const std::string name = makeAbsoluteName(objectName);
     size_t storedSize;
-    if (homeOf(port, name).readBlobSize(CONTENT + name, storedSize))
-        return homeOf(port, name).readBlobAt(CONTENT + name, offset, to, size);
+    if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, storedSize))
+        return getPortThatStoresObject(port, name).readBlobAt(CONTENT + name, offset, to, size);
     Bytes content;
     if (!makeFactoryContent(port, name, content) || offset >= content.size())
         return 0;
@@ -175,11 +175,11 @@ size_t readObjectAt(const Port& port, const std::string& objectName, size_t offs
 
 bool removeObject(const Port& port, const std::string& objectName)
 {
-    const std::string name = makeAbsolute(objectName);
+    const std::string name = makeAbsoluteName(objectName);
     size_t size;
     if (!findObjectSize(port, name, size))
         return false;
-    const Port& home = homeOf(port, name);
+    const Port& home = getPortThatStoresObject(port, name);
     std::lock_guard lock(home);
     home.removeBlob(CONTENT + name);
     // Without this mark, the object would exist again, with the content from the factory.
@@ -194,8 +194,8 @@ bool removeObject(const Port& port, const std::string& objectName)
 
 bool writeObjectPiece(const Port& port, const std::string& objectName, size_t offset, const void* from, size_t size)
 {
-    const std::string name = makeAbsolute(objectName);
-    const Port& home = homeOf(port, name);
+    const std::string name = makeAbsoluteName(objectName);
+    const Port& home = getPortThatStoresObject(port, name);
     std::lock_guard lock(home);
     // The piece at offset 0 is the first piece of the object's new content. The pieces must be written in order,
     // without gaps.
@@ -209,10 +209,10 @@ bool writeObjectPiece(const Port& port, const std::string& objectName, size_t of
     return true;
 }
 
-void finishObject(const Port& port, const std::string& objectName)
+void commitWrittenObject(const Port& port, const std::string& objectName)
 {
-    const std::string name = makeAbsolute(objectName);
-    const Port& home = homeOf(port, name);
+    const std::string name = makeAbsoluteName(objectName);
+    const Port& home = getPortThatStoresObject(port, name);
     std::lock_guard lock(home);
     home.renameBlob(UNFINISHED + name, CONTENT + name);
     home.removeBlob(REMOVED + name);
@@ -246,7 +246,7 @@ ImageVerdict checkFirmwareImage(const Port& port)
 
 std::vector<ObjectEntry> listObjects(const Port& port, const std::string& objectName)
 {
-    std::string directory = makeAbsolute(objectName);
+    std::string directory = makeAbsoluteName(objectName);
     if (directory.back() != '/')
         directory += '/';
 
@@ -259,7 +259,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
     for (const Port* home : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
         for (const std::string& blob : home->listBlobs(CONTENT)) {
             const std::string name = blob.substr(strlen(CONTENT));
-            if (&homeOf(port, name) == home)
+            if (&getPortThatStoresObject(port, name) == home)
                 names.push_back(name);
         }
     }
@@ -297,7 +297,7 @@ void writeFirmwareDump(const Port& port)
     std::lock_guard lock(home);
     const uint32_t earlierDumps = home.record<uint32_t>("firmware dumps")++;
     Bytes dump = makeProgram(port, DUMP_OBJECT);
-    dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
+    dump.resize(port.getNumericSetting("dump-size", 5000), static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
     size_t currentSize = 0;
     findObjectSize(port, DUMP_OBJECT, currentSize);
     const bool mustWait = currentSize != 0;
@@ -315,8 +315,8 @@ std::string flashFirmwareVersionOf(const Port& port)
 
 Activation activationOf(const Port& port)
 {
-    return {static_cast<uint8_t>(port.settingNumber("activation", 3)),
-            static_cast<uint8_t>(port.settingNumber("activation-csf"))};
+    return {static_cast<uint8_t>(port.getNumericSetting("activation", 3)),
+            static_cast<uint8_t>(port.getNumericSetting("activation-csf"))};
 }
 
 }  // namespace sim

@@ -26,10 +26,10 @@ bool removeObject(const Port& port, const std::string& name);
 size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
 
 // Writes a piece of an object's new content. The first piece has the offset 0, and each other piece must begin where
-// the previous one ended. Otherwise this function returns false. The object keeps its old content until finishObject()
-// is called.
+// the previous one ended. Otherwise this function returns false. The object keeps its old content until
+// commitWrittenObject() is called.
 bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
-void finishObject(const Port& port, const std::string& name);
+void commitWrittenObject(const Port& port, const std::string& name);
 
 struct ObjectEntry {
     std::string name;  // without its directory
@@ -45,7 +45,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& direct
 // 0xD6, and so on.
 void writeFirmwareDump(const Port& port);
 
-// Checks new firmware that was written to FIRMWARE_OBJECT. Call this function before finishObject().
+// Checks new firmware that was written to FIRMWARE_OBJECT. Call this function before commitWrittenObject().
 enum class ImageVerdict { Good, OtherDevice, Damaged };
 ImageVerdict checkFirmwareImage(const Port& port);
 // Returns the version of the firmware in FIRMWARE_OBJECT. The adapter may still run an older version.

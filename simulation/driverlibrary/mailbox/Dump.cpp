@@ -50,7 +50,7 @@ uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content,
     return MAILBOX_OK;
 }
 
-uint16_t statusOf(RegionResult result)
+uint16_t mailboxStatusOf(RegionResult result)
 {
     switch (result) {
         case RegionResult::Ok:
@@ -66,16 +66,16 @@ uint16_t statusOf(RegionResult result)
 
 // Reports the temperature and its limits, for example the setting "temperature.critical". The setting "sensor = 0"
 // simulates an adapter without a sensor.
-uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
+uint16_t reportTemperature(const Port& port, Mailbox& mailbox)
 {
-    if (!port.settingNumber("sensor", 1) || mailbox.u16(NUMBER) != SENSOR_ENTRY)
+    if (!port.getNumericSetting("sensor", 1) || mailbox.u16(NUMBER) != SENSOR_ENTRY)
         return MAILBOX_NOT_SUPPORTED;
     size_t offset = DATA;
     mailbox.put32(offset, static_cast<uint32_t>(port->temperature));
     for (const char* limit : {"critical", "warning", "fan-on", "fan-off"}) {
         const std::string key = std::string("temperature.") + limit;
         offset += sizeof(uint32_t);
-        mailbox.put32(offset, static_cast<uint32_t>(port.settingNumber(key.c_str())));
+        mailbox.put32(offset, static_cast<uint32_t>(port.getNumericSetting(key.c_str())));
     }
     return MAILBOX_OK;
 }
@@ -83,7 +83,7 @@ uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
 // Returns the length that the adapter reports for its reply. With the setting "claimed-length", this length is wrong.
 uint32_t getReportedLength(const Port& port, uint32_t length)
 {
-    return static_cast<uint32_t>(port.settingNumber("claimed-length", length));
+    return static_cast<uint32_t>(port.getNumericSetting("claimed-length", length));
 }
 
 uint16_t handleDump(Port& port, Mailbox& mailbox)
@@ -102,7 +102,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
         case DUMP_REGION: {
             const RegionResult result = readRegion(port, mailbox.u16(NUMBER), content);
             if (result != RegionResult::Ok)
-                return statusOf(result);
+                return mailboxStatusOf(result);
             replyWithContent(mailbox, content, mailbox.u16(OFFSET));
             mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
             return MAILBOX_OK;
@@ -112,7 +112,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
                 return MAILBOX_NOT_SUPPORTED;
             return replyWithContent(mailbox, content);
         case DUMP_SENSOR:
-            return dumpSensor(port, mailbox);
+            return reportTemperature(port, mailbox);
         default:
             return MAILBOX_NOT_SUPPORTED;
     }
@@ -148,7 +148,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
             break;
     }
     if (result != RegionResult::Missing)
-        return statusOf(result);
+        return mailboxStatusOf(result);
     mailbox.put32(UPDATE_RESULT, RESULT_REGION_MISSING);
     return MAILBOX_FAILED;
 }

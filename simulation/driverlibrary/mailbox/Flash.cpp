@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-WakeUpRecord wakeUpOf(const Port& port)
+WakeUpRecord wakeUpRecordOf(const Port& port)
 {
     std::vector<uint8_t> region;
     readRegion(port, REGION_WAKE_UP, region);
@@ -44,7 +44,7 @@ ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& recor
 // cannot start with them.
 bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
 {
-    const WakeUpRecord record = wakeUpOf(port);
+    const WakeUpRecord record = wakeUpRecordOf(port);
     const uint32_t kernel = flash.area(Area::Kernel).id;
     loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findBootCode(port, flash, record)};
     for (const ProgramId& id : {record.firmware, record.sli[0], record.sli[1], record.sli[2], record.sli[3]}) {
@@ -60,7 +60,7 @@ bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
 
 // Returns the version that the port reports after its next start. If the program does not change, this is the current
 // version. It is not calculated from the id of the program, because the scenario can define any text.
-std::string nextVersion(ProgramId next, ProgramId running, const char* currentVersion)
+std::string getVersionAfterNextStart(ProgramId next, ProgramId running, const char* currentVersion)
 {
     if (next.first == running.first)
         return currentVersion;
@@ -83,7 +83,7 @@ FlashChange::FlashChange(const Port& port) : flash(flashOf(port)), m_port(port)
 {
     // Before the first change, the flash contains the programs of the factory. This is the last chance to record them.
     if (!flash.changed) {
-        flash.factoryWakeUp = factoryWakeUpOf(port);
+        flash.factoryWakeUp = factoryWakeUpRecordOf(port);
         flash.running = factoryLoadedPrograms(port);
         flash.expansionRom = flash.factoryWakeUp.expansionRom;
         flash.changed = true;
@@ -97,10 +97,11 @@ FlashChange::~FlashChange()
     constexpr ProgramType FIRMWARE = ProgramType::Firmware;
     NextStart& start = nextStartOf(m_port);
     start.comesUp = loadPrograms(m_port, flash, flash.next);
-    copyText(start.firmwareVersion, nextVersion(findProgramId(flash.next, FIRMWARE),
-                                                findProgramId(flash.running, FIRMWARE), m_port->firmwareVersion));
+    copyText(start.firmwareVersion,
+             getVersionAfterNextStart(findProgramId(flash.next, FIRMWARE), findProgramId(flash.running, FIRMWARE),
+                                      m_port->firmwareVersion));
     copyText(start.optionRomVersion,
-             nextVersion(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
+             getVersionAfterNextStart(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
 }
 
 LoadedPrograms loadedProgramsOf(const Port& port)

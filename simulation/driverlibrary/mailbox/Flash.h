@@ -32,7 +32,7 @@ struct Flash {
 Flash& flashOf(const Port& port);
 
 // Returns the name of the blob that stores the content of an area.
-inline std::string blobOf(Area area)
+inline std::string flashBlobNameOf(Area area)
 {
     return "flash/area/" + std::to_string(static_cast<int>(area));
 }

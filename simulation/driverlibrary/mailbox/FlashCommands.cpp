@@ -132,7 +132,7 @@ void eraseArea(const Port& port, Area area)
     const FlashChange change(port);
     // The adapter cannot start with an erased area.
     change.flash.area(area) = {.isDamaged = true};
-    port.removeBlob(blobOf(area));
+    port.removeBlob(flashBlobNameOf(area));
     if (area == Area::Programs) {
         const Programs& programs = programsOf(port);
         while (programs.count)
@@ -143,7 +143,7 @@ void eraseArea(const Port& port, Area area)
 uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isDamaged)
 {
     const FlashChange change(port);
-    port.writeBlob(blobOf(area), bytes.data(), bytes.size());
+    port.writeBlob(flashBlobNameOf(area), bytes.data(), bytes.size());
     if (area == Area::Programs) {
         const uint16_t status = storeAllPrograms(port, bytes, isDamaged);
         change.flash.area(area).isDamaged = status != MAILBOX_OK;
@@ -298,12 +298,12 @@ uint16_t loadFlash(Port& port, Mailbox& mailbox)
 
 // Runs a handler if the adapter is below SLI-4. SLI-4 adapters do not support the command.
 template <MailboxFunction Command>
-uint16_t runBelowSli4(Port& port, Mailbox& mailbox)
+uint16_t runIfBelowSli4(Port& port, Mailbox& mailbox)
 {
     return port->sliMode < 4 ? Command(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
-const MailboxHandler onProgram(LOAD_PROGRAM, runBelowSli4<loadProgram>);
-const MailboxHandler onArea(LOAD_AREA, runBelowSli4<loadArea>);
+const MailboxHandler onProgram(LOAD_PROGRAM, runIfBelowSli4<loadProgram>);
+const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<loadArea>);
 const MailboxHandler onFlash(LOAD_FLASH, loadFlash);
 
 }  // namespace

@@ -17,12 +17,12 @@ enum Request : uint8_t { ZEROIZE = 5, READ_KEY = 12, SET_KEY = 13 };
 
 bool needsSignature(const Port& port)
 {
-    return port.settingNumber("signed-firmware");
+    return port.getNumericSetting("signed-firmware");
 }
 
 bool supportsKeyCommands(const Port& port)
 {
-    return needsSignature(port) && port.settingNumber("key-commands", 1);
+    return needsSignature(port) && port.getNumericSetting("key-commands", 1);
 }
 
 // Returns a character of a name in the mailbox. The name begins at `offset`. The first character of each word is in its

@@ -35,7 +35,7 @@ constexpr FlashLayout LAYOUTS[] = {{0x120000, 0x70000}, {0x140004, 0x1E0000}};
 
 const FlashLayout& layoutOf(const Port& port)
 {
-    return LAYOUTS[port.settingNumber("flash-layout") % std::size(LAYOUTS)];
+    return LAYOUTS[port.getNumericSetting("flash-layout") % std::size(LAYOUTS)];
 }
 
 using Words = std::map<uint32_t, uint32_t>;  // the key is the address; missing words are 0
@@ -110,8 +110,8 @@ void putLoadList(Words& words, const LoadList& list, const std::vector<Program>&
 Words buildMemory(const Port& port)
 {
     Words words;
-    words[SELF_TEST_RESULT] = static_cast<uint32_t>(port.settingNumber("self-test"));
-    words[SRAM_SIZE] = static_cast<uint32_t>(port.settingNumber("sram-size", DEFAULT_SRAM_SIZE));
+    words[SELF_TEST_RESULT] = static_cast<uint32_t>(port.getNumericSetting("self-test"));
+    words[SRAM_SIZE] = static_cast<uint32_t>(port.getNumericSetting("sram-size", DEFAULT_SRAM_SIZE));
 
     const Programs& programs = programsOf(port);
     const std::vector<Program> all(programs.list, programs.list + programs.count);

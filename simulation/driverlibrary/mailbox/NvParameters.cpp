@@ -16,13 +16,13 @@ constexpr uint8_t WRITE_NV = 0x03;
 constexpr uint8_t WRITE_VOLATILE = 0x32;
 constexpr size_t PARAMETERS = 20;  // byte offset in the mailbox
 
-uint16_t readNv(Port& port, Mailbox& mailbox)
+uint16_t readNvParameters(Port& port, Mailbox& mailbox)
 {
-    storeNvParameters(port, nextNames(port), mailbox.bytes + PARAMETERS);
+    storeNvParameters(port, getNamesForNextLoad(port), mailbox.bytes + PARAMETERS);
     return MAILBOX_OK;
 }
 
-uint16_t writeNv(Port& port, Mailbox& mailbox)
+uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 {
     writeFlashNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
     return MAILBOX_OK;
@@ -37,7 +37,8 @@ uint16_t writeVolatile(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{READ_NV, readNv}, {WRITE_NV, writeNv}, {WRITE_VOLATILE, writeVolatile}};
+const MailboxHandler handlers[] = {
+    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, writeVolatile}};
 
 }  // namespace
 }  // namespace sim

@@ -91,7 +91,7 @@ uint16_t configLink(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t partSlim(Port& port, Mailbox& mailbox)
+uint16_t partitionSlim(Port& port, Mailbox& mailbox)
 {
     // This command reads what the command CONFIG_LINK has written.
     std::copy_n(ringsOf(port).link, sizeof RingRecord::link, mailbox.bytes + PAYLOAD);
@@ -130,7 +130,7 @@ struct LocalAddress {
     uint32_t words[2];
 };
 
-uint16_t accessLocalAddress(Port& port, Mailbox& mailbox)
+uint16_t readOrWriteLocalAddress(Port& port, Mailbox& mailbox)
 {
     constexpr size_t GUARD = 4, FIRST_WORD = 8, SECOND_WORD = 12;  // byte offsets in the mailbox
     if (mailbox.u32(GUARD) != ADDRESS_GUARD)
@@ -149,7 +149,7 @@ uint16_t accessLocalAddress(Port& port, Mailbox& mailbox)
 constexpr uint8_t BEACON = 0x2A;
 constexpr uint32_t SET_BEACON = 1;  // a flag; without this flag, the command only reads the state of the beacon
 
-uint16_t accessBeacon(Port& port, Mailbox& mailbox)
+uint16_t readOrWriteBeacon(Port& port, Mailbox& mailbox)
 {
     constexpr size_t FLAGS = 4, STATE = 8;  // byte offsets in the mailbox
     if ((mailbox.u32(FLAGS) & SET_BEACON) && !setBeacon(port, mailbox.u8(STATE) != 0))
@@ -159,10 +159,10 @@ uint16_t accessBeacon(Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handlers[] = {
-    {READ_CONFIG, readConfig}, {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, configLink},
-    {PART_SLIM, partSlim},     {CONFIG_RING, configRing},          {RESET_RING, resetRing},
-    {READ_XRI, readXri},       {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, accessLocalAddress},
-    {BEACON, accessBeacon},
+    {READ_CONFIG, readConfig},   {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, configLink},
+    {PART_SLIM, partitionSlim},  {CONFIG_RING, configRing},          {RESET_RING, resetRing},
+    {READ_XRI, readXri},         {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, readOrWriteLocalAddress},
+    {BEACON, readOrWriteBeacon},
 };
 
 }  // namespace

@@ -125,7 +125,7 @@ bool removeProgram(const Port& port, ProgramId id)
     Programs& programs = programsOf(port);
     const size_t removed = std::ranges::remove(programs.list, programs.list + programs.count, id, &Program::id).size();
     programs.count -= static_cast<uint32_t>(removed);
-    port.removeBlob(blobOf(id));
+    port.removeBlob(flashBlobNameOf(id));
     return removed != 0;
 }
 
@@ -140,7 +140,7 @@ bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged)
     if (programs.count == MAX_PROGRAMS)
         return false;
     appendProgram(programs, id, bytes.size(), isDamaged || !hasValidChecksum(bytes));
-    port.writeBlob(blobOf(id), bytes.data(), bytes.size());
+    port.writeBlob(flashBlobNameOf(id), bytes.data(), bytes.size());
     return true;
 }
 
@@ -150,10 +150,10 @@ bool hasSpaceFor(const Port& port, size_t size)
     const Programs& programs = programsOf(port);
     for (uint32_t i = 0; i < programs.count; ++i)
         size += programs.list[i].size;
-    return programs.count < MAX_PROGRAMS && size <= port.settingNumber("flash-capacity", DEFAULT_CAPACITY);
+    return programs.count < MAX_PROGRAMS && size <= port.getNumericSetting("flash-capacity", DEFAULT_CAPACITY);
 }
 
-WakeUpRecord factoryWakeUpOf(const Port& port)
+WakeUpRecord factoryWakeUpRecordOf(const Port& port)
 {
     // After the first change of the flash, the current programs can differ from those of the factory.
     if (const Flash& flash = flashOf(port); flash.changed)

@@ -26,7 +26,7 @@ struct Programs {
 Programs& programsOf(const Port& port);
 
 // Returns the name of the blob that stores the bytes of a program.
-inline std::string blobOf(ProgramId id)
+inline std::string flashBlobNameOf(ProgramId id)
 {
     return "flash/program/" + std::to_string(id.first) + "." + std::to_string(id.second);
 }
@@ -49,7 +49,7 @@ struct WakeUpRecord {
     ProgramId expansionRom;
 };
 static_assert(sizeof(WakeUpRecord) == 60);
-WakeUpRecord factoryWakeUpOf(const Port& port);
+WakeUpRecord factoryWakeUpRecordOf(const Port& port);
 
 // The programs that an adapter has loaded at its start.
 struct LoadedPrograms {

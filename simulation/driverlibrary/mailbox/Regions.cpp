@@ -76,7 +76,7 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
     if (region == REGION_VPD)
         return createVpdRegion(port);
     if (region == REGION_WAKE_UP && isBelowSli4) {
-        const WakeUpRecord wakeUp = factoryWakeUpOf(port);
+        const WakeUpRecord wakeUp = factoryWakeUpRecordOf(port);
         const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
         return {bytes, bytes + sizeof wakeUp};
     }

@@ -26,7 +26,7 @@ constexpr int CHIP_SHIFT = 12;
 // Most adapters report the id of their chip at CHIP. The adapter 0xF700 reports its id at SECOND_CHIP, and a
 // meaningless value at CHIP. With the setting "chip-word = 3", any adapter reports its id at SECOND_CHIP, and 0 at
 // CHIP.
-void putChip(const Port& port, Mailbox& mailbox)
+void putChipId(const Port& port, Mailbox& mailbox)
 {
     constexpr uint16_t MEANINGLESS_CHIP_DEVICE = 0xF700;
     constexpr uint32_t MEANINGLESS_CHIP = 0xABC;
@@ -34,7 +34,7 @@ void putChip(const Port& port, Mailbox& mailbox)
     if (port->deviceId == MEANINGLESS_CHIP_DEVICE) {
         chip = MEANINGLESS_CHIP;
         secondChip = port->chipId;
-    } else if (port.settingNumber("chip-word") == 3) {
+    } else if (port.getNumericSetting("chip-word") == 3) {
         chip = 0;
         secondChip = port->chipId;
     }
@@ -47,8 +47,8 @@ void putChip(const Port& port, Mailbox& mailbox)
 uint16_t readRevision(const Port& port, Mailbox& mailbox)
 {
     const bool sli3 = mailbox.u32(REQUEST_FLAGS) & REQUEST_SLI3;
-    putChip(port, mailbox);
-    if (port.settingNumber("old-revision")) {
+    putChipId(port, mailbox);
+    if (port.getNumericSetting("old-revision")) {
         const Version version = parseVersion(port->firmwareVersion);
         mailbox.u8(REPLY_FLAGS) = 0;
         mailbox.put32(RUNNING_VERSION, version.major << 24 | version.minor << 20 | version.third << 16 |
@@ -60,7 +60,7 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
     const bool isOverlayRunning = adapterStateOf(port) != AdapterState::WarmStart;
     mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);
     mailbox.u8(REPLY_FLAGS) = static_cast<uint8_t>(IS_DETAILED | (sli3 ? HAS_SLI3 : 0));
-    mailbox.put32(KERNEL, static_cast<uint32_t>(port.settingNumber("kernel", firmware.first)));
+    mailbox.put32(KERNEL, static_cast<uint32_t>(port.getNumericSetting("kernel", firmware.first)));
     mailbox.put32(FIRMWARE, firmware.first);
     mailbox.put32(SLI1, findRunningProgram(port, ProgramType::Sli1).first);
     mailbox.put32(SLI2_OR_SLI3, overlay.first);
@@ -72,7 +72,7 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
 constexpr size_t SECOND_FIRMWARE = 52;  // byte offset in the mailbox
 
 // Writes the version as a number and as a text.
-void putFirmware(Mailbox& mailbox, size_t offset, const char* version)
+void putFirmwareVersion(Mailbox& mailbox, size_t offset, const char* version)
 {
     constexpr size_t TEXT_SIZE = 16;
     mailbox.put32(offset, static_cast<uint32_t>(ProgramType::Firmware) << 24 | encodeVersion(version));
@@ -82,8 +82,8 @@ void putFirmware(Mailbox& mailbox, size_t offset, const char* version)
 uint16_t readRevisionSli4(const Port& port, Mailbox& mailbox)
 {
     mailbox.put32(CHIP, port->chipId << CHIP_SHIFT);
-    putFirmware(mailbox, FIRMWARE, port->firmwareVersion);
-    putFirmware(mailbox, SECOND_FIRMWARE, port.setting("second-firmware", port->firmwareVersion).c_str());
+    putFirmwareVersion(mailbox, FIRMWARE, port->firmwareVersion);
+    putFirmwareVersion(mailbox, SECOND_FIRMWARE, port.setting("second-firmware", port->firmwareVersion).c_str());
     return MAILBOX_OK;
 }
 

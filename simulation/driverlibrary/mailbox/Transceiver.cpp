@@ -131,7 +131,7 @@ std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, boo
     return page;
 }
 
-bool isPage(const std::string& setting, uint32_t address)
+bool doesSettingSelectPage(const std::string& setting, uint32_t address)
 {
     return setting == (address == IDENTIFICATION ? "A0" : "A2");
 }
@@ -143,11 +143,11 @@ bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector
     const std::string defaultKind = port.setting("transceiver", "sfp");
     const std::string kind = port.setting(("transceiver." + std::to_string(lane)).c_str(), defaultKind.c_str());
     const bool doesPageExist = page == IDENTIFICATION || page == DIAGNOSTICS;
-    if (kind == "none" || !doesPageExist || isPage(port.setting("transceiver.failing"), page))
+    if (kind == "none" || !doesPageExist || doesSettingSelectPage(port.setting("transceiver.failing"), page))
         return false;
     const bool isQsfp = kind == "qsfp";
     content = makePageWithoutNumbers(port, lane, isQsfp, page);
-    if (isPage(port.setting("transceiver.garbled"), page))
+    if (doesSettingSelectPage(port.setting("transceiver.garbled"), page))
         std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
     // The numbers in the module are big-endian. SLI-4 firmware converts them to little-endian. Older firmware does not
     // convert them, but reverses the bytes of each word in the whole page.

@@ -41,7 +41,7 @@ TEST_F(Bindings, ListsTargetsAndFabricAddressesWhileLinkIsUp)
     // "target.3.flags = 0x05".
     for (size_t i = 0; i < TARGETS; ++i) {
         const std::string key = "target." + std::to_string(i) + ".flags";
-        EXPECT_EQ(list[i].flags, port(PELLIX).settingNumber(key.c_str())) << key;
+        EXPECT_EQ(list[i].flags, port(PELLIX).getNumericSetting(key.c_str())) << key;
     }
 
     // The list ends with the two addresses of the fabric. The driver never assigns a SCSI target number to them.

@@ -14,7 +14,7 @@ static uint32_t countFunctions(Kinds kind)
 
 static bool hasSriov(const Node& controller)
 {
-    return controller.findWith("NICPhysicalHBA", "SRIOVState", "Enabled");
+    return controller.findChildWithProperty("NICPhysicalHBA", "SRIOVState", "Enabled");
 }
 
 static bool supportsChannelMode(const Function& function, std::string_view mode)

@@ -173,7 +173,7 @@ static RM_STATUS applyApplications(Node& port, const Request& request, size_t of
 {
     if (!APPLICATIONS.apply(port, request, offset))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    APPLICATIONS.getSetting(port, CONFIGURED).removeAll("ApplicationTLV");
+    APPLICATIONS.getSetting(port, CONFIGURED).removeChildrenOfType("ApplicationTLV");
     for (size_t i = 0; i < MAX_APPLICATIONS; ++i) {
         const size_t entry = offset + APPLICATION_LIST + APPLICATION_SIZE * i;
         const uint32_t selector = request.number(entry), protocol = request.number(entry + 4),

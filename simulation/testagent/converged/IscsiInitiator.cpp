@@ -119,7 +119,7 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
 
 // Calls HANDLE with the portal whose address is in the request.
 template <RM_STATUS (*HANDLE)(Node& portal, const Request& request, Reply& reply)>
-static RM_STATUS handleForPortal(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS runHandlerForPortal(const Function& function, const Request& request, Reply& reply)
 {
     Node* portal = service::findSendTargetPortal(function.initiator(), readPortal(request, 16));
     return portal ? HANDLE(*portal, request, reply) : RM_STATUS_ERROR_NO_ENTITY;
@@ -160,9 +160,9 @@ static const FunctionHandler HANDLERS[] = {
     {0x457, 8, setAttribute, ISCSI},
     {0x309, 12, listPortals, ISCSI},
     {0x31F, 8, addPortal, ISCSI},
-    {0x324, 8, handleForPortal<removePortal>, ISCSI},
-    {0x308, 8, handleForPortal<replyPortal>, ISCSI},
-    {0x315, 8, handleForPortal<setPortal>, ISCSI},
+    {0x324, 8, runHandlerForPortal<removePortal>, ISCSI},
+    {0x308, 8, runHandlerForPortal<replyPortal>, ISCSI},
+    {0x315, 8, runHandlerForPortal<setPortal>, ISCSI},
 };
 
 }  // namespace agent

@@ -200,7 +200,7 @@ static RM_STATUS addNeighbour(const Function& function, const Request& request, 
 static RM_STATUS removeNeighbour(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("ARPTable");
-    return removeEntry(table.findWith("ARPTableEntry", "IPAddress", readPortal(request, 16).address));
+    return removeEntry(table.findChildWithProperty("ARPTableEntry", "IPAddress", readPortal(request, 16).address));
 }
 
 // Carries out the order "neighbours": adds entries to each ARP table until it has this number of entries.
@@ -256,7 +256,8 @@ static RM_STATUS addRoute(const Function& function, const Request& request, Repl
 static RM_STATUS removeRoute(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("RouteTable");
-    return removeEntry(table.findWith("RouteTableEntry", "Destination", readRouteAddress(request, DESTINATION)));
+    return removeEntry(
+        table.findChildWithProperty("RouteTableEntry", "Destination", readRouteAddress(request, DESTINATION)));
 }
 
 static const FunctionHandler HANDLERS[] = {

@@ -12,7 +12,7 @@ static constexpr size_t NAME_SIZE = 256;
 // Calls HANDLE with the target whose name is at byte OFFSET of the request. Returns RM_STATUS_ERROR_NO_ENTITY if there
 // is no such target.
 template <size_t OFFSET, RM_STATUS (*HANDLE)(Node& target, const Request& request, Reply& reply)>
-static RM_STATUS handleForTarget(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS runHandlerForTarget(const Function& function, const Request& request, Reply& reply)
 {
     Node* target = service::findTarget(function.initiator(), request.text(OFFSET, NAME_SIZE));
     return target ? HANDLE(*target, request, reply) : RM_STATUS_ERROR_NO_ENTITY;
@@ -154,7 +154,7 @@ static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
 static Node* findSession(const Node& target, const Request& request, size_t idOffset)
 {
     constexpr size_t HANDLE = 4;
-    return target.findWith("Session", "SessionTSIH", std::to_string(request.number(idOffset + HANDLE)));
+    return target.findChildWithProperty("Session", "SessionTSIH", std::to_string(request.number(idOffset + HANDLE)));
 }
 
 // Request 0x329: the initiator logs in to the target. Byte 1841 says whether the request contains the portal for the
@@ -321,7 +321,7 @@ static void addInventedLun(Node& target)
     const uint32_t number = FIRST_INVENTED + lun.instance();
     char text[17];
     snprintf(text, sizeof text, "%014X%02X", number & 0xFF, number >> 8 & 0x3F);
-    lun.mergeKind("lun");
+    lun.mergeContentOfKind("lun");
     lun.set("LUNNumber", text);
 }
 
@@ -335,19 +335,19 @@ static const Query sessionsOrder("sessions", [](const std::string& number) {
 static const FunctionHandler HANDLERS[] = {
     {0x301, 16, listTargets, ISCSI},
     {0x320, 8, addTarget, ISCSI},
-    {0x325, 8, handleForTarget<16, removeTarget>, ISCSI},
-    {0x30A, 8, handleForTarget<16, replyTarget>, ISCSI},
-    {0x316, 8, handleForTarget<16, setTarget>, ISCSI},
-    {0x30B, 8, handleForTarget<16, replyLoginOptions>, ISCSI},
-    {0x317, 8, handleForTarget<16, setLoginOptions>, ISCSI},
-    {0x30C, 12, handleForTarget<20, listPortals>, ISCSI},
-    {0x329, 8, handleForTarget<16, login>, ISCSI},
-    {0x32A, 8, handleForTarget<16, logout>, ISCSI},
-    {0x304, 268, handleForTarget<12, listSessions>, ISCSI},
-    {0x305, 296, handleForTarget<40, replySession>, ISCSI},
-    {0x31A, 300, handleForTarget<44, setBootSession>, ISCSI},
-    {0x306, 268, handleForTarget<12, listLuns>, ISCSI},
-    {0x307, 268, handleForTarget<12, replyLun>, ISCSI},
+    {0x325, 8, runHandlerForTarget<16, removeTarget>, ISCSI},
+    {0x30A, 8, runHandlerForTarget<16, replyTarget>, ISCSI},
+    {0x316, 8, runHandlerForTarget<16, setTarget>, ISCSI},
+    {0x30B, 8, runHandlerForTarget<16, replyLoginOptions>, ISCSI},
+    {0x317, 8, runHandlerForTarget<16, setLoginOptions>, ISCSI},
+    {0x30C, 12, runHandlerForTarget<20, listPortals>, ISCSI},
+    {0x329, 8, runHandlerForTarget<16, login>, ISCSI},
+    {0x32A, 8, runHandlerForTarget<16, logout>, ISCSI},
+    {0x304, 268, runHandlerForTarget<12, listSessions>, ISCSI},
+    {0x305, 296, runHandlerForTarget<40, replySession>, ISCSI},
+    {0x31A, 300, runHandlerForTarget<44, setBootSession>, ISCSI},
+    {0x306, 268, runHandlerForTarget<12, listLuns>, ISCSI},
+    {0x307, 268, runHandlerForTarget<12, replyLun>, ISCSI},
 };
 
 }  // namespace agent

@@ -19,7 +19,7 @@ using LoggingHandler = RM_STATUS (*)(Node& logging, const Request& request, Repl
 
 // Calls HANDLE with the log settings of the adapter that the function belongs to.
 template <LoggingHandler HANDLE>
-static RM_STATUS handleForLogSettings(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS runHandlerForLogSettings(const Function& function, const Request& request, Reply& reply)
 {
     Node* logging = function.controller.find("ExtFATData");
     return logging ? HANDLE(*logging, request, reply) : RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -60,14 +60,14 @@ static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
 static RM_STATUS setLogModule(Node& logging, const Request& request, Reply&)
 {
     constexpr size_t FIRST = 24, END = FIRST + MODULE_NAME;
-    const Node* module = logging.findWith(MODULE, "ModuleString", request.text(END, 32));
+    const Node* module = logging.findChildWithProperty(MODULE, "ModuleString", request.text(END, 32));
     if (!module)
         return RM_STATUS_ERROR_PARAM_VALUE;
     for (size_t at = FIRST; at < END; at += DESTINATION_SIZE)
         if (request.number(at + LEVEL) >= std::size(LEVELS))
             return RM_STATUS_ERROR_PARAM_VALUE;
     for (size_t at = FIRST; at < END; at += DESTINATION_SIZE) {
-        Node* destination = module->findWith(DESTINATION, "Mode", request.text(at + DESTINATION_NAME, 8));
+        Node* destination = module->findChildWithProperty(DESTINATION, "Mode", request.text(at + DESTINATION_NAME, 8));
         if (!destination)
             continue;
         destination->setHex("PortMask", request.number(at));
@@ -102,10 +102,10 @@ static RM_STATUS restoreLogSettings(Node& logging, const Request&, Reply&)
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x459, 8, handleForLogSettings<replyLogSettings>},
-    {0x45A, 8, handleForLogSettings<setLogModule>},
-    {0x45B, 28, handleForLogSettings<setLogLevel>},
-    {0x45C, 8, handleForLogSettings<restoreLogSettings>},
+    {0x459, 8, runHandlerForLogSettings<replyLogSettings>},
+    {0x45A, 8, runHandlerForLogSettings<setLogModule>},
+    {0x45B, 28, runHandlerForLogSettings<setLogLevel>},
+    {0x45C, 8, runHandlerForLogSettings<restoreLogSettings>},
 };
 
 }  // namespace agent

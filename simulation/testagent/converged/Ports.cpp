@@ -23,7 +23,9 @@ static RM_STATUS replyDriverType(const Function&, const Request&, Reply& reply)
 
 static bool isUsedForBooting(const Function& function)
 {
-    const auto hasBootSession = [](const Node* target) { return target->findWith("Session", "iSCSIBoot", "true"); };
+    const auto hasBootSession = [](const Node* target) {
+        return target->findChildWithProperty("Session", "iSCSIBoot", "true");
+    };
     return function.kind == ISCSI && std::ranges::any_of(function.initiator().childrenOfType("Target"), hasBootSession);
 }
 
@@ -90,7 +92,7 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
 static RM_STATUS replyVirtualFunction(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint8_t VERSION = 1;
-    const Node* found = function.node.findWith("NICLogicalHBA", "MACAddress", formatMac(request.name(24)));
+    const Node* found = function.node.findChildWithProperty("NICLogicalHBA", "MACAddress", formatMac(request.name(24)));
     if (request.byte(32) != VERSION)
         return RM_STATUS_ERROR_VERSION;
     if (!found)
@@ -137,7 +139,7 @@ static RM_STATUS listEvents(const Function& function, const Request& request, Re
 
 static RM_STATUS clearEvents(const Function& function, const Request&, Reply&)
 {
-    function.controller.at("EventLog").removeAll("EventLogEntry");
+    function.controller.at("EventLog").removeChildrenOfType("EventLogEntry");
     return RM_STATUS_OK;
 }
 

@@ -18,7 +18,7 @@ using ProfileHandler = RM_STATUS (*)(Node& controller, Node& profiles, const Req
 
 // Calls HANDLE with the profiles of the adapter that the function belongs to.
 template <ProfileHandler HANDLE>
-static RM_STATUS handleForProfiles(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS runHandlerForProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
     return profiles ? HANDLE(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
@@ -33,7 +33,7 @@ static constexpr uint8_t SRIOV = 0x20;
 
 // Records before version 4 contain the SR-IOV state only for functions in the configured profile, and not for those in
 // the active profile. A test can make the agent send such records (see "config-version" in Orders.h).
-static bool sendsOldRecords()
+static bool mustSendOldRecords()
 {
     return orders().configVersion < 4;
 }
@@ -50,7 +50,7 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
         if (!canBeDisabled)
             flags &= uint8_t(~CAN_BE_DISABLED);
     }
-    if (function.flag("SRIOVState") && (isConfigured || !sendsOldRecords()))
+    if (function.flag("SRIOVState") && (isConfigured || !mustSendOldRecords()))
         flags |= SRIOV;
     return flags;
 }
@@ -86,7 +86,7 @@ static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
         nicsWithSriov += isNic && port->flag("Function0/SRIOVState");
     }
     uint64_t flags = 0;
-    if (nicsWithSriov && !sendsOldRecords())
+    if (nicsWithSriov && !mustSendOldRecords())
         flags = nicsWithSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
     if (isConfigured && profile.flag("SettableMaxFunctionNumber"))
         flags |= (profile.number("MaxFunctionNumber") + 1) << MAX_FUNCTIONS_SHIFT;
@@ -201,7 +201,7 @@ static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Reques
 
 static uint64_t countFunctions(const Node& profile, const char* protocol)
 {
-    const Node* entry = profile.findWith("Protocol", "ProtocolName", protocol);
+    const Node* entry = profile.findChildWithProperty("Protocol", "ProtocolName", protocol);
     return entry ? entry->number("FunctionCount") : 0;
 }
 
@@ -337,13 +337,13 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x703, 8, handleForProfiles<replyActiveAndConfiguredProfile>},
-    {0x704, 8, handleForProfiles<setConfiguredProfile>},
-    {0x705, 8, handleForProfiles<restoreConfiguredProfile>},
-    {0x707, 8, handleForProfiles<setFunctionCount>},
-    {0x706, 8, handleForProfiles<listProfiles>},
-    {0x702, 8, handleForProfiles<selectProfileForProtocols>},
-    {0x701, 8, handleForProfiles<replyProfileIds>},
+    {0x703, 8, runHandlerForProfiles<replyActiveAndConfiguredProfile>},
+    {0x704, 8, runHandlerForProfiles<setConfiguredProfile>},
+    {0x705, 8, runHandlerForProfiles<restoreConfiguredProfile>},
+    {0x707, 8, runHandlerForProfiles<setFunctionCount>},
+    {0x706, 8, runHandlerForProfiles<listProfiles>},
+    {0x702, 8, runHandlerForProfiles<selectProfileForProtocols>},
+    {0x701, 8, runHandlerForProfiles<replyProfileIds>},
     {0x741, 8, listLinkConfigs},
     {0x740, 8, setLinkConfig},
     {0x455, 8, listPersonalities},

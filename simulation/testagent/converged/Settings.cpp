@@ -56,7 +56,7 @@ static RM_STATUS provisionVNTags(const Function& function, const Request& reques
 {
     const std::string number = std::to_string(function.node.number("PCI/FunctionNumber"));
     const std::string file = request.text(32, request.number(28));
-    Node* profile = function.port.findWith("VNTagProfile", "FunctionNumber", number);
+    Node* profile = function.port.findChildWithProperty("VNTagProfile", "FunctionNumber", number);
     if (!profile)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (!std::filesystem::is_regular_file(repositoryPath(file)))

@@ -13,25 +13,25 @@ enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
 // These functions list the fields of a record that contain numbers, because the byte order of numbers must be
 // converted.
-static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_X86&)
+static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_X86&)
 {
     return {{0, 4, 17}, {100, 4, 32}, {236, 4, 8, 16}, {240, 4, 8, 16}};
 }
 
-static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_OB&)
+static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_OB&)
 {
     return {{0, 4, 17}, {100, 4, 12}, {160, 4, 2}, {168, 8}, {176, 4}};
 }
 
-static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_EFI&)
+static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI&)
 {
     return {{0, 4, 17}, {100, 4, 28}, {224, 4, 8, 24}, {232, 8, 8, 24}};
 }
 
-static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_EFI_V2& params)
+static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI_V2& params)
 {
     // A record of the second version begins with a record of the first version.
-    std::vector<NumberFields> numbers = listNumbers(params.Efi);
+    std::vector<NumberFields> numbers = listNumberFields(params.Efi);
     numbers.insert(
         numbers.end(),
         {{212, 4}, {536, 4, 3}, {564, 4, 8, 558}, {568, 2, 8, 558}, {570, 4, 8, 558}, {1102, 4, 8, 558}, {5654, 2}});
@@ -44,7 +44,7 @@ static RM_STATUS replyRecord(RM_STATUS (*read)(HBA_NAME, Record*), const Request
     Record params{};
     if (const RM_STATUS status = read(request.name(16), &params))
         return status;
-    convertByteOrder(&params, listNumbers(params));
+    convertByteOrder(&params, listNumberFields(params));
     reply.writeBytes(RECORD_OFFSET, &params, sizeof params);
     return RM_STATUS_OK;
 }
@@ -57,12 +57,12 @@ static RM_STATUS writeRecord(RM_STATUS (*write)(HBA_NAME, const Record*), const 
     if (record.size() != sizeof params)
         return RM_STATUS_ERROR_BAD_DATA;
     memcpy(&params, record.data(), sizeof params);
-    convertByteOrder(&params, listNumbers(params));
+    convertByteOrder(&params, listNumberFields(params));
     return write(request.name(16), &params);
 }
 
 template <auto READ_EFI>
-static void replySettings(const Request& request, Reply& reply)
+static void replyBootSettings(const Request& request, Reply& reply)
 {
     const uint32_t type = request.number(4);
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
@@ -74,8 +74,8 @@ static void replySettings(const Request& request, Reply& reply)
         status = replyRecord(LRM_GetBootParamsOB, request, reply);
     reply.refuseInVendorByteOnFailure(status);
 }
-static const Handler get(0x1E9, replySettings<LRM_GetBootParamsEFI>);
-static const Handler getV2(0x773, replySettings<LRM_GetBootParamsEFI_V2>);
+static const Handler get(0x1E9, replyBootSettings<LRM_GetBootParamsEFI>);
+static const Handler getV2(0x773, replyBootSettings<LRM_GetBootParamsEFI_V2>);
 
 template <auto WRITE_EFI>
 static void writeSettings(const Request& request, Reply& reply)

@@ -31,7 +31,7 @@ public:
         m_reply.writeCount(m_offset, value);
         m_offset += 4;
     }
-    void padTo(size_t offset)
+    void writeZerosUntil(size_t offset)
     {
         while (m_offset < offset)
             writeNumber(0, 1);
@@ -140,7 +140,7 @@ static void replyFipParameters(const Request& request, Reply& reply)
         out.writeNumber(params.off.FcMap);
         out.writeNumber(params.off.value, 2);
     }
-    out.padTo(40);
+    out.writeZerosUntil(40);
 }
 static const Handler fip(0x137, replyFipParameters);
 
@@ -190,12 +190,12 @@ static const Handler forwarders(0x139, replyForwarderList);
 
 // Lets one command to the chip fail, after `commandsBefore` successful commands. Tests that let each command of a
 // sequence fail use this order, because it is much faster than the program adapterctl.
-static std::string refuseOneCommand(const std::string& commandsBefore)
+static std::string refuseOneChipCommand(const std::string& commandsBefore)
 {
     constexpr uint32_t ANY_FAILURE = 9;
     sim::injectFault({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(commandsBefore)), .status = ANY_FAILURE});
     return DONE_REPLY;
 }
-static const Query refusalOrder("chip-refuses", refuseOneCommand);
+static const Query refusalOrder("chip-refuses", refuseOneChipCommand);
 
 }  // namespace agent

@@ -18,7 +18,7 @@ static void listTargets(const Request& request, Reply& reply)
     const sim::Port* port = findPort(request.name(16));
     if (!port)
         return reply.refuseWith(RM_STATUS_ERROR_INVALID_HANDLE);
-    const auto total = uint32_t(port->settingNumber("iscsi-targets"));
+    const auto total = uint32_t(port->getNumericSetting("iscsi-targets"));
     const uint32_t first = std::min(request.number(8), total), end = std::min(first + PAGE, total);
     reply.writeCount(4, total);
     reply.writeNumber(8, end < total);

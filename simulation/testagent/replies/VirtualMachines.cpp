@@ -48,13 +48,13 @@ static std::optional<uint32_t> findMachine(const std::string& name, uint32_t mac
 // Calls HANDLE with the virtual machines of the port whose name is at byte PORT_OFFSET of the request. Refuses the
 // request if the port does not exist or has no virtual machines.
 template <size_t PORT_OFFSET, void (*HANDLE)(const Hypervisor& host, const Request& request, Reply& reply)>
-static void handleForMachines(const Request& request, Reply& reply)
+static void runHandlerForMachines(const Request& request, Reply& reply)
 {
     const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
         return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
-    const Hypervisor host{uint32_t(port->settingNumber("virtual-machines")),
-                          size_t(port->settingNumber("virtual-machine-unit", 4))};
+    const Hypervisor host{uint32_t(port->getNumericSetting("virtual-machines")),
+                          size_t(port->getNumericSetting("virtual-machine-unit", 4))};
     HANDLE(host, request, reply);
 }
 
@@ -133,9 +133,9 @@ static void listMachinePorts(const Hypervisor& host, const Request& request, Rep
 }
 
 static const Handler HANDLERS[] = {
-    {0x202, handleForMachines<16, replyHost>},         {0x203, handleForMachines<532, listMachines>},
-    {0x204, handleForMachines<1824, replyMachine>},    {0x205, handleForMachines<544, replyOwnerOfPort>},
-    {0x206, handleForMachines<556, listMachinePorts>},
+    {0x202, runHandlerForMachines<16, replyHost>},         {0x203, runHandlerForMachines<532, listMachines>},
+    {0x204, runHandlerForMachines<1824, replyMachine>},    {0x205, runHandlerForMachines<544, replyOwnerOfPort>},
+    {0x206, runHandlerForMachines<556, listMachinePorts>},
 };
 
 }  // namespace agent

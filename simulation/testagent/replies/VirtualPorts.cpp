@@ -51,7 +51,7 @@ static void createVirtualPort(const Request& request, Reply& reply)
 }
 
 // Request 0x1DD: byte 24 contains the name of the virtual port, byte 32 the record.
-static void replyAttributes(const Request& request, Reply& reply)
+static void replyVirtualPortAttributes(const Request& request, Reply& reply)
 {
     RM_VPORT_ATTRIBUTES record = readRecord(request, 32);
     const RM_STATUS status = LRM_VPGetAttributes(request.name(8), request.name(24), &record);
@@ -74,7 +74,7 @@ static void replyNextNames(const Request& request, Reply& reply)
         reply.writeBytes(8, names, sizeof names);
 }
 
-static void replyReadiness(const Request& request, Reply& reply)
+static void replyVirtualPortReadiness(const Request& request, Reply& reply)
 {
     constexpr size_t STATUS = 120;
     uint32_t readiness = 0;
@@ -173,8 +173,8 @@ static const Handler HANDLERS[] = {
     {0x1D8, listTargets},
     {0x1DB, replyNextNames},
     {0x1DC, createVirtualPort<LRM_VPAutoGenCreate>},
-    {0x1DD, replyAttributes},
-    {0x1DE, replyReadiness},
+    {0x1DD, replyVirtualPortAttributes},
+    {0x1DE, replyVirtualPortReadiness},
 };
 
 // ---- Request 0x501: byte 8 contains a function. The reply lists its virtual functions. They are invented: the
@@ -183,7 +183,7 @@ static const Handler HANDLERS[] = {
 static void listVirtualFunctions(const Request& request, Reply& reply)
 {
     const sim::Port* port = findPort(request.name(8));
-    const uint32_t count = port ? uint32_t(port->settingNumber("virtual-functions")) : 0;
+    const uint32_t count = port ? uint32_t(port->getNumericSetting("virtual-functions")) : 0;
     if (count == 0)
         return reply.refuseWith(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     const bool fits = count <= request.number(24) || !orders().refusesShortLists;

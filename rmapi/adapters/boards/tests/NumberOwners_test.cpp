@@ -155,7 +155,7 @@ TEST_F(NumberOwners, FindsOtherPortsWhileOnePortDoesNotReply)
     sim::reloadDriver();
     sim::HeldCall heldCall({.board = boardOfPort1, .call = "KDL_GetDrvInfo"});
     std::thread waitingThread([&] { EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), boardOfPort1); });
-    heldCall.waitUntilMade();
+    heldCall.waitUntilCallIsMade();
 
     // While this thread is waiting, port2 can be found at once.
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort2), port2->board);

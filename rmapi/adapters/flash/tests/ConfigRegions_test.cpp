@@ -72,8 +72,8 @@ constexpr size_t REGION_8_SHORT_SIZE = 40;  // Region 8 has a second form, which
 
 class Regions : public StartedAdapterTest {
 protected:
-    Regions() { setDefaultOptions(); }
-    ~Regions() override { setDefaultOptions(); }
+    Regions() { setDefaultLogOptions(); }
+    ~Regions() override { setDefaultLogOptions(); }
 
     // Calls check(port) for each port that the driver library lists.
     template <typename Check>

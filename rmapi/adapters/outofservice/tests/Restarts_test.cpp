@@ -89,7 +89,7 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     setOnline(board);
 
     // The functions that were refused have only read the name of the port.
-    EXPECT_THAT(sim::callsMade(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
+    EXPECT_THAT(sim::getCallsSinceReset(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
     EXPECT_EQ(readPortMarks(board), 0) << "the port must not be marked as out of service";
 
     // After the download, the adapter may restart. The first call of SetBrdEnv() takes it away from the driver. The

@@ -6,8 +6,9 @@
 // Checks the settings with check(), and writes them with write() if they are valid. If `params` is null, write() writes
 // the default settings. Both functions acquire the semaphore of the port, so write() cannot call check() itself.
 template <typename Record>
-static RM_STATUS checkAndWrite(HBA_NAME port, const Record* params, RM_STATUS (*check)(HBA_NAME, const Record*),
-                               RM_STATUS (*write)(int, const Record*))
+static RM_STATUS checkAndWriteBootParams(HBA_NAME port, const Record* params,
+                                         RM_STATUS (*check)(HBA_NAME, const Record*),
+                                         RM_STATUS (*write)(int, const Record*))
 {
     if (params)
         if (const RM_STATUS refused = check(port, params))
@@ -22,7 +23,7 @@ RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
 
 RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params)
 {
-    return checkAndWrite(port, params, BFS_ValidateBootParamsX86, CRM_SetBootParamsX86);
+    return checkAndWriteBootParams(port, params, BFS_ValidateBootParamsX86, CRM_SetBootParamsX86);
 }
 
 RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
@@ -32,7 +33,7 @@ RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
 
 RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params)
 {
-    return checkAndWrite(port, params, BFS_ValidateBootParamsEFI, CRM_SetBootParamsEFI);
+    return checkAndWriteBootParams(port, params, BFS_ValidateBootParamsEFI, CRM_SetBootParamsEFI);
 }
 
 RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params)
@@ -42,7 +43,7 @@ RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params)
 
 RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
-    return checkAndWrite(port, params, BFS_ValidateBootParamsEFI_V2, CRM_SetBootParamsEFI_V2);
+    return checkAndWriteBootParams(port, params, BFS_ValidateBootParamsEFI_V2, CRM_SetBootParamsEFI_V2);
 }
 
 RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params)
@@ -52,5 +53,5 @@ RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 
 RM_STATUS LRM_SetBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params)
 {
-    return checkAndWrite(port, params, BFS_ValidateBootParamsOB, CRM_SetBootParamsOB);
+    return checkAndWriteBootParams(port, params, BFS_ValidateBootParamsOB, CRM_SetBootParamsOB);
 }

@@ -39,7 +39,7 @@ using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
 
 // Calls `read`, which writes a list of parameters to gDriverParamsBuf1, and copies this list to the caller's buffer. If
 // the buffer is too small, returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `count` to the necessary capacity.
-static RM_STATUS readAndCopyList(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
+static RM_STATUS readAndCopyParams(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
 {
     if (!count || (!params && *count))
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -80,7 +80,7 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
     uint32_t type = 0;
     if (const RM_STATUS failed = findDriverWithParams(port, type))
         return failed;
-    if (const RM_STATUS failed = readAndCopyList(GetDriverParams, port, params, count))
+    if (const RM_STATUS failed = readAndCopyParams(GetDriverParams, port, params, count))
         return failed;
     if (type == LINUX_FROM_8)
         replaceByGlobalQueueDepth(port, params, *count);
@@ -92,7 +92,7 @@ RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint3
     uint32_t type = 0;
     if (const RM_STATUS failed = findDriverWithParams(port, type))
         return failed;
-    return readAndCopyList(GetDriverParamsGlobal, port, params, count);
+    return readAndCopyParams(GetDriverParamsGlobal, port, params, count);
 }
 
 RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags)

@@ -66,7 +66,7 @@ RM_STATUS LRM_AutoPBState(HBA_NAME, int32_t* state)
 
 using ApiList = EntryList<HBA_FCPBINDING2>;
 
-static HBA_FCPBINDINGENTRY2& getEntry(const ApiList& list, uint32_t index)
+static HBA_FCPBINDINGENTRY2& getBindingEntry(const ApiList& list, uint32_t index)
 {
     // The HBA API declares `entry` as an array of one element, but there can be more. So do not use `entry[index]`.
     return *(list->entry + index);
@@ -78,7 +78,7 @@ static ApiList convertToApiList(const RM_BindingList& list)
     ApiList apiList = makeEntryList(&HBA_FCPBINDING2::NumberOfEntries, list.NumberOfEntries);
     for (uint32_t i = 0; apiList && i < list.NumberOfEntries; ++i) {
         const RM_NodeInfoEntry& from = list.entries[i];
-        HBA_FCPBINDINGENTRY2& to = getEntry(apiList, i);
+        HBA_FCPBINDINGENTRY2& to = getBindingEntry(apiList, i);
         to.type = from.Type;
         copyText(to.ScsiId.OSDeviceName, from.OSDeviceName);
         to.ScsiId.ScsiBusNumber = from.pathID;
@@ -130,7 +130,7 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
 
 // Adds the bindings to the running driver. Returns RM_STATUS_OK, RM_STATUS_ERROR_TARGET_MODE if the port is in target
 // mode, or RM_STATUS_ERROR_SET_PBIND for all other failures.
-static RM_STATUS addToRunningDriver(const HBA_NAME& port, RM_BindingList& list)
+static RM_STATUS addBindingsToRunningDriver(const HBA_NAME& port, RM_BindingList& list)
 {
     const RM_STATUS status = SetPersistentBindingsImmediate(port, &list);
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status : RM_STATUS_ERROR_SET_PBIND;
@@ -150,7 +150,7 @@ static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool 
     if (Riz_SetPersistentBindingV2(adapter.handle(), port, apiList.get()) != RM_STATUS_OK)
         return RM_STATUS_ERROR_SET_PBIND;
     for (uint32_t i = 0; i < list.NumberOfEntries; ++i) {
-        const RM_STATUS status = getEntry(apiList, i).status;
+        const RM_STATUS status = getBindingEntry(apiList, i).status;
         if (status != RM_STATUS_OK || !keepOldFailures)
             list.entries[i].nodeState = status;
     }
@@ -170,7 +170,7 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return mode == BIND_STORED ? storeBindings(port, *list, REPLACE_OLD_FAILURES) : RM_STATUS_OK;
 
     // All modes above BIND_NOW count as BIND_STORED | BIND_NOW.
-    const RM_STATUS driverStatus = addToRunningDriver(port, *list);
+    const RM_STATUS driverStatus = addBindingsToRunningDriver(port, *list);
     if (mode == BIND_NOW)
         return driverStatus;
     const RM_STATUS storeStatus = storeBindings(port, *list, KEEP_OLD_FAILURES);
@@ -197,7 +197,7 @@ RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
         trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: status=%u, NumberOfEntries=%u", status,
               apiList->NumberOfEntries);
         for (uint32_t i = 0; status == RM_STATUS_OK && i < list->NumberOfEntries; ++i) {
-            list->entries[i].nodeState = getEntry(apiList, i).status;
+            list->entries[i].nodeState = getBindingEntry(apiList, i).status;
             trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: entry %u, status=%u", i, list->entries[i].nodeState);
         }
         return status;

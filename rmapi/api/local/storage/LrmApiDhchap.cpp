@@ -81,11 +81,11 @@ public:
     }
 
     int board() const { return m_board; }
-    bool canSave() const { return !m_isOlder; }
+    bool canSaveConfiguration() const { return !m_isOlder; }
 
     // Returns RM_STATUS_OK if the port supports the called public function. `onOlderAdapter` is what this public
     // function does on an older adapter.
-    RM_STATUS checkSupport(OnOlderAdapter onOlderAdapter) const
+    RM_STATUS checkDhchapSupport(OnOlderAdapter onOlderAdapter) const
     {
         if (m_isOlder && onOlderAdapter == OnOlderAdapter::NotOffered)
             return DHCHAP_STATUS_NOT_OFFERED;
@@ -99,20 +99,20 @@ public:
     // Acquires the semaphore of the port, or the semaphores of all ports of the adapter. Then calls work(), which reads
     // the configuration. Returns the result of work().
     template <typename Work>
-    RM_STATUS runRead(bool allPorts, Work work) const
+    RM_STATUS readUnderSemaphores(bool allPorts, Work work) const
     {
         constexpr RM_STATUS STATUS_OF_SEMAPHORE = RM_STATUS_OK;
         if (allPorts)
-            return runWithAllPorts(STATUS_OF_SEMAPHORE, work);
+            return runWithSemaphoresOfAllPorts(STATUS_OF_SEMAPHORE, work);
         const PortLock lock(m_board, m_name);
         return lock ? work() : lock.status();
     }
     // Acquires the semaphores of all ports of the adapter, because they share the configuration. Then calls work(),
     // which changes the configuration. Returns the result of work().
     template <typename Work>
-    RM_STATUS runChange(Work work) const
+    RM_STATUS changeUnderSemaphores(Work work) const
     {
-        return runWithAllPorts(RM_STATUS_ERROR_HBA_BUSY, work);
+        return runWithSemaphoresOfAllPorts(RM_STATUS_ERROR_HBA_BUSY, work);
     }
 
     // Traces the status that a function of the driver library has returned, and converts it to an RM_STATUS.
@@ -126,13 +126,13 @@ public:
     // only writes a line to the log, because the driver already uses the new configuration.
     void save() const
     {
-        if (!canSave())
+        if (!canSaveConfiguration())
             return;
         const int status = callWithRetries([this] { return KDL_PersistAuthConfig(m_board); });
         if (status != KDL_OK)
-            logUnsaved("KDL_PerstistAuthConfig", status);
+            logSaveFailure("KDL_PerstistAuthConfig", status);
     }
-    void logUnsaved(const char* function, int driverStatus) const
+    void logSaveFailure(const char* function, int driverStatus) const
     {
         LogMessage2(LogFp, "%s: Board %d, WWPN %s %s, status=0x%x.", m_name, m_board,
                     upperCase(formatWwn(m_port)).c_str(), function, driverStatus);
@@ -142,7 +142,7 @@ private:
     // Acquires the semaphores of all ports of the adapter, and returns the result of work(). If a semaphore cannot be
     // acquired, returns `lockFailure`, or the status of the semaphore if `lockFailure` is RM_STATUS_OK.
     template <typename Work>
-    RM_STATUS runWithAllPorts(RM_STATUS lockFailure, Work work) const
+    RM_STATUS runWithSemaphoresOfAllPorts(RM_STATUS lockFailure, Work work) const
     {
         trace(TRACE_SEMAPHORE, "%s: calling acquireAllAdapterSemaphores", m_name);
         const AllPortsLock lock(m_port);
@@ -189,7 +189,7 @@ EntryList<DriverList> makeDriverList(uint32_t capacity)
 
 // Copies the names of the two ports to which an entry belongs.
 template <typename Record>
-void copyPair(Entry& to, const Record& from)
+void copyPortPair(Entry& to, const Record& from)
 {
     to.localEntity = from.localEntity;
     to.remoteEntity = from.remoteEntity;
@@ -198,7 +198,7 @@ void copyPair(Entry& to, const Record& from)
 // Copies the settings of an entry. Does not copy `status`, `reserved` and the flags other than DHCHAP_BIDIRECTIONAL.
 void copySettings(Entry& to, const Entry& from)
 {
-    copyPair(to, from);
+    copyPortPair(to, from);
     to.timeout = from.timeout;
     to.mode = from.mode;
     to.flags = uint8_t((to.flags & ~DHCHAP_BIDIRECTIONAL) | (from.flags & DHCHAP_BIDIRECTIONAL));
@@ -210,7 +210,7 @@ void copySettings(Entry& to, const Entry& from)
 
 // Copies the status of each entry from the driver's list to the caller's list. Returns true if the driver has accepted
 // at least one entry.
-bool copyStatuses(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
+bool copyStatusesAndFindSuccess(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
 {
     bool hasAccepted = false;
     for (uint32_t i = 0; i < list.count; ++i) {
@@ -237,11 +237,11 @@ RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, vo
     for (uint32_t i = 0; i < list->count; ++i)
         copy(entries->entries[i], list->entries[i]);
 
-    return request.runChange([&] {
+    return request.changeUnderSemaphores([&] {
         const RM_STATUS status = change(entries->header());
         bool hasChanged = status == RM_STATUS_OK;
         if (status == DHCHAP_STATUS_PARTLY_DONE)
-            hasChanged = copyStatuses(*list, *entries);
+            hasChanged = copyStatusesAndFindSuccess(*list, *entries);
         if (hasChanged)
             request.save();
         return convertStoreFailure(status);
@@ -252,13 +252,13 @@ RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, vo
 // configuration contains an entry for these two ports: without such an entry, the driver does not use the secrets. If
 // the driver cannot say whether the entry exists, the function does not save the configuration, and writes a line to
 // the log. The caller must hold the semaphores of the ports.
-void saveIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
+void saveConfigurationIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {
         KdlAuthConfig header{.version = 1, .count = 1};
         Entry entry{};
     } entryOfPair;
-    copyPair(entryOfPair.entry, secrets);
+    copyPortPair(entryOfPair.entry, secrets);
     constexpr uint8_t NO_FLAGS = 0;
     const int result = callWithRetries([&] {
         auto copy = entryOfPair;  // each attempt needs a new copy, because the driver writes to it
@@ -268,7 +268,7 @@ void saveIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& sec
     if (status == RM_STATUS_OK)
         request.save();
     else if (status != DHCHAP_STATUS_NOT_CONFIGURED)
-        request.logUnsaved("KDL_GetAuthConfigV2", result);
+        request.logSaveFailure("KDL_GetAuthConfigV2", result);
 }
 
 // ---- Check whether the driver uses DH-CHAP on a port of an adapter
@@ -333,7 +333,7 @@ try {
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
         return refused;
     if (!list)
         return RM_STATUS_ERROR;
@@ -348,10 +348,10 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
         key = list->entries[0].localEntity;
     if (selectsPair) {
         key = KEY_OF_PAIR;
-        copyPair(found->entries[0], list->entries[0]);
+        copyPortPair(found->entries[0], list->entries[0]);
     }
 
-    const RM_STATUS failed = request.runRead(flag, [&] {
+    const RM_STATUS failed = request.readUnderSemaphores(flag, [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
@@ -367,7 +367,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::Works))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Works))
         return refused;
     return changeEntries(request, list, copySettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
@@ -377,15 +377,15 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::Works))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Works))
         return refused;
     const auto deleteEntries = [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_DeleteAuthConfigV2",
                                        KDL_DeleteAuthConfigV2(request.board(), entries, flag));
     };
     if (flag != DHCHAP_DELETE_ALL)
-        return changeEntries(request, list, copyPair<Entry>, deleteEntries);
-    return request.runChange([&] {
+        return changeEntries(request, list, copyPortPair<Entry>, deleteEntries);
+    return request.changeUnderSemaphores([&] {
         const RM_STATUS status = deleteEntries(nullptr);
         if (status == RM_STATUS_OK)
             request.save();
@@ -397,9 +397,9 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
 RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
         return refused;
-    return request.runChange(
+    return request.changeUnderSemaphores(
         [&] { return request.traceAndConvert("KDL_PersistAuthConfig", KDL_PersistAuthConfig(request.board())); });
 }
 
@@ -407,11 +407,11 @@ RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
         return refused;
     if (const RM_STATUS refused = checkAdapterIsUnused(request.board()))
         return refused;
-    return request.runChange([&] {
+    return request.changeUnderSemaphores([&] {
         return request.traceAndConvert("KDL_DeleteAuthConfigObject", KDL_DeleteAuthConfigObject(request.board()));
     });
 }
@@ -423,9 +423,9 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
         return refused;
-    const RM_STATUS failed = request.runRead(flag, [&] {
+    const RM_STATUS failed = request.readUnderSemaphores(flag, [&] {
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
@@ -440,13 +440,13 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::Works))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Works))
         return refused;
-    return request.runChange([&] {
+    return request.changeUnderSemaphores([&] {
         const RM_STATUS status =
             request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
-        if (status == RM_STATUS_OK && request.canSave())
-            saveIfPairHasEntry(request, *secrets);
+        if (status == RM_STATUS_OK && request.canSaveConfiguration())
+            saveConfigurationIfPairHasEntry(request, *secrets);
         return convertStoreFailure(status);
     });
 }
@@ -457,9 +457,9 @@ RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 {
     constexpr bool ONLY_THIS_PORT = false;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotOffered))
         return refused;
-    return request.runRead(ONLY_THIS_PORT, [&] {
+    return request.readUnderSemaphores(ONLY_THIS_PORT, [&] {
         return request.traceAndConvert("KDL_InitiateAuthentication",
                                        KDL_InitiateAuthentication(request.board(), port, entity));
     });
@@ -469,11 +469,11 @@ RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
     constexpr bool ONLY_THIS_PORT = false;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotOffered))
         return refused;
     if (!state)
         return RM_STATUS_ERROR;
-    const RM_STATUS status = request.runRead(ONLY_THIS_PORT, [&] {
+    const RM_STATUS status = request.readUnderSemaphores(ONLY_THIS_PORT, [&] {
         return request.traceAndConvert("KDL_GetAuthStatus", KDL_GetAuthStatus(request.board(), state));
     });
     if (status == RM_STATUS_OK)

@@ -101,7 +101,7 @@ TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 
             // The adapter is busy when the property is read.
             service.removeAllFaults();
-            failAsBusy(property.c_str());
+            makePropertyBusy(property.c_str());
             EXPECT_EQ(read.run(), isIgnored ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY) << "busy at " << property;
         }
     }

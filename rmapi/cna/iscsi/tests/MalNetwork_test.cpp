@@ -71,7 +71,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
     // Before the call, each byte of the record is 0x55. The call must read all properties of the simulated function.
     auto config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{}) << "all properties must be read";
+    EXPECT_EQ(listUnreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{}) << "all properties must be read";
     EXPECT_EQ(malIpv4Text(config.InitiatorIPAddress), "192.168.20.5");
     EXPECT_STREQ(config.InitiatorRoutableAddress2.text, "fd21::5");
     EXPECT_EQ(config.Ipv6Available, 1);
@@ -97,7 +97,7 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     MAL_NicConfigGroup config{};
     hideName("PermanentMACAddress");
     ASSERT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"Network/NICConfiguration"}), Names{"PermanentMACAddress"});
+    EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"Network/NICConfiguration"}), Names{"PermanentMACAddress"});
     EXPECT_EQ(malMacText(config.PermanentMACAddress), "02-d0-f0-51-00-13");
 
     // Read the link of the iSCSI function. The node of a NIC function has no such property.
@@ -113,7 +113,7 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
 
     // The adapter is busy when the library reads the speed. So the call fails, but it still reads the numbers, such as
     // the MTU size. The MAC addresses are zeros, because both are still missing.
-    failAsBusy("PortSpeed");
+    makePropertyBusy("PortSpeed");
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(config.MaxMTUSize, 8342);

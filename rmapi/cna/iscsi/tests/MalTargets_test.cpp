@@ -47,7 +47,7 @@ TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
     // Read the iSCSI function of the simulated adapter. `physical` is its tag.
     auto all = createUntouchedRecord<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{}) << "all properties must be read";
+    EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{}) << "all properties must be read";
     EXPECT_EQ(all.DefaultETO, 90);
     EXPECT_EQ(all.LDTO, 25);
     EXPECT_EQ(all.iSCSIBIOSEnable, 1);
@@ -65,7 +65,7 @@ TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
     // Read the statistics.
     MAL_IscsiStatistics statistics{};
     ASSERT_EQ(MAL_GetiSCSIStatistics(physical, &statistics), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"iSCSIStatistics"}), Names{}) << "all properties must be read";
+    EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"iSCSIStatistics"}), Names{}) << "all properties must be read";
     EXPECT_EQ(statistics.SessionFormatErrors, 220);
 
     // Disable the boot BIOS. The only values are 0 and 1.
@@ -89,8 +89,8 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     // Read all properties.
     auto all = createUntouchedRecord<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
-                                          "InitiatorLoginOptions/Authentication"}),
+    EXPECT_EQ(listUnreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
+                                              "InitiatorLoginOptions/Authentication"}),
               Names{})
         << "all properties must be read";
     EXPECT_STREQ(all.name.InitiatoriSCSIName, newName.InitiatoriSCSIName);
@@ -108,7 +108,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     EXPECT_EQ(all.qos.MaxIosPerSecond, 0);
 
     // The adapter is busy when a login option is read.
-    failAsBusy("MaxConnections");
+    makePropertyBusy("MaxConnections");
     EXPECT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_ERROR_HBA_BUSY);
 }
 
@@ -332,8 +332,8 @@ TEST_F(MalTargets, ReadsASessionAndALun)
     auto all = createUntouchedRecord<MAL_SessionProperties>();
     ASSERT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
     EXPECT_EQ(
-        unreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
-                                                    "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
+        listUnreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
+                                                        "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
         Names{})
         << "all properties must be read";
     const MAL_Connection& connection = all.connections[0];
@@ -351,7 +351,7 @@ TEST_F(MalTargets, ReadsASessionAndALun)
     hideName("BlockSize");
     MAL_LunProperties lun{};
     ASSERT_EQ(MAL_GetLunProperties(node("Target2/LUN3").tag(), &lun), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(node("Target2"), {"LUN3"}), Names{"BlockSize"});
+    EXPECT_EQ(listUnreadProperties(node("Target2"), {"LUN3"}), Names{"BlockSize"});
     EXPECT_STREQ(lun.BlockSize, "Not Available");
     EXPECT_EQ(iSCSI_LunStrToLunNum(lun.LUNNumber), 5u);
 

@@ -81,11 +81,11 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
 {
     // The service reports 6 destinations, 70 modules, and names with 40 characters.
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
-    logging.removeAll("ExtFATModule");
+    logging.removeChildrenOfType("ExtFATModule");
     logging.set("SupportedModes", "nvram, ram,TFTP,A,B,C");
     for (int i = 0; i < 70; ++i) {
         service::Node& module = logging.add("ExtFATModule");
-        module.mergeKind("log-module");
+        module.mergeContentOfKind("log-module");
         module.set("ModuleString", std::string(40, 'm'));
         for (const char* addedMode : {"ExtFATMode2", "ExtFATMode3"})
             module.findOrCreate(addedMode).mergeFrom(module.at("ExtFATMode1"));

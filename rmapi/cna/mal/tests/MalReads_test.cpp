@@ -23,7 +23,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
 
     // Each property of the controller has been read, and no property has been read twice.
-    EXPECT_EQ(unreadProperties(service.at(OLDER_ADAPTER), {"", "OEM", "FATData", "NICCIM", "NCSI"}), Names{});
+    EXPECT_EQ(listUnreadProperties(service.at(OLDER_ADAPTER), {"", "OEM", "FATData", "NICCIM", "NCSI"}), Names{});
     const std::vector<sim::Call> calls = service.calls();
     EXPECT_EQ(std::set(calls.begin(), calls.end()).size(), calls.size()) << "a request was sent twice";
 
@@ -61,7 +61,7 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     for (const char* name : {"ModelNumber", "BandcoreOnDieTemperature", "FFVName", "PersonalityManagementWord",
                              "OEMSerialNumber", "FATDataValid", "MaxSupportedController", "NCSIVersion"}) {
         service.removeAllFaults();
-        failAsBusy(name);
+        makePropertyBusy(name);
         EXPECT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_ERROR_HBA_BUSY) << name;
     }
 
@@ -85,7 +85,7 @@ TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
     MAL_EventLogEntry entry{};
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), RM_STATUS_OK);
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 1, &entry), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(service.at(OLDER_ADAPTER), {"EventLog/EventLogEntry1"}), Names{});
+    EXPECT_EQ(listUnreadProperties(service.at(OLDER_ADAPTER), {"EventLog/EventLogEntry1"}), Names{});
     EXPECT_EQ(entry.TimeStamp, 1700000460);
     EXPECT_STREQ(entry.Severity, "Warning");
 
@@ -104,7 +104,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
 
     // Each property of the function has been read.
-    EXPECT_EQ(unreadProperties(service.at(NIC), {"", "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
+    EXPECT_EQ(listUnreadProperties(service.at(NIC), {"", "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
               Names{});
 
     // The members have received the values of their properties.
@@ -143,7 +143,7 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     // succeeds nevertheless.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideName(name);
-    failAsBusy("IfName");
+    makePropertyBusy("IfName");
     MAL_NicPhysicalProperties all{};
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.LogicalLinkStatus, "n/a");
@@ -283,7 +283,7 @@ TEST_F(MalReads, ReadsProductData)
         ASSERT_EQ(status, RM_STATUS_OK);
         EXPECT_THAT(std::string(data.begin(), data.begin() + length), testing::HasSubstr(row.part));
         EXPECT_EQ(data[length - 1], row.lastByte);
-        EXPECT_EQ(unreadProperties(service.at(row.owner), {row.node}), Names{});
+        EXPECT_EQ(listUnreadProperties(service.at(row.owner), {row.node}), Names{});
     }
 
     // Now the data consists of 9 properties with 255 hexadecimal digits. Each property has 128 bytes, because two

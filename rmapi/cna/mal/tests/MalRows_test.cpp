@@ -181,7 +181,7 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
     constexpr int32_t INITIAL_VALUE = 7;
     int32_t first = INITIAL_VALUE, second = INITIAL_VALUE;
     const MAL_PropertyItem items[] = {{"PortName", &first}, {"DACCableLength", &second}};
-    failAsBusy("PortName");
+    makePropertyBusy("PortName");
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(second, INITIAL_VALUE);
 

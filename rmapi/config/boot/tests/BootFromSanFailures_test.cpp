@@ -171,14 +171,15 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
 
     // Write x86 settings. In the first sweep, one call fails. In the second sweep, each repetition of this call fails
     // too. In the last two sweeps, several calls fail in succession.
-    const auto writeX86 = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
-    testWithEachCallFailing({.title = "x86", .call = writeX86});
-    testWithEachCallFailing({.title = "x86, each repetition fails too", .call = writeX86, .isLastingFailure = true});
+    const auto writeX86Settings = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
+    testWithEachCallFailing({.title = "x86", .call = writeX86Settings});
+    testWithEachCallFailing(
+        {.title = "x86, each repetition fails too", .call = writeX86Settings, .isLastingFailure = true});
     testWithEachCallFailing({.title = "x86, three calls fail in succession",
-                             .call = writeX86,
+                             .call = writeX86Settings,
                              .failure = sim::AdapterCalls::createOutage(3)});
     testWithEachCallFailing({.title = "x86, four calls fail in succession",
-                             .call = writeX86,
+                             .call = writeX86Settings,
                              .failure = sim::AdapterCalls::createOutage(4)});
 
     // The test runs for several adapters. One of them lacks a region for boot settings, which the first write creates.

@@ -30,7 +30,7 @@ constexpr char STORED_FIRST_TARGET[] = "0302015007060504", STORED_LAST_TARGET[] 
 
 class BootSettings : public StartedAdapterTest {
 protected:
-    ~BootSettings() override { setDefaultOptions(); }
+    ~BootSettings() override { setDefaultLogOptions(); }
 
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
@@ -57,7 +57,7 @@ protected:
         return formatHex(content);
     }
     // Reverses the bytes of each word. Adapters store the OpenBoot settings in this order.
-    static std::string reverseWords(const std::string& digits)
+    static std::string reverseBytesOfWords(const std::string& digits)
     {
         std::string bytes = parseHex(digits);
         for (size_t i = 0; i + 4 <= bytes.size(); i += 4)
@@ -209,21 +209,21 @@ TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
 
     // After a write of OpenBoot settings, the adapter has no x86 settings any more.
     ASSERT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot), RM_STATUS_OK);
-    EXPECT_EQ(readRegion(port, OPENBOOT_REGION), reverseWords("4f50454e"          // signature "OPEN"
-                                                              "84010000"          // flags
-                                                              "e4"                // loop address
-                                                              "01"                // BootFromSanEnabled
-                                                              "08"                // topology
-                                                              "3412"              // TargetId
-                                                              "01"                // SfsEnabled
-                                                              "0000"              // unused
-                                                              "02"                // retry timer
-                                                              "5001020304050607"  // WWPN of the target
-                                                              "11"                // LUN
-                                                              "ef0b0a"            // D_ID
-                                                              "a1a2a3a4a5a6a7a8"  // EightByteLun
-                                                              "04"                // link speed
-                                                              "0000"));           // unused
+    EXPECT_EQ(readRegion(port, OPENBOOT_REGION), reverseBytesOfWords("4f50454e"          // signature "OPEN"
+                                                                     "84010000"          // flags
+                                                                     "e4"                // loop address
+                                                                     "01"                // BootFromSanEnabled
+                                                                     "08"                // topology
+                                                                     "3412"              // TargetId
+                                                                     "01"                // SfsEnabled
+                                                                     "0000"              // unused
+                                                                     "02"                // retry timer
+                                                                     "5001020304050607"  // WWPN of the target
+                                                                     "11"                // LUN
+                                                                     "ef0b0a"            // D_ID
+                                                                     "a1a2a3a4a5a6a7a8"  // EightByteLun
+                                                                     "04"                // link speed
+                                                                     "0000"));           // unused
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsOB, port, openBoot))
         << "a new process must read the same settings";
     EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
@@ -418,17 +418,17 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
     const sim::Port& port = this->port(PELLIX);
 
     // These functions change one value of the valid sample settings, and return the status of the write.
-    const auto writeX86 = [&](auto change) {
+    const auto writeX86Settings = [&](auto change) {
         RM_BOOT_PARAMS_X86 x86 = sampleX86();
         change(x86);
         return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
     };
-    const auto writeOpenBoot = [&](auto change) {
+    const auto writeOpenBootSettings = [&](auto change) {
         RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
         change(openBoot);
         return RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot);
     };
-    const auto writeEfi = [&](auto change) {
+    const auto writeEfiSettings = [&](auto change) {
         RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         change(efi.Efi);
         return RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &efi);
@@ -442,27 +442,29 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
 
     // In the addresses (TargetDid), the last byte must be a valid loop address. 3 and 5 are not valid.
     constexpr RM_STATUS REJECTED = RM_STATUS_ERROR_PARAM_VALUE;
-    EXPECT_EQ(writeX86([](auto& x86) { x86.AdapterBootEnabled.Value = -1; }), REJECTED);
-    EXPECT_EQ(writeX86([](auto& x86) { x86.AutoScan.Value = 4; }), REJECTED) << "the maximum is 3";
-    EXPECT_EQ(writeX86([](auto& x86) { x86.BootDevices[7].Lun = 256; }), REJECTED) << "the maximum is 255";
-    EXPECT_EQ(writeX86([](auto& x86) { x86.BootDevices[3].TargetDid = 0x010203; }), REJECTED);
-    EXPECT_EQ(writeX86([](auto& x86) { x86.DefaultAlpa.Value = 0x1EF; }), REJECTED) << "must fit into a byte";
-    EXPECT_EQ(writeX86([](auto& x86) { x86.LinkSpeed.Value = 16; }), REJECTED) << "the port has 8 Gbit/s";
-    EXPECT_EQ(writeX86([](auto& x86) { x86.Topology.Value = 4; }), REJECTED) << "the maximum is 3";
-    EXPECT_EQ(writeOpenBoot([](auto& openBoot) { openBoot.TargetId = 0x10000; }), REJECTED) << "the maximum is 0xFFFF";
-    EXPECT_EQ(writeOpenBoot([](auto& openBoot) { openBoot.TargetDid = 3; }), REJECTED);
-    EXPECT_EQ(writeEfi([](auto& efi) { efi.MaxLunsPerTarget.Value = 0; }), REJECTED) << "the minimum is 1";
-    EXPECT_EQ(writeEfi([](auto& efi) { efi.MaxLunsPerTarget.Value = 4097; }), REJECTED) << "the maximum is 4096";
-    EXPECT_EQ(writeEfi([](auto& efi) { efi.BootTargetScan.Value = 5; }), REJECTED) << "the maximum is 4";
-    EXPECT_EQ(writeEfi([](auto& efi) { efi.ResetDelayTimer.Value = 256; }), REJECTED) << "the maximum is 255";
-    EXPECT_EQ(writeEfi([](auto& efi) { efi.BootDevices[5].TargetDid = 5; }), REJECTED);
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.AdapterBootEnabled.Value = -1; }), REJECTED);
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.AutoScan.Value = 4; }), REJECTED) << "the maximum is 3";
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[7].Lun = 256; }), REJECTED) << "the maximum is 255";
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[3].TargetDid = 0x010203; }), REJECTED);
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.DefaultAlpa.Value = 0x1EF; }), REJECTED) << "must fit into a byte";
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.LinkSpeed.Value = 16; }), REJECTED) << "the port has 8 Gbit/s";
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.Topology.Value = 4; }), REJECTED) << "the maximum is 3";
+    EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) { openBoot.TargetId = 0x10000; }), REJECTED)
+        << "the maximum is 0xFFFF";
+    EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) { openBoot.TargetDid = 3; }), REJECTED);
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.MaxLunsPerTarget.Value = 0; }), REJECTED) << "the minimum is 1";
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.MaxLunsPerTarget.Value = 4097; }), REJECTED)
+        << "the maximum is 4096";
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootTargetScan.Value = 5; }), REJECTED) << "the maximum is 4";
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.ResetDelayTimer.Value = 256; }), REJECTED) << "the maximum is 255";
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootDevices[5].TargetDid = 5; }), REJECTED);
     EXPECT_EQ(writeNqn(2, "a blank"), REJECTED);
     EXPECT_EQ(writeNqn(7, std::string(224, 'a')), REJECTED) << "the longest valid name has 223 characters";
     EXPECT_EQ(writeNqn(7, std::string(256, 'a')), REJECTED);
     EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), "") << "nothing must be written";
 
     // Without a loop address, the speed and the topology are not checked.
-    EXPECT_EQ(writeX86([](auto& x86) {
+    EXPECT_EQ(writeX86Settings([](auto& x86) {
                   x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
                   x86.LinkSpeed.Value = 5;
                   x86.Topology.Value = 9;
@@ -471,7 +473,7 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
 
     // A name of the maximum length is valid, and so is a setting that is not applicable.
     EXPECT_EQ(writeNqn(7, std::string(223, 'a')), RM_STATUS_OK);
-    EXPECT_EQ(writeEfi([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
 
     // A port that does not exist is reported before other arguments are checked.
     const HBA_NAME unknownPort = FIRST_TARGET;
@@ -534,9 +536,9 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         EXPECT_EQ(readRegion(port, X86_REGION), formatImage(x86Signature + "0000000000" + x86Topology, X86_SIZE));
         EXPECT_EQ(readRegion(port, X86_DEVICES_REGION), formatImage(devicesSignature, X86_DEVICES_SIZE));
         EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
-        EXPECT_EQ(
-            readRegion(port, OPENBOOT_REGION),
-            formatImage(reverseWords(openBootSignature + "000000000000" + openBootTopology + "00"), OPENBOOT_SIZE));
+        EXPECT_EQ(readRegion(port, OPENBOOT_REGION),
+                  formatImage(reverseBytesOfWords(openBootSignature + "000000000000" + openBootTopology + "00"),
+                              OPENBOOT_SIZE));
 
         // The EFI settings without a default, such as the retry timer, are filled with Options.fillByte.
         constexpr size_t RETRY_TIMER = 203, TOPOLOGY = 204, RESET_DELAY = 205;  // offsets in the EFI region

@@ -49,7 +49,7 @@ static std::optional<Driver> readDriver(int board)
                   std::string(fieldText(info.driverName))};
 }
 
-static RM_STATUS findDriver(const HBA_NAME& port, Driver& driver)
+static RM_STATUS findDriverOfPort(const HBA_NAME& port, Driver& driver)
 {
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
@@ -131,7 +131,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     Driver driver;
     if (const RM_STATUS failed = fillBufferWithParams(port, PARAM_GLOBAL, count))
         return failed;
-    if (const RM_STATUS failed = findDriver(port, driver))
+    if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
     Files files(driver);
     if (files.primary.read() != RM_STATUS_OK)
@@ -167,7 +167,7 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
     if (!(flags & SET_PARAM_GLOBAL))
         return setParamOnBoard(BOARD_OF_PORT, port, request);
     Driver driver;
-    if (const RM_STATUS failed = findDriver(port, driver))
+    if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
         const std::optional<Driver> other = board == driver.board ? driver : readDriver(board);
@@ -221,7 +221,7 @@ static void removeFirstEntry(std::string& line)
 static RM_STATUS changeConfigFiles(HBA_NAME port, auto edit)
 {
     Driver driver;
-    if (const RM_STATUS failed = findDriver(port, driver))
+    if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)

@@ -191,7 +191,7 @@ TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
 
 TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
 {
-    setDefaultOptions();
+    setDefaultLogOptions();
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 

@@ -310,7 +310,7 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
     ChildProcess lateProcess([&] {
         EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
     });
-    callAfterCheck.waitUntilMade();
+    callAfterCheck.waitUntilCallIsMade();
 
     // In the meantime, another process gives the same WWPN to the first port. The late process must notice this.
     runInForkedProcess(
@@ -350,7 +350,7 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     lateProcessHasReadPort.wait();
     ChildProcess earlyProcess(
         [&] { EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
-    callBeforeReservation.waitUntilMade();
+    callBeforeReservation.waitUntilCallIsMade();
     earlyProcessIsStopped.send();
     lateProcessHasPassedChecks.wait();
     callBeforeReservation.release();

@@ -156,7 +156,7 @@ protected:
     static WwnPair getNamesAfterReboot(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        return convertNames(sim::nextNames(port));
+        return convertNames(sim::getNamesForNextLoad(port));
     }
 
 private:

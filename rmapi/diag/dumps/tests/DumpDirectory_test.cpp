@@ -374,7 +374,7 @@ TEST_F(DumpDirectory, ListsFilesOnlyAfterTheyAreComplete)
     // adapter.
     sim::HeldCall memoryRead({.call = "KDL_GetDriverDumpRegion"});
     auto status = std::async(std::launch::async, RM_GenerateDump, LOCAL_HOST, wwpnOf(port(CASKEL)));
-    memoryRead.waitUntilMade();
+    memoryRead.waitUntilCallIsMade();
     EXPECT_EQ(listDumpFiles().size(), 2u);
     EXPECT_EQ(countListedFiles(), 0u);
 

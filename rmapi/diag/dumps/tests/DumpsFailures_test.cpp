@@ -405,14 +405,14 @@ TEST_F(DumpFailures, DumpWaitsWhileOtherProcessUsesPort)
     const sim::Port& adapter = port(OLDER_ADAPTER);
     sim::HeldCall firstRead({.call = READ_ATTRIBUTES});
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(adapter); });
-    firstRead.waitUntilMade();
+    firstRead.waitUntilCallIsMade();
 
     // Now this thread acquires the semaphore, as another process could do. So the dump cannot read the attributes, and
     // tries it a second time.
     std::optional<AdapterLock> otherProcess(adapter->board);
     sim::HeldCall secondRead({.call = READ_ATTRIBUTES});
     firstRead.release();
-    secondRead.waitUntilMade();
+    secondRead.waitUntilCallIsMade();
 
     // The semaphore is released during the second attempt. The dump must succeed.
     otherProcess.reset();

@@ -94,7 +94,7 @@ TEST_F(FcoeChipDuringDump, IsInServiceBeforeDumpReleasesPort)
     constexpr ChipUse ONE_USE = {.modeChanges = 1, .resets = 1};
     sim::HeldCall attributeRead({.call = "HBA_GetAdapterAttributes"});
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(firstPort); });
-    attributeRead.waitUntilMade();
+    attributeRead.waitUntilCallIsMade();
 
     // At this moment, the dump has already saved the logs of the chip, and has released the port. The chip must be back
     // in service. The dump has switched the chip to maintenance mode once, and one reset has ended this mode.

@@ -71,8 +71,8 @@ constexpr uint32_t RECORD = 8, TARGET = 16, PORTAL = 16, TARGET_OF_LIST = 12;
 // Writes a copy of the record into the request. The copy contains the secrets in encrypted form, and zeros in place of
 // secrets that are not valid. The caller's record does not change.
 template <typename Record, typename Convert>
-static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record, Convert convert,
-                                          const char* callerName = __builtin_FUNCTION())
+static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record,
+                                                Convert convert, const char* callerName = __builtin_FUNCTION())
 {
     if (request.failUnless(record).status())
         return request;
@@ -97,13 +97,14 @@ static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, con
 
 // Writes an authentication record that the caller may omit by passing a null pointer. The byte at presenceOffset tells
 // the agent whether the request contains the record.
-static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t presenceOffset,
-                                  const _RM_ISCSI_AUTH_INFO* auth, const char* callerName = __builtin_FUNCTION())
+static Request& writeOptionalAuthentication(Request& request, uint32_t offset, uint32_t presenceOffset,
+                                            const _RM_ISCSI_AUTH_INFO* auth,
+                                            const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint8_t IS_PRESENT = 1;
     if (!auth)
         return request;
-    return writeWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName)
+    return writeRecordWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName)
         .writeByte(presenceOffset, IS_PRESENT);
 }
 
@@ -112,7 +113,7 @@ static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t pr
 // Writes the capacity of the caller's list into the request. Returns false if the list is null, or if its capacity is
 // larger than `maxCapacity`. Then request.status() returns the error.
 template <typename List>
-static bool writeCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
+static bool writeListCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
     if (request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER).status())
         return false;
@@ -174,7 +175,7 @@ RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                            const _RM_ISCSI_INITIATOR_PROPERTIES* properties)
 {
     Request request(SET_INITIATOR, host, port);
-    return writeWithEncryptedSecrets(request, RECORD, properties, swap_InitiatorProperties).send();
+    return writeRecordWithEncryptedSecrets(request, RECORD, properties, swap_InitiatorProperties).send();
 }
 
 RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
@@ -192,7 +193,7 @@ RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI
     constexpr uint32_t CAPACITY = 8;  // offset in the payload
     constexpr uint32_t MAX_CAPACITY = 128;
     Request request(GET_PORTALS, host, port);
-    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     return readPortals(request, list, swap_IpInfo,
                        "\nReceived more SendTarget portals than can fit into caller's buffer:         "
@@ -208,7 +209,7 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
     request.writeRecord(PORTAL, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
         .writeByte(FLAG, flag);
-    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
+    return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
@@ -230,7 +231,7 @@ RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, 
     Request request(SET_PORTAL, host, port);
     constexpr uint32_t PROPERTIES = 36;  // offset in the payload
     request.writeRecord(PORTAL, portal, swap_IpInfo);
-    return writeWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
+    return writeRecordWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
 
 // ---- The list of targets, which is received in pages because it can be longer than one reply
@@ -313,7 +314,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
         .writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
         .writeByte(FLAGS, flags);
     request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
-    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
+    return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
 }
 
 RM_STATUS RRM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -391,7 +392,7 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
     constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;  // offsets in the payload
     request.writeText(TARGET, target, TARGET_NAME_SIZE)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
-    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
+    return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
@@ -400,7 +401,7 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
     constexpr uint32_t CAPACITY = 8, TARGET_OF_PORTALS = 20;  // offsets in the payload
     constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_TARGET_PORTALS, host, port);
-    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     return readPortals(request.writeText(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
                        "\nReceived more target portals than can fitinto caller's buffer: NumPortalsRequested=%d, "
@@ -427,7 +428,7 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
     request.writeText(TARGET, target, TARGET_NAME_SIZE).writeByte(AUTO_LOGIN_FLAG, autoLogin);
     request.writeOptionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
-    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
+    return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
@@ -444,7 +445,7 @@ RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target
     constexpr uint32_t CAPACITY = 4;  // offset in the payload
     constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_SESSIONS, host, port);
-    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     request.writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE);
     return readIscsiList(request, LIST_OF_TARGET, list, NUMBER_BEFORE_LIST, &list->max_entries, swap_iSCSI_SessionId);
@@ -479,7 +480,7 @@ RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _R
     constexpr uint32_t CAPACITY = 4;  // offset in the payload
     constexpr uint32_t MAX_CAPACITY = 512;
     Request request(GET_LUNS, host, port);
-    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
+    if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     return readIscsiList(request.writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list,
                          NUMBER_BEFORE_LIST, &list->value, convertByWords);

@@ -55,7 +55,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 // Converts the settings that an agent has sent. If the port does not support IPv6, swap_NicConfigIPv6() does not change
 // the IPv6 settings in the caller's record. If the caller has used the record before, it can still contain the IPv6
 // settings of another port. So this function first clears Ipv6Available, which marks these settings as invalid.
-static void convertSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
+static void convertNetworkSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
 {
     config->Ipv6Available = 0;
     swap_NicConfigIPv6(config, wire);
@@ -67,7 +67,7 @@ static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* 
     if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, callerName)
                                      .readBytes(RECEIVED_RECORD, &wire, offsetof(_RM_NIC_CONFIG, Ipv4Available)))
         return failed;
-    convertSettings(config, &wire);
+    convertNetworkSettings(config, &wire);
     return RM_STATUS_OK;
 }
 
@@ -79,7 +79,8 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
     // IPv6 settings.
     request.failUnless(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
-    request.readRecord(RECEIVED_RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
+    request.readRecord(RECEIVED_RECORD, config, convertNetworkSettings,
+                       hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 
@@ -152,7 +153,7 @@ RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 constexpr uint32_t MAX_ENTRIES = 12;
 
 template <typename Table, typename Convert>
-static RM_STATUS readTable(Request& request, Table* table, Convert convert)
+static RM_STATUS readNetworkTable(Request& request, Table* table, Convert convert)
 {
     if (const RM_STATUS failed = request.failUnless(table).status())
         return failed;
@@ -173,7 +174,7 @@ static void convertArpEntry(_RM_ARP_TABLE_ENTRY* to, const _RM_ARP_TABLE_ENTRY* 
 RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 {
     Request request(GET_ARP_TABLE, host, port);
-    return readTable(request, table, convertArpEntry);
+    return readNetworkTable(request, table, convertArpEntry);
 }
 
 RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
@@ -189,9 +190,9 @@ RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_AR
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);
-    // readTable() stores table->max_entries only after a success. The caller also needs this number if its table is too
-    // small.
-    if (readTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
+    // readNetworkTable() stores table->max_entries only after a success. The caller also needs this number if its table
+    // is too small.
+    if (readNetworkTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
         request.exchange().isAccepted())
         table->max_entries = request.replyAt(MAX_ENTRIES).u32be();
     return request.status();

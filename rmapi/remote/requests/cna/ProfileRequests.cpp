@@ -85,7 +85,7 @@ static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
         profile.flags |= someDisabled ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
 }
 
-static void convertConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
+static void convertAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
 {
     constexpr uint8_t ALL_FLAGS = 0x3F;
     convertFields(to, wire, ConfigHead::FIELDS);
@@ -107,7 +107,7 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
     uint32_t ports = 0;
     request.failUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
-    return request.readRecord(RECORD, config, convertConfig,
+    return request.readRecord(RECORD, config, convertAdapterConfig,
                               offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
                                   sizeOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
 }

@@ -14,7 +14,7 @@
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
 // Returns the status of the reply with the first page of file names.
-static RM_STATUS checkFirstPage(const CtExchange& exchange)
+static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknownCommand ? exchange.checkStatus(CT_NO_ERROR_CODE) : rule::vendorByteOrError(exchange);
@@ -22,7 +22,7 @@ static RM_STATUS checkFirstPage(const CtExchange& exchange)
 
 // Returns the status of a reply with a piece of a file. A refusal contains an error code only if its reason is
 // CT_REASON_UNABLE_TO_PERFORM and its explanation is 0.
-static RM_STATUS checkPiece(const CtExchange& exchange)
+static RM_STATUS checkPieceReply(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
     return hasErrorCode ? rule::vendorByte(exchange) : rule::okOrError(exchange);
@@ -34,7 +34,7 @@ constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = r
 constexpr RequestStyle PAGES = {.rule = rule::okOrError,
                                 .noReplyStatus = RM_STATUS_ERROR,
                                 .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
-constexpr RequestStyle PIECES = {.rule = checkPiece,
+constexpr RequestStyle PIECES = {.rule = checkPieceReply,
                                  .noReplyStatus = RM_STATUS_ERROR,
                                  .traceFormats = {.entry = nullptr,
                                                   .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
@@ -133,7 +133,7 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list->count);
     constexpr uint32_t TOTAL = 8;  // offset in the payload
     RequestFormat first = NAMES;
-    first.style.rule = checkFirstPage;
+    first.style.rule = checkFirstPageReply;
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
     RM_STATUS status = request.readWord(TOTAL, &total);
@@ -162,7 +162,7 @@ RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* 
 // Reads a remote dump file piece by piece, and writes the pieces to a local file. If the agent rejects the request for
 // a piece, sends the request again. But if the agent rejects the request for the first piece, returns an error at once,
 // because the file may not exist.
-static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, const Descriptor& copy)
+static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char* name, const Descriptor& copy)
 {
     constexpr int MAX_REJECTIONS = 3;                                      // limit for each piece
     constexpr uint32_t POSITION = 24, NAME = 28, SIZES = 4, CONTENT = 12;  // offsets in the payload
@@ -201,7 +201,7 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
 // Returns a random name for a copy that is not complete yet. The name is random because other processes may be copying
 // the same dump file at the same time. The name of the dump file is not a part of it, because the result could be too
 // long.
-static std::string makeUnfinishedName()
+static std::string makeTemporaryFileName()
 {
     uint64_t random = 0;
     (void)!getrandom(&random, sizeof random, 0);
@@ -222,11 +222,11 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
         trace(TRACE_ENTRY, "RRM_GetDumpFile: Error creating Dump directory");
         return RM_STATUS_ERROR;
     }
-    const std::string unfinished = std::string(directory) + "/" + makeUnfinishedName();
+    const std::string unfinished = std::string(directory) + "/" + makeTemporaryFileName();
     Descriptor copy = openWithoutForeignLinks(unfinished, O_WRONLY | O_CREAT | O_EXCL, ALL_MAY_READ_AND_WRITE);
     if (!copy)
         return RM_STATUS_ERROR_WRITING_FILE;
-    RM_STATUS status = copyPieces(host, port, name, copy);
+    RM_STATUS status = copyRemoteFileInPieces(host, port, name, copy);
     if (status == RM_STATUS_OK && (close(copy.release()) != 0 || !renameDumpFile(unfinished, name)))
         status = RM_STATUS_ERROR_WRITING_FILE;
     if (status != RM_STATUS_OK)

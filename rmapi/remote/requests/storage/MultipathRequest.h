@@ -57,15 +57,15 @@ public:
     }
 
     // Writes a record as a sequence of 32-bit words, whose bytes are reversed.
-    MultipathRequest& writeAsWords(uint32_t offset, const void* from, size_t size)
+    MultipathRequest& writeRecordAsWords(uint32_t offset, const void* from, size_t size)
     {
         writeWords(offset, from, size / sizeof(uint32_t));
         return *this;
     }
     template <typename Record>
-    MultipathRequest& writeAsWords(uint32_t offset, const Record* from)
+    MultipathRequest& writeRecordAsWords(uint32_t offset, const Record* from)
     {
-        return writeAsWords(offset, from, sizeof *from);
+        return writeRecordAsWords(offset, from, sizeof *from);
     }
 
     // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is outside the limits in

@@ -46,7 +46,7 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
     // CT_REQUEST_MARK.
     const bool hasDevice = format.request.size > CT_GS3_HEADER_SIZE + FIRST_ID;
     if (hasDevice)
-        request.writeAsWords(FIRST_ID, device);
+        request.writeRecordAsWords(FIRST_ID, device);
     return request.readReply(FIRST_FIELD, count);
 }
 
@@ -107,7 +107,7 @@ static RM_STATUS changePathsOfRoute(const MultipathFormat& format, const HBA_NAM
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
     return MultipathRequest(addPathsToSize(format, list->pathCount), host, port)
-        .writeAsWords(FIRST_FIELD, list, getSize(*list))
+        .writeRecordAsWords(FIRST_FIELD, list, getSize(*list))
         .sendAndReadStatus();
 }
 
@@ -128,14 +128,14 @@ RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
         return failed;
     constexpr uint32_t PATHS = 4, CONTROL = 8196;  // offsets in the payload
     return MultipathRequest(CREATE_ROUTE, host, port)
-        .writeAsWords(PATHS, list, getSize(*list))
-        .writeAsWords(CONTROL, control, getSize(control))
+        .writeRecordAsWords(PATHS, list, getSize(*list))
+        .writeRecordAsWords(CONTROL, control, getSize(control))
         .sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route)
 {
-    return MultipathRequest(DELETE_ROUTE, host, port).writeAsWords(FIRST_ID, route).sendAndReadStatus();
+    return MultipathRequest(DELETE_ROUTE, host, port).writeRecordAsWords(FIRST_ID, route).sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
@@ -146,7 +146,7 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
                                            RM_STATUS_ERROR_BAD_DATA);
     // The size of the record depends on the type, which is the first word of the record.
     uint32_t type = 0;
-    request.writeAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
+    request.writeRecordAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
     request.failUnless(getControlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
     return request.readReply(FIRST_FIELD, control, getControlSize(type));
 }
@@ -155,8 +155,8 @@ RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
                                  const _RM_MPL_ROUTE_CONTROL* control)
 {
     return MultipathRequest(SET_CONTROL, host, port)
-        .writeAsWords(FIRST_ID, route)
-        .writeAsWords(AFTER_FIRST_ID, control, getSize(control))
+        .writeRecordAsWords(FIRST_ID, route)
+        .writeRecordAsWords(AFTER_FIRST_ID, control, getSize(control))
         .sendAndReadStatus();
 }
 
@@ -166,8 +166,8 @@ RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
                                const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(GET_PATH_STATUS, host, port)
-        .writeAsWords(FIRST_ID, first)
-        .writeAsWords(AFTER_FIRST_ID, second)
+        .writeRecordAsWords(FIRST_ID, first)
+        .writeRecordAsWords(AFTER_FIRST_ID, second)
         .readReply(FIRST_FIELD, status);
 }
 
@@ -175,9 +175,9 @@ RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
                                const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(SET_PATH_STATUS, host, port)
-        .writeAsWords(FIRST_ID, first)
-        .writeAsWords(AFTER_FIRST_ID, second)
-        .writeAsWords(AFTER_SECOND_ID, status)
+        .writeRecordAsWords(FIRST_ID, first)
+        .writeRecordAsWords(AFTER_FIRST_ID, second)
+        .writeRecordAsWords(AFTER_SECOND_ID, status)
         .sendAndReadStatus();
 }
 
@@ -185,8 +185,8 @@ RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
                              const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
 {
     return MultipathRequest(GET_PATH_INFO, host, port)
-        .writeAsWords(FIRST_ID, first)
-        .writeAsWords(AFTER_FIRST_ID, second)
+        .writeRecordAsWords(FIRST_ID, first)
+        .writeRecordAsWords(AFTER_FIRST_ID, second)
         .readReply(FIRST_FIELD, info);
 }
 
@@ -201,7 +201,7 @@ static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& 
         return RM_STATUS_ERROR_BAD_DATA;
     // Even if the list is empty, the request has space for one entry.
     return MultipathRequest(addPathsToSize(format, std::max(list->pathCount, 1u)), host, port)
-        .writeAsWords(LIST, list, getSize(*list))
+        .writeRecordAsWords(LIST, list, getSize(*list))
         .sendAndReadStatus();
 }
 
@@ -232,13 +232,14 @@ static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value
 
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
-    return readValueDespiteFailure(MultipathRequest(PORT_INSTANCE, host, port).writeAsWords(FIRST_FIELD, &port),
+    return readValueDespiteFailure(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
                                    instance);
 }
 
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return readValueDespiteFailure(MultipathRequest(PORT_NAME, host, port).writeAsWords(FIRST_FIELD, &instance), name);
+    return readValueDespiteFailure(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance),
+                                   name);
 }
 
 RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
@@ -271,8 +272,9 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
         return RM_STATUS_ERROR;
     memcpy(field, device, length);
     MultipathRequest request(UDEV_NAME, host, port);
-    if (const RM_STATUS failed =
-            request.writeAsWords(DEVICE_LENGTH, &length).writeAsWords(DEVICE, field, sizeof field).sendAndCheckLength())
+    if (const RM_STATUS failed = request.writeRecordAsWords(DEVICE_LENGTH, &length)
+                                     .writeRecordAsWords(DEVICE, field, sizeof field)
+                                     .sendAndCheckLength())
         return failed;
 
     udevName[0] = 0;
@@ -295,7 +297,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     constexpr uint32_t COUNT = 8, PARAMETERS = 12;  // offsets in the payload of the reply
     MultipathRequest request(GET_PARAMETERS, host, port);
     uint32_t received = 0;
-    request.writeAsWords(FIRST_FIELD, count).readReply(COUNT, &received);
+    request.writeRecordAsWords(FIRST_FIELD, count).readReply(COUNT, &received);
     request.failUnless(isValidCount(received), RM_STATUS_ERROR).failUnless(received <= *count, MPL_BUFFER_TOO_SMALL);
     if (request.readReply(PARAMETERS, params, received * sizeof *params) == RM_STATUS_OK)
         *count = received;
@@ -311,7 +313,7 @@ RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint3
     }
     constexpr uint32_t FIRST_INTERVAL = 4, SECOND_INTERVAL = 8;  // offsets in the payload
     return MultipathRequest(SET_HEARTBEAT, host, port)
-        .writeAsWords(FIRST_INTERVAL, &first)
-        .writeAsWords(SECOND_INTERVAL, &second)
+        .writeRecordAsWords(FIRST_INTERVAL, &first)
+        .writeRecordAsWords(SECOND_INTERVAL, &second)
         .sendAndReadStatus();
 }

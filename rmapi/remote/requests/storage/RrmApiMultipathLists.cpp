@@ -24,13 +24,13 @@ public:
 
     uint32_t count() const { return m_count; }
     uint32_t capacity() const { return m_capacity; }
-    uint64_t sizeWith(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
-    uint64_t sizeOnWire(uint32_t entries) const { return sizeWith(std::max(entries, 1u)); }
+    uint64_t getSizeForEntries(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
+    uint64_t getWireSizeForEntries(uint32_t entries) const { return getSizeForEntries(std::max(entries, 1u)); }
 
     // Writes the header of the list into the request, and also the first entry if the list has one.
     void writeFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
-        request.writeAsWords(offset, m_bytes, sizeWith(std::min(m_capacity, 1u)));
+        request.writeRecordAsWords(offset, m_bytes, getSizeForEntries(std::min(m_capacity, 1u)));
     }
 
     // Copies all complete words of the reply, but not more than `limit` bytes, to this position in the list. Skips
@@ -38,7 +38,8 @@ public:
     size_t copyWords(ByteReader reply, uint64_t position, size_t limit = SIZE_MAX)
     {
         const size_t size = std::min(reply.remaining(), limit) & ~(sizeof(uint32_t) - 1);
-        for (uint64_t at = position; at < std::min(position + size, sizeWith(m_capacity)); at += sizeof(uint32_t))
+        for (uint64_t at = position; at < std::min(position + size, getSizeForEntries(m_capacity));
+             at += sizeof(uint32_t))
             storeLe(m_bytes + at, reply.u32be());
         return size;
     }
@@ -48,7 +49,7 @@ public:
     RM_STATUS copyWholeList(const ByteReader& reply)
     {
         const uint32_t count = ByteReader(reply).u32be();
-        const uint64_t size = sizeWith(std::min(count, m_capacity));
+        const uint64_t size = getSizeForEntries(std::min(count, m_capacity));
         if (size > reply.remaining())
             return RM_STATUS_ERROR_BAD_DATA;
         copyWords(reply, 0, size_t(size));
@@ -113,7 +114,7 @@ bool hasRequestedChunk(const MultipathRequest& request, uint64_t offset)
 RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port,
                             CallersList& list, uint64_t received)
 {
-    const uint64_t total = list.sizeOnWire(list.count());
+    const uint64_t total = list.getWireSizeForEntries(list.count());
     while (received < total) {
         const MultipathFormat format = withReplyCapacityFor(chunks, CHUNK_DATA, total - received);
         MultipathRequest request(format, host, port);
@@ -133,14 +134,15 @@ RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host,
 RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
                      bool rejectHasCount)
 {
-    const MultipathFormat format = withReplyCapacityFor(chunks, CHUNK_DATA, list.sizeOnWire(list.capacity()));
+    const MultipathFormat format =
+        withReplyCapacityFor(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(format, host, port);
     list.writeFirstEntry(request, CHUNK_DATA);
     const RM_STATUS failed = readChunk(request, format, 0);
     const ByteReader data = request.replyAt(CHUNK_DATA);
-    const bool hasHeader = data.remaining() >= list.sizeWith(0);
+    const bool hasHeader = data.remaining() >= list.getSizeForEntries(0);
     if (failed == MPL_BUFFER_TOO_SMALL && rejectHasCount && hasHeader)
-        list.copyWords(data, 0, size_t(list.sizeWith(1)));
+        list.copyWords(data, 0, size_t(list.getSizeForEntries(1)));
     if (failed)
         return failed;
     if (!hasHeader)
@@ -205,8 +207,8 @@ RM_STATUS RRM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIS
 
 constexpr uint32_t LIST = 4;  // offset in the payload of the request and of the reply
 
-static RM_STATUS readInOneReply(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port,
-                                CallersList& list)
+static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port,
+                                    CallersList& list)
 {
     MultipathRequest request(format, host, port);
     list.writeFirstEntry(request, LIST);
@@ -221,8 +223,8 @@ RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LI
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
-    return readInOneReply(withReplyCapacityFor(FREE_ROUTES, LIST, routes.sizeOnWire(routes.capacity())), host, port,
-                          routes);
+    return readListInOneReply(withReplyCapacityFor(FREE_ROUTES, LIST, routes.getWireSizeForEntries(routes.capacity())),
+                              host, port, routes);
 }
 
 RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list)
@@ -231,14 +233,14 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList ports(*list, &_RM_MPL_PORT_LIST::count);
-    const uint64_t capacity = CT_GS3_HEADER_SIZE + LIST + ports.sizeOnWire(ports.capacity());
+    const uint64_t capacity = CT_GS3_HEADER_SIZE + LIST + ports.getWireSizeForEntries(ports.capacity());
     if (capacity > MAX_REPLY_LENGTH) {
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
     const RequestFormat request =
         makeFormatWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
-    return readInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
+    return readListInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
 }
 
 // The other requests for lists contain the capacity of the caller's list. This request always contains

@@ -391,8 +391,8 @@ TEST_F(Dump, SensorReportsTemperatureAndLimits)
     TestMailbox reply = request;
     ASSERT_EQ(reply.issue(port), KDL_OK);
     EXPECT_EQ(reply.word(DATA), uint32_t{CELSIUS});
-    EXPECT_EQ(reply.word(DATA + 4), port.settingNumber("temperature.critical"));
-    EXPECT_EQ(reply.word(DATA + 8), port.settingNumber("temperature.warning"));
+    EXPECT_EQ(reply.word(DATA + 4), port.getNumericSetting("temperature.critical"));
+    EXPECT_EQ(reply.word(DATA + 8), port.getNumericSetting("temperature.warning"));
 
     EXPECT_NE(request.issue(this->port(DRAXIL)), KDL_OK) << "this adapter has no sensor";
 }

@@ -5,11 +5,11 @@
 namespace agent {
 
 // Request 0x118: byte 4 contains the state, byte 8 the port.
-static void setBootBios(const Request& request, Reply& reply)
+static void setBootBiosEnabled(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetBootBiosState(request.name(8), request.number(4)));
 }
-static const Handler bootBios(0x118, setBootBios);
+static const Handler bootBios(0x118, setBootBiosEnabled);
 
 // Request 0x12E: byte 4 contains 1 to enable booting over the network, or 0 to disable it. Byte 8 contains the name of
 // the boot method, byte 24 the port.

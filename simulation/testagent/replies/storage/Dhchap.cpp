@@ -34,7 +34,7 @@ struct Pair {
     Bytes secrets[2] = {createEmptySecret(), createEmptySecret()};  // secret of the port, secret of the remote entity
 
     // A request that changes the pair must contain the current secret of the port, if the port has a secret.
-    bool allowsChange(const Bytes& secret) const { return !isSecret(secrets[0]) || secret == secrets[0]; }
+    bool allowsChangeWithSecret(const Bytes& secret) const { return !isSecret(secrets[0]) || secret == secrets[0]; }
 };
 
 std::map<HBA_NAME, std::map<HBA_NAME, Pair>> pairs;  // the first key is the port, the second key the remote entity
@@ -84,7 +84,7 @@ const Handler config(0x1F0, handleAndReplyStatus<replyAuthenticationSettings>);
 RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 {
     Pair& pair = pairs[request.name(4)][request.name(20)];
-    if (!pair.allowsChange(request.paddedBytes(52, SECRET_SIZE)))
+    if (!pair.allowsChangeWithSecret(request.paddedBytes(52, SECRET_SIZE)))
         return WRONG_SECRET;
     pair.config = request.paddedBytes(12, CONFIG_SIZE);
     return RM_STATUS_OK;
@@ -97,7 +97,7 @@ RM_STATUS removePair(const Request& request, Reply&)
     const Pair* pair = findPair(request, 12);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->allowsChange(request.paddedBytes(20, SECRET_SIZE)))
+    if (!pair->allowsChangeWithSecret(request.paddedBytes(20, SECRET_SIZE)))
         return WRONG_SECRET;
     pairs[request.name(4)].erase(request.name(12));
     return RM_STATUS_OK;
@@ -125,7 +125,7 @@ RM_STATUS setSecrets(const Request& request, Reply&)
     Pair* pair = findPair(request, 20);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->allowsChange(request.paddedBytes(28, SECRET_SIZE)))
+    if (!pair->allowsChangeWithSecret(request.paddedBytes(28, SECRET_SIZE)))
         return WRONG_SECRET;
     for (size_t i = 0; i < 2; ++i)
         if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); isSecret(secret))

@@ -73,7 +73,7 @@ void listLuns(const Request& request, Reply& reply)
     if (!luns)
         return;
     reply.writeCount(8, uint32_t(luns->size()));
-    reply.writeNumber(12, uint32_t(findPort(port)->settingNumber("lun-0-maskable", 1)));
+    reply.writeNumber(12, uint32_t(findPort(port)->getNumericSetting("lun-0-maskable", 1)));
     for (size_t i = 0; i < luns->size() && i < MAX_ENTRIES; ++i) {
         uint8_t fcpLun[8];
         sim::storeLun(fcpLun, (*luns)[i]);

@@ -119,7 +119,7 @@ static Driver createDriver()
     sim::Store* store = sim::Store::get();
     const sim::Port* first = store ? store->findPortByBoard(0) : nullptr;
     // Type 0 means that the host has no multipath driver.
-    Driver driver{first ? uint32_t(first->settingNumber("multipath.type", 4)) : 0};
+    Driver driver{first ? uint32_t(first->getNumericSetting("multipath.type", 4)) : 0};
     for (int i = 0; driver.type && i < store->portCount(); ++i) {
         sim::Port& port = store->port(i);
         const std::lock_guard lock(port);
@@ -129,7 +129,7 @@ static Driver createDriver()
                     addPath(driver, port, target, lun.number);
     }
     for (Path& path : driver.paths)
-        if (path.number < first->settingNumber("multipath.shared-paths"))
+        if (path.number < first->getNumericSetting("multipath.shared-paths"))
             path.device = createTextIdentifier("shared disk");
     return driver;
 }
@@ -141,7 +141,7 @@ Driver& driver()
 }
 
 // Restarts the driver with invented routes. These routes have no paths, so they are listed as free routes.
-static std::string restartWithRoutes(const std::string& count)
+static std::string restartDriverWithRoutes(const std::string& count)
 {
     driver() = createDriver();
     for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
@@ -149,22 +149,22 @@ static std::string restartWithRoutes(const std::string& count)
                                    createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
     return DONE_REPLY;
 }
-static const Query routesOrder("routes", restartWithRoutes);
+static const Query routesOrder("routes", restartDriverWithRoutes);
 
-static std::string restartWithType(const std::string& type)
+static std::string restartDriverWithType(const std::string& type)
 {
     sim::Store::get()->reset();
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
-    return restartWithRoutes("0");
+    return restartDriverWithRoutes("0");
 }
-static const Query typeOrder("multipath", restartWithType);
+static const Query typeOrder("multipath", restartDriverWithType);
 
 // Restarts the driver with invented routes, each with one path. The device of each route also has a free path and an
 // exported path. The three paths lead to LUNs 0 to 2 of a target of board 0. The name of the target is the index of
 // the route, little-endian.
-static std::string restartWithRoutesAndPaths(const std::string& count)
+static std::string restartDriverWithRoutesAndPaths(const std::string& count)
 {
-    restartWithRoutes(count);
+    restartDriverWithRoutes(count);
     driver().paths.clear();
     uint64_t index = 0;
     for (const Route& route : driver().routes) {
@@ -181,7 +181,7 @@ static std::string restartWithRoutesAndPaths(const std::string& count)
     }
     return DONE_REPLY;
 }
-static const Query crowdOrder("crowd", restartWithRoutesAndPaths);
+static const Query crowdOrder("crowd", restartDriverWithRoutesAndPaths);
 
 template <auto ENTRIES>
 static std::string clearValidBit(const std::string& number)

@@ -241,7 +241,7 @@ const Handler creation(0x19B, createRoute);
 // Calls `handle` with the route whose identifier is at byte 4 of the request. Refuses the request
 // if there is no such route.
 template <void (*handle)(const Request&, Route&, Reply&)>
-void handleForRoute(const Request& request, Reply& reply)
+void runHandlerForRoute(const Request& request, Reply& reply)
 {
     Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
     if (route)
@@ -258,20 +258,20 @@ void deleteRoute(const Request&, Route& route, Reply& reply)
     driver().routes.remove_if([&](const Route& other) { return &other == &route; });
     reply.writeNumber(8, RM_STATUS_OK);
 }
-const Handler deletion(0x19C, handleForRoute<deleteRoute>);
+const Handler deletion(0x19C, runHandlerForRoute<deleteRoute>);
 
 void replyRouteControl(const Request&, Route& route, Reply& reply)
 {
     writeRecord(reply, 4, route.control);
 }
-const Handler control(0x19D, handleForRoute<replyRouteControl>);
+const Handler control(0x19D, runHandlerForRoute<replyRouteControl>);
 
 // Request 0x19E: byte 76 contains the new control record.
 void setRouteControl(const Request& request, Route& route, Reply&)
 {
     route.control = readControlRecord(request, 76);
 }
-const Handler newControl(0x19E, handleForRoute<setRouteControl>);
+const Handler newControl(0x19E, runHandlerForRoute<setRouteControl>);
 
 // Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths.
 void exportOrImportPaths(const Request& request, Reply& reply)
@@ -291,7 +291,7 @@ const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exp
 // device. Either of them can come first.
 
 template <void (*handle)(const Request&, Path&, Reply&)>
-void handleForPath(const Request& request, Reply& reply)
+void runHandlerForPath(const Request& request, Reply& reply)
 {
     // Find out which of the two identifiers is that of the path. The other one must be that of its route or device.
     const Identifier first = readRecord(request, 4, IDENTIFIER_SIZE), second = readRecord(request, 76, IDENTIFIER_SIZE);
@@ -313,7 +313,7 @@ void replyPathStatus(const Request&, Path& path, Reply& reply)
     for (size_t i = 0; i < std::size(path.status); ++i)
         reply.writeNumber(12 + 4 * i, path.status[i]);
 }
-const Handler status(0x19F, handleForPath<replyPathStatus>);
+const Handler status(0x19F, runHandlerForPath<replyPathStatus>);
 
 // Request 0x1A0 sets the state and the four counters of a path. Byte 152 contains a word with a bit for each of these
 // values that is to be set. The values begin at byte 156.
@@ -324,7 +324,7 @@ void setPathStatus(const Request& request, Path& path, Reply&)
         if (request.number(152) >> i & 1)
             path.status[i] = request.number(156 + 4 * i);
 }
-const Handler newStatus(0x1A0, handleForPath<setPathStatus>);
+const Handler newStatus(0x1A0, runHandlerForPath<setPathStatus>);
 
 void replyPathInfo(const Request&, Path& path, Reply& reply)
 {
@@ -338,7 +338,7 @@ void replyPathInfo(const Request&, Path& path, Reply& reply)
     appendText(info, path.udevName, 80);
     writeRecord(reply, 4, info);
 }
-const Handler info(0x1A1, handleForPath<replyPathInfo>);
+const Handler info(0x1A1, runHandlerForPath<replyPathInfo>);
 
 }  // namespace
 }  // namespace agent::multipath

@@ -58,7 +58,7 @@ struct Buffers {
 };
 }  // namespace
 
-static void replyData(RM_STATUS status, const Buffers& buffers, size_t length, Reply& reply)
+static void replyScsiDataOrSense(RM_STATUS status, const Buffers& buffers, size_t length, Reply& reply)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (status == RM_STATUS_ERROR_CHECK_CONDITION) {
@@ -82,7 +82,7 @@ static void reportLuns(const Request& request, Reply& reply)
                                                       buffers.sense.data(), SENSE_SIZE)
                                  : LRM_VpScsiReportLUNs(port, request.name(32), request.name(24), buffers.data.data(),
                                                         DATA_SIZE, buffers.sense.data(), SENSE_SIZE);
-    replyData(status, buffers, size_t(8) + numberAt(buffers.data, 0), reply);
+    replyScsiDataOrSense(status, buffers, size_t(8) + numberAt(buffers.data, 0), reply);
 }
 static const Handler luns(REPORT_LUNS, reportLuns), virtualLuns(0x165, reportLuns);
 
@@ -101,7 +101,7 @@ static void sendLunCommand(const Request& request, Reply& reply)
     else
         status = call(request.name(16), request.name(40), request.name(32), lun, buffers.data.data(), LENGTH,
                       buffers.sense.data(), SENSE_SIZE);
-    replyData(status, buffers, LENGTH, reply);
+    replyScsiDataOrSense(status, buffers, LENGTH, reply);
 }
 static const Handler inquiry(0x163, sendLunCommand<LRM_ScsiInquiry, 252>);
 static const Handler capacity(0x164, sendLunCommand<LRM_ScsiReadCapacity, 16>);

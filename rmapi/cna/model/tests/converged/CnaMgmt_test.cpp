@@ -36,7 +36,7 @@ protected:
     int32_t addSecondInitiator()
     {
         service::Node& initiator = service.at(ISCSI).findOrCreate("LogicalHBA4");
-        initiator.mergeKind("initiator");
+        initiator.mergeContentOfKind("initiator");
         rebuildModel();
         return initiator.tag();
     }

@@ -175,7 +175,7 @@ TEST_F(LocalChannels, AreNotPossibleOnSlowPorts)
     EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
     // The management service does not list any channels of the port.
-    service.at(converged::PORT).at("ChannelManagement").removeAll("Channel");
+    service.at(converged::PORT).at("ChannelManagement").removeChildrenOfType("Channel");
     EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR);
 
     EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, nullptr), RM_STATUS_ERROR_INVALID_ARG);

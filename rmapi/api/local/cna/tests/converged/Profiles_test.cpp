@@ -373,7 +373,7 @@ TEST_F(LocalProfiles, ReportEachFailure)
     // and the test takes less time.
     const auto removeMostFunctions = [&] {
         useAdditionalFunctions();
-        profiles().at("ActiveProfile").removeAll("Port");
+        profiles().at("ActiveProfile").removeChildrenOfType("Port");
         configuredProfile().remove(configuredProfile().at("Port0"));
         for (const char* name : {"Function1", "Function2", "Function3"})
             configuredProfile().at("Port1").remove(configuredProfile().at("Port1").at(name));
