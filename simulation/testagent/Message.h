@@ -1,8 +1,8 @@
 // Requests and replies of the agent, as bytes on the network.
 //
 // This code deliberately uses nothing of the product's own code for messages. If the agent and
-// the library used the same code, a mistake in this code would be in requests and in replies, and no test would find the
-// mistake.
+// the library used the same code, a mistake in this code would be in requests and in replies, and no test would find
+// the mistake.
 #pragma once
 
 #include <cstddef>
