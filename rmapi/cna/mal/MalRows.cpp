@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 #include "common/Bytes.h"
 
@@ -121,11 +122,11 @@ static const char* findDefaultText(std::string_view name)
     return nullptr;
 }
 
-// Returns true if a read can succeed without this property.
-static bool isOptional(MalPropertyKind kind, std::string_view name)
+// Returns true if a read can succeed without this property. The name can be null, except for texts and MAC addresses.
+static bool isOptional(MalPropertyKind kind, const char* name)
 {
     return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultText(name)) ||
-           (kind == MAL_MACS && name == "MACAddress");
+           (kind == MAL_MACS && strcmp(name, "MACAddress") == 0);
 }
 
 // Stores the value for a property that cannot be read (see MalPropertyKind).

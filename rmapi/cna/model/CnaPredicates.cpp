@@ -72,10 +72,10 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
     if (!port)
         return false;
     const auto [negotiated, forced, configured] = copyUnderLock(port->m_pAdapter, port->m_SpeedTexts);
-    const std::string speeds = negotiated + forced;
+    const std::string speeds = negotiated + "," + forced;
     // These adapters have interfaces for 1, 10 and 40 Gbit/s.
     const bool isFaster = speeds.find("10Gb") != std::string::npos || speeds.find("40Gb") != std::string::npos;
-    return !speeds.empty() && !isFaster;
+    return speeds != "," && !isFaster;
 }
 
 static bool isLinkUpAfterRefresh(CnaFunction& function)
