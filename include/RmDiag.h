@@ -770,8 +770,8 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  * If this read fails, the call reads the conventional registers instead, like RM_DiagReadPCIRegisters(). `expressKind`
  * is then 0. The call does not try again for NIC and iSCSI functions, or if the adapter is too hot.
  *
- * @param registers Receives the registers. If `expressKind` is 0 to RM_PCI_LAST_CONVENTIONAL_KIND, they are only the
- *        conventional ones, in the first 64 words.
+ * @param registers Receives the registers. Its member `expressKind` says which ones: from 0 to
+ *        RM_PCI_LAST_CONVENTIONAL_KIND, only the conventional registers have been read, into the first 64 words.
  * @return RM_STATUS_OK if registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;

@@ -225,7 +225,7 @@ RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
  * already contains.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -240,7 +240,7 @@ RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
  * of its data.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN is no longer provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -254,7 +254,7 @@ RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
  * Shreds an encrypted LUN, so that nobody can read its data any more.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been shredded;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -285,7 +285,7 @@ RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
  * Exports the association of an encrypted LUN (see RM_AssociateELun()).
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @param association Where to export it, for example the name of a file. The encryption library receives this text
  *        unchanged, and defines its meaning.
  * @return RM_STATUS_OK if the association has been exported;
@@ -306,7 +306,7 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
  * The call does not wait for the end of the migration. RM_GetELunMigrationStatus() reads its state.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been started;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -320,7 +320,7 @@ RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
  * Pauses the migration of an encrypted LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been paused;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -334,7 +334,7 @@ RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
  * Resumes the paused migration of an encrypted LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been resumed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -348,7 +348,7 @@ RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
  * Stops the migration of an encrypted LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been stopped;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).

@@ -231,7 +231,8 @@ enum RM_DownloadFlag {
  *         RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING if
  *         the adapter does not accept the signature of the file. RM_STATUS_ERROR_FW_SIGNATURE_INVALID can also mean
  *         that the file is damaged;
- *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header (newer adapter);
+ *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header. Only newer adapters
+ *         return this code;
  *         RM_STATUS_ERROR_PORT_SYNC if the ports of the adapter do not all run its present firmware. Call RM_ResetHBA()
  *         for each of them, then download again;
  *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if the adapter refuses the file because downloads are disabled;
@@ -256,7 +257,8 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
 /**
  * Like RM_DownloadFirmwareA(), but waits for a remote host only 30 seconds.
  *
- * @param path The name of a file in the repository of the port's host. A directory in front of the name is ignored.
+ * @param path The name of a file in the repository of the port's host (see the top of RmFirmware.h). A directory in
+ *        front of the name is ignored.
  * @param flags Pass 0.
  * @return The status codes of RM_DownloadFirmwareA(). RM_STATUS_ERROR_OOB_TIMEOUT means that the download to a remote
  *         port has not finished within 30 seconds. It usually continues.
@@ -289,7 +291,8 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
  *
- * @param path The name of a file in the repository of the port's host. A directory in front of the name is ignored.
+ * @param path The name of a file in the repository of the port's host (see the top of RmFirmware.h). A directory in
+ *        front of the name is ignored.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
  *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in

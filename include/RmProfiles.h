@@ -201,8 +201,8 @@ static_assert(offsetof(RM_PersonalityInfo, names) == 16, "a caller's format");
 /* ---- Functions for profiles ---- */
 
 /**
- * Reads the ports and functions of a remote adapter: as they are now, and as they will be after the next restart of the
- * host.
+ * Reads the ports of a remote adapter and their PCI functions: as they are now, and as they will be after the next
+ * restart of the host.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Receives the configuration. `Active` is the present one, and `Configured` the one after the next
