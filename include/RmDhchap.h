@@ -327,7 +327,7 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  * @param state Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to the WWN of the remote
  *        entity. The call fills in the other fields.
  * @return RM_STATUS_OK if the state has been read;
- *         DHCHAP_STATUS_NOT_CONFIGURED if there is no entry for these two;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if this port and this remote entity have no settings for authentication;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         RM_STATUS_ERROR if `state` is null, or if a remote host does not reply, whatever the reason;

@@ -206,7 +206,8 @@ static_assert(sizeof(RM_OAS_LUN_ENTRY_V2) == 24 && offsetof(RM_OAS_LUN_LIST_V2, 
 static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
 
 /**
- * Lists the LUNs of a target for which a priority has been set or taken away. All other LUNs have no priority.
+ * Lists the LUNs of a target whose priority has been changed. The field `state` of an entry is 0 if the LUN has lost
+ * its priority. LUNs that are not in the list have no priority.
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.

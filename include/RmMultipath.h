@@ -456,8 +456,8 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and the counters. The caller need
- *        not set any field.
+ * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. The multipath
+ *        driver defines what they count. The caller need not set any field.
  * @return RM_STATUS_OK if `status` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -473,7 +473,8 @@ RM_API RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
  * @param second The `validationId` of the same entry.
  * @param status A record from RM_mplGetPathStatus(), in which the caller has changed one field. To enable or disable
  *        the path, set `item` to 1, and `state` to 1 (enabled) or 5 (disabled). To reset a counter, set it to 0, and
- *        set `item` to 2, 4, 8 or 16 for the first, second, third or fourth counter.
+ *        set `item` to 2, 4, 8 or 16 for the first, second, third or fourth element of `counters`. The multipath driver
+ *        defines what they count.
  * @return RM_STATUS_OK if the path has been changed;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).

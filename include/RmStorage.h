@@ -174,8 +174,8 @@ RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
  *         RM_STATUS_ERROR_LOCAL_ONLY if `targetKind` is 2, but the port belongs to a remote host;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot list its targets, or if `targetKind` is 2, but the
  *         port does not support NVMe;
- *         RM_STATUS_ERROR_INVALID_ARG if `targetKind` has another value. A port without NVMe lists its SCSI targets
- *         instead;
+ *         RM_STATUS_ERROR_INVALID_ARG if `targetKind` has another value. Only ports with NVMe return this code: a port
+ *         without NVMe lists its SCSI targets for such a value;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         or a common failure (see RmHost.h).
  */

@@ -69,7 +69,7 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  * Creates a virtual port, and waits until it has logged in to the fabric.
  *
  * The call can wait for one second more than the driver parameter nodev-tmo, which is usually 30 seconds. A remote host
- * accepts the request without a login, even under secure management.
+ * accepts the request even if secure management is enabled and no user has logged in.
  *
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
  *        virtual port. After the call, the record describes the virtual port.
@@ -119,7 +119,8 @@ RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRI
 RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
- * Reads the names that RM_VPAutoGenCreate() would use next. It does not check whether the fabric already has them.
+ * Reads the names that RM_VPAutoGenCreate() would use next. Each name contains a number, which the adapter stores (see
+ * RM_VPAutoGenCreate()). The call does not check whether the fabric already has the names.
  *
  * @param wwpn Receives the next WWPN.
  * @param wwnn Receives the next WWNN.
