@@ -149,7 +149,7 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
         sim::Port& board = port(row.device);
         board->subsystemVendorId = row.subsystemVendor;
         board->subsystemId = row.subsystem;
-        EXPECT_EQ(findFamily(board), row.family) << "subsystem 0x" << std::hex << row.subsystem;
+        EXPECT_EQ(findFamily(board), row.family) << "PCI subsystem ID 0x" << std::hex << row.subsystem;
     }
 }
 
