@@ -1,12 +1,12 @@
 /**
  * @file
- * The numbers and names that identify the adapters of the manufacturer. The libraries and the simulated adapters share
- * them.
+ * Numbers and names by which the libraries recognise the adapters that they manage, and two numbers that protect
+ * commands to the firmware. Programs that call the API do not need this header.
  */
 #ifndef MAKER_IDS_H
 #define MAKER_IDS_H
 
-/* The name of the manufacturer, as its adapters report it. */
+/* The name of the adapters' manufacturer, as the adapters report it. */
 #define MAKER_NAME "Dovove"
 
 /* The IEEE company ids that identify the manufacturer in a WWN. The WWPNs of its ports contain MAKER_COMPANY_ID. */
@@ -26,20 +26,23 @@
 #define OEM_VENDOR_4 0xFD5F
 #define OEM_VENDOR_5 0xFD6F
 
-/* In the product data (VPD) of this server manufacturer's adapters, the entry VG ends with this vendor id. */
+/* A port can have the capability FEATURE_ZOV_VORSTA (see RmAttributes.h) only if the entry VG of its product data (VPD)
+ * ends with this vendor id, written as four hexadecimal digits. */
 #define OEM_VENDOR_VG OEM_VENDOR_2
 
 /* clang-format off */
-/* Blade adapters of server manufacturers. Each entry is {family, subsystem vendor id, subsystem id}. */
+/* Adapters for the blade servers of other manufacturers. Each entry is {family code, PCI subsystem vendor id, PCI
+ * subsystem id}. The attribute FamilyCode (see RmAttributes.h) contains the family code. */
 #define OEM_BLADES {0xF100, OEM_VENDOR_2, 0xFB01}, {0xE200, OEM_VENDOR_3, 0xFB02}, \
                    {0xE200, OEM_VENDOR_4, 0xFB03}, {0xE300, OEM_VENDOR_5, 0xFB04}
 
-/* The adapters that have the flag FUNCTION_OEM_VARIANT (see RmAdapterInfo.h): their subsystem vendor id, and their
- * subsystem ids. */
+/* The adapters that have the flag FUNCTION_OEM_VARIANT (see RmAdapterInfo.h): their PCI subsystem vendor id, and their
+ * PCI subsystem ids. */
 #define OEM_VARIANT_VENDOR OEM_VENDOR_5
 #define OEM_VARIANTS {0xFB05, 0xFB06}
 
-/* Families of adapters with a separate chip for Fibre Channel over Ethernet (FUNCTION_FCOE_CHIP). */
+/* The family codes of the adapters that have a separate chip for Fibre Channel over Ethernet. The attribute FamilyCode
+ * (see RmAttributes.h) contains the family code. */
 #define FCOE_CHIP_FAMILIES {0xFE05, 0xFED5}
 
 /* clang-format on */

@@ -17,14 +17,15 @@
 
 #include "RmTypes.h"
 
-/* The field adapterType contains the code of the adapter's family (the attribute FamilyCode) in bits 0 to 23, and these
- * flags. */
+/* The field adapterType of the HBA_info records contains the code of the adapter's family (the attribute FamilyCode) in
+ * bits 0 to 23, and these flags. */
 #define ADAPTER_TYPE_CODE 0x00FFFFFFu
 #define ADAPTER_TYPE_TARGET_MODE 0x20000000u /* the port runs in target mode: it serves disks to other hosts */
 #define ADAPTER_TYPE_LOCAL 0x80000000u       /* a port of this host */
 
-/* Flags of the field functionFlags: what kind of port it is. A port found in the fabric has only the flags of converged
- * adapters. A converged adapter carries network traffic and storage traffic over Ethernet. */
+/* Flags of the field functionFlags in the HBA_info records: what kind of port it is. The description of a port in the
+ * fabric only contains the flags for converged adapters. A converged adapter carries network traffic and storage
+ * traffic over Ethernet. */
 enum RM_FunctionFlag {
     FUNCTION_FCOE_CHIP = 0x1,            /* the adapter has a separate chip for Fibre Channel over Ethernet */
     FUNCTION_CNA = 0x2,                  /* the port belongs to a converged adapter */
@@ -32,7 +33,7 @@ enum RM_FunctionFlag {
     FUNCTION_NIC = 0x8,                  /* a port for the network */
     FUNCTION_FCOE = 0x10,                /* a port for Fibre Channel over Ethernet */
     FUNCTION_OEM_VARIANT = 0x20,         /* a special model for one server manufacturer */
-    FUNCTION_EXTENDED_ATTRIBUTES = 0x40, /* the port reports more counters than usual */
+    FUNCTION_EXTENDED_ATTRIBUTES = 0x40, /* RM_GetPortAttributes() also reads counters of the 10GBASE-T interface */
     FUNCTION_FC_SLI4 = 0x80,             /* a newer Fibre Channel adapter (see RmHost.h) before generation 7 */
     FUNCTION_IN_VIRTUAL_MACHINE = 0x100, /* the host is a virtual machine; only the records of hbadisc.h have this */
     FUNCTION_HAS_ADAPTER_ID = 0x200,     /* the field adapterId is set */
@@ -41,7 +42,8 @@ enum RM_FunctionFlag {
     FUNCTION_FC_SLI4_G7 = 0x1000         /* a newer Fibre Channel adapter, from generation 7 on */
 };
 
-/* The fields of the records below. Texts that are longer than their field are cut. */
+/* The fields of the records below. Texts that are longer than their field are cut. A NIC or iSCSI port has no WWNs: for
+ * such a port, `wwpn` and `wwnn` contain its MAC address, followed by two zero bytes. */
 #define HBA_INFO_FIELDS    \
     HBA_NAME wwpn;         \
     HBA_NAME wwnn;         \
@@ -56,10 +58,10 @@ enum RM_FunctionFlag {
     char serialNumber[60]; /* can lack a terminating NUL */ \
     char vpdPortNumber[8]; /* the number of the port on its adapter, from the product data */
 
-#define HBA_INFO_V3_FIELDS                                  \
-    HBA_INFO_V2_FIELDS                                      \
-    uint16_t physicalPort; /* only of converged adapters */ \
-    uint16_t pciFunction;  /* 0xFFFF: unknown */            \
+#define HBA_INFO_V3_FIELDS                                 \
+    HBA_INFO_V2_FIELDS                                     \
+    uint16_t physicalPort; /* 0 for Fibre Channel ports */ \
+    uint16_t pciFunction;  /* 0xFFFF: unknown */           \
     uint32_t functionFlags;
 
 /* The description of a port. The later versions begin with the fields of the earlier ones. */
@@ -75,21 +77,28 @@ typedef struct HBA_info_v3 {
     HBA_INFO_V3_FIELDS
 } HBA_info_v3;
 
+/* A card can have several controllers with the same serial number. Then `adapterId` distinguishes them: it consists of
+ * the names of the controller's ports. For example, the controller with the ports 0 and 1 has the id "01". Otherwise,
+ * `adapterId` is empty. */
 typedef struct HBA_info_v4 {
     HBA_INFO_V3_FIELDS
-    uint16_t pciBus;    /* 0xFFFF: unknown */
-    char adapterId[32]; /* the numbers of the adapter's ports, such as "01" */
+    uint16_t pciBus; /* 0xFFFF: unknown */
+    char adapterId[32];
     uint16_t reserved;
 } HBA_info_v4;
 
 static_assert(sizeof(HBA_info) == 172 && sizeof(HBA_info_v2) == 240, "embedded in other formats");
 static_assert(sizeof(HBA_info_v3) == 248 && sizeof(HBA_info_v4) == 284, "embedded in other formats");
 
-/* Selects a port of this host, and receives its state. Set `adapterIndex` and `word2` before the call. */
+/* Selects a port of this host, and receives its state. Set `adapterIndex` and `word2` before the call.
+ *
+ * RM_GetLocalHBAInfoV3() and RM_GetLocalHBAInfoV4() find the port by its board number, which
+ * RM_GetAllLocalHBAInstances() lists. The other functions find it by its index in the HBA API, from 0 to
+ * RM_GetNumberOfLocalAdapters() - 1. */
 typedef struct RM_LocalPort {
     uint32_t word0;           /* not used */
-    uint32_t adapterIndex;    /* the index or the board number of the port, depending on the function */
-    uint32_t word2;           /* must not be 0: always pass 1 */
+    uint32_t adapterIndex;    /* the index or the board number of the port: see above */
+    uint32_t word2;           /* always set this field to 1. It has no meaning, but some functions fail if it is 0 */
     uint32_t word3;           /* not used */
     uint32_t discoveredPorts; /* received: the number of ports that this port has found in the fabric */
     uint8_t portState;        /* received: HBA_PORTSTATE_* (see HbaApi.h) or RM_PortStateValue (see RmAttributes.h) */
@@ -103,12 +112,16 @@ typedef struct RM_LocalPort {
 
 static_assert(sizeof(RM_LocalPort) == 32 && offsetof(RM_LocalPort, portState) == 20, "a caller's format");
 
-/* Selects a port that a port of this host has found in the fabric. Set all fields but `word0` before the call. */
+/* Selects a port that a port of this host has found in the fabric. Set all fields but `word0` before the call.
+ *
+ * RM_GetDiscoveredAdapterInfoV3() and RM_GetDiscoveredAdapterInfoV4() find the port of this host by its board number,
+ * which RM_GetAllLocalHBAInstances() lists. The other functions find it by its index in the HBA API, from 0 to
+ * RM_GetNumberOfLocalAdapters() - 1. */
 typedef struct RM_DiscoveredPort {
     uint32_t word0;        /* not used */
-    uint32_t adapterIndex; /* the port of this host: its index or board number, depending on the function */
-    uint32_t word2;        /* must not be 0: always pass 1 */
-    uint32_t portIndex;    /* the port in the fabric, from 0 to `discoveredPorts` - 1 of the port of this host */
+    uint32_t adapterIndex; /* the index or the board number of the port of this host: see above */
+    uint32_t word2;        /* always set this field to 1. It has no meaning, but the functions fail if it is 0 */
+    uint32_t portIndex;    /* the port in the fabric: 0 to `discoveredPorts` - 1. RM_LocalPort has `discoveredPorts` */
 } RM_DiscoveredPort;
 
 /* ---- Ports of this host ---- */
@@ -124,11 +137,11 @@ typedef struct RM_DiscoveredPort {
 RM_API RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local);
 
 /**
- * Checks whether a WWPN contains a company id of the manufacturer of this software. A company id is the part of a WWN
- * that identifies the manufacturer. The port need not exist.
+ * Checks whether a WWPN belongs to an adapter of the manufacturer of this software. The call only compares the company
+ * id, which is the part of a WWPN that identifies the manufacturer. So the port need not exist.
  *
  * @param port The 8 bytes of the WWPN.
- * @return RM_STATUS_OK if the WWPN contains such a company id;
+ * @return RM_STATUS_OK if the WWPN contains the company id of the manufacturer of this software;
  *         RM_STATUS_ERROR if the WWPN belongs to another manufacturer;
  *         RM_STATUS_ERROR_INVALID_ARG if `port` is null.
  */
@@ -152,7 +165,7 @@ RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
  *
  * @param board Receives the board number.
  * @return RM_STATUS_OK if this host has the port;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if it does not. Ports of remote hosts have no board number here;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if it does not. A board number exists only for ports of this host;
  *         RM_STATUS_ERROR_INVALID_ARG if `board` is null.
  */
 RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board);
@@ -215,8 +228,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 
 /**
- * Like RM_GetLocalHBAInfoV3(), but `info` also contains the number of the PCI bus, and in `adapterId` the numbers of
- * the adapter's ports.
+ * Like RM_GetLocalHBAInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`, which distinguishes
+ * the controllers of a card that has several.
  */
 RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
 
@@ -224,7 +237,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
  * Reads the description of a port of this host, but not its state.
  *
  * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
- *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, only `discoveredPorts` is new.
+ *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, `discoveredPorts` is the number of ports
+ *        that this port has found in the fabric. The fields for the state of the port are unchanged.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the port has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
@@ -286,8 +300,8 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
 /**
- * Like RM_GetDiscoveredAdapterInfoV3(), but `info` also contains the number of the PCI bus, and in `adapterId` the
- * numbers of the adapter's ports.
+ * Like RM_GetDiscoveredAdapterInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`, which
+ * distinguishes the controllers of a card that has several.
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
 

@@ -29,6 +29,11 @@ enum RM_AttributeType {
  *
  * The names say what most attributes are. These need an explanation:
  *
+ * Of a host:
+ * - ServerRepositoryDir and ServerRepositoryDirCopy both contain the path of the directory for firmware files.
+ * - ServerOsType is 0x40000 for Linux. RemoteManagerVersion is the version of this software on the host.
+ * - The meaning of ServerAttr263 is not known.
+ *
  * Of an adapter:
  * - FirmwareVersion is the firmware that the adapter is running. FirmwareVersionOnFlash is the firmware that it will
  *   run after its next reset. Newer adapters have versions such as 14.2.1.7, and older adapters such as 2.10a3. To
@@ -37,7 +42,8 @@ enum RM_AttributeType {
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
  *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.
- * - ResetNeededState is 0xFFFFFFFF if the adapter needs no reset, and 1 or 2 if it needs one.
+ * - ResetNeededState is 1 if the adapter needs a reset before it runs new firmware, 2 if only other changes wait for a
+ *   reset, and 0xFFFFFFFF if nothing waits for a reset.
  * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
  * - SecureFwState says whether secure firmware is enabled: 0 no, 1 yes, 2 if this cannot be read, 0xFFFFFFFF if the
  *   adapter does not support it.
@@ -46,6 +52,8 @@ enum RM_AttributeType {
  * - TargetMode is not 0 if the port runs in target mode: it serves disks to other hosts.
  * - VNTagState is 0 if VN-Tags are disabled. They mark the frames of virtual interfaces.
  * - FamilyCode identifies the family of the adapter.
+ * - DriverFeatureList has a bit for each feature of the driver. Only the driver defines the bits. The meaning of
+ *   AttributeLevel and OemIndicator is not known.
  *
  * Of a port:
  * - PortSpeed and PortSupportedSpeed have a bit for each speed in Gbit/s: 0x1 for 1, 0x2 for 2, 0x4 for 10, 0x8 for 4,
@@ -55,7 +63,8 @@ enum RM_AttributeType {
  * - PhysicalPortState has the same value as PortState. But for a port of a converged adapter, its management service
  *   defines the values.
  * - PortFcId is the Fibre Channel address of the port. PortMaxFrameSize is in bytes.
- * - PfcThrottleState is 1 if the throttle is disabled, and 2 if it is enabled.
+ * - PfcThrottleState says whether the transmit throttle for priority flow control (PFC) is enabled: 1 no, 2 yes. Only
+ *   FCoE ports have it. The adapter defines how the throttle limits the traffic.
  * - SriovState, IscsiBootBiosState, VepaState and FecEnabled are 0 if the feature is disabled, and 1 if it is enabled.
  *   FecEnabled (forward error correction) is 0xFFFFFFFF if this cannot be read.
  *
@@ -324,9 +333,11 @@ RM_API_DATA const uint16_t PortStatisticIDs[34];
 
 /* The capabilities of a port. Each entry is X(constant, number, name). A capability can have these values:
  * - 0 if the port does not have it, 1 if the port has it.
- * - 2 if the port has it in another form. Only some older adapters have this value.
+ * - 2 if the port has it, but in another form than most ports. For example, FEATURE_PCIREGS is 2 if only the
+ *   conventional PCI registers can be read.
  * - A number of functions, if the name of the constant ends with _COUNT.
- * - FEATURE_VALUE_UNNAMED, if the number does not stand for a capability of this port.
+ * - FEATURE_VALUE_UNNAMED (255) if the capability is not defined for this kind of port. For example, FEATURE_ROCE has
+ *   this value for Fibre Channel ports. Treat it like 0.
  *
  * The constants from FEATURE_TAMREL to FEATURE_ZEVUDE_PLUS are not operations: they say to which families of adapters
  * the port belongs. */
@@ -428,20 +439,21 @@ RM_API_DATA const uint16_t PortStatisticIDs[34];
 #define RM_CAPABILITY_CONSTANT(constant, number, name) constant = number,
 enum RM_Capability {
     RM_CAPABILITIES(RM_CAPABILITY_CONSTANT)
-    /* Capabilities of converged adapters that have a value, but no name. */
-    FEATURE_CNA_417 = 417,
-    FEATURE_CNA_421 = 421,
-    FEATURE_BRONDEL = 425, /* the adapter supports VN-tags, and has a log for 8 functions instead of 4 */
-    FEATURE_EXTENDED_CNA_COUNTERS = 426,
+    /* Further capabilities of converged adapters. They are missing in RM_CAPABILITIES, because they have no text such
+     * as "reset". */
+    FEATURE_CNA_417 = 417,               /* the meaning is not known */
+    FEATURE_CNA_421 = 421,               /* the adapter belongs to the family Drussel, Brondel or Morvane */
+    FEATURE_BRONDEL = 425,               /* the adapter supports VN-tags, and has a log for 8 functions instead of 4 */
+    FEATURE_EXTENDED_CNA_COUNTERS = 426, /* RM_GetPortAttributes() also reads counters of the 10GBASE-T interface */
     FEATURE_MDIO_TEST = 427,
     FEATURE_TDR_TEST = 428,
-    FEATURE_MORVANE = 436,
+    FEATURE_MORVANE = 436, /* the adapter belongs to the family Morvane */
     FEATURE_ROCE = 439,
-    FEATURE_CNA_441 = 441,
+    FEATURE_CNA_441 = 441,         /* the meaning is not known */
     FEATURE_UNLIMITED_GROUP = 442, /* one priority group has no bandwidth limit; for adapters with RoCE */
-    FEATURE_CNA_443 = 443,
-    FEATURE_READ_ONLY_ROOT = 444,
-    FEATURE_CNA_445 = 445,
+    FEATURE_CNA_443 = 443,         /* the meaning is not known */
+    FEATURE_READ_ONLY_ROOT = 444,  /* the root file system of the host is read-only */
+    FEATURE_CNA_445 = 445,         /* the port reports settings for congestion notification (QCN) */
     FEATURE_COUNT = 512
 };
 #undef RM_CAPABILITY_CONSTANT
@@ -459,8 +471,10 @@ enum RM_FunctionTypeValue {
     FUNCTION_TYPE_FC_ZEVUDE = 7 /* a Fibre Channel port of a newer adapter, from generation 7 on */
 };
 
-/* Values of the attribute PortState for a port that RM_SetPortEnabled() has taken out of service. For other ports, the
- * attribute has one of these values (see HbaApi.h):
+/* Values of the attribute PortState for a port that RM_SetPortEnabled() has taken out of service. The change is
+ * complete only after a reset of the port or a restart of the host.
+ *
+ * For other ports, the attribute has one of these values (see HbaApi.h):
  * - HBA_PORTSTATE_ONLINE (2): the link is up, and the port is in service.
  * - HBA_PORTSTATE_LINKDOWN (6): the port has no link. Its cable is unplugged, the other end is off, or a D_Port test is
  *   running.
@@ -469,13 +483,13 @@ enum RM_FunctionTypeValue {
  * - HBA_PORTSTATE_ERROR (7): the adapter has failed.
  * - HBA_PORTSTATE_UNKNOWN (1) or HBA_PORTSTATE_BYPASSED (4). */
 enum RM_PortStateValue {
-    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the link is up until the next reset of the port or restart of the host */
-    FC_PORT_DOWN_PERSIST_DOWN = 21,   /* the port has no link, and gets none after the next reset or restart either */
-    FC_PORT_HELD_DOWN = 22            /* the port is out of service */
+    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the link is still up. It goes down at the next reset or restart */
+    FC_PORT_DOWN_PERSIST_DOWN = 21,   /* the link was already down. It stays down after the next reset or restart */
+    FC_PORT_HELD_DOWN = 22            /* the driver keeps the link down until RM_SetPortEnabled() puts the port back */
 };
 
-/* The adapter's codes for the link speed that has been set for a port. The attribute ForcedLinkSpeed is a text instead,
- * such as "16 Gbit/sec". */
+/* The codes by which the adapter stores a fixed link speed. The functions of this API do not use these codes: they read
+ * and set the speed as a text such as "16 Gbit/sec", in the attribute ForcedLinkSpeed. */
 enum RM_LinkSpeedCode {
     LINK_SPEED_1G = 1,
     LINK_SPEED_2G = 2,

@@ -28,7 +28,7 @@ enum RM_BindingSupport {
     BIND_TO_WWPN = 0x2,
     BIND_TO_WWNN = 0x4,
     BIND_AUTOMAP = 0x1000,    /* automatic mapping: targets without a binding also get a SCSI target number */
-    BIND_CONFIGURED = 0x2000, /* only a capability: see HBA_CAN_BIND_CONFIGURED in the HBA API */
+    BIND_CONFIGURED = 0x2000, /* only received, never passed; see HBA_CAN_BIND_CONFIGURED in the HBA API */
     BIND_TO_AL_PA = 0x4000,   /* by the address of the target in an arbitrated loop */
 };
 

@@ -25,7 +25,8 @@ typedef struct RM_BOOT_PARAM {
 #define BOOT_DEVICE_COUNT 8
 
 /* In the records below, a setting whose name ends with "Enabled" is 1 or 0. The meaning of a setting without a comment
- * is defined by the boot code of the adapter. */
+ * is defined by the boot code of the adapter: write the value that you have read, unless the documentation of the
+ * adapter tells you which other value you need. */
 
 /* ---- Settings of the x86 BIOS ---- */
 
@@ -48,7 +49,7 @@ typedef struct RM_BOOT_PARAMS_X86 {
     RM_BOOT_PARAM DefaultAlpa; /* the address (AL_PA) that the port requests in a loop */
     RM_BOOT_PARAM Edd30Enabled;
     RM_BOOT_PARAM EnvVarEnabled;
-    RM_BOOT_PARAM PlogiRetryTimer; /* a choice from 0 to 3, not a time */
+    RM_BOOT_PARAM PlogiRetryTimer; /* 0 to 3. The boot code of the adapter defines the time for each number */
     RM_BOOT_PARAM SpinupDelayEnabled;
     RM_BOOT_PARAM StartUnitCommandEnabled;
     RM_BOOT_DEVICE_X86 BootDevices[BOOT_DEVICE_COUNT]; /* entries that are not used are zero */
@@ -59,7 +60,8 @@ static_assert(sizeof(RM_BOOT_PARAMS_X86) == 356 && offsetof(RM_BOOT_PARAMS_X86, 
 
 /* ---- Settings of OpenBoot ---- */
 
-/* Fields without a comment have the same meaning as in RM_BOOT_PARAMS_X86. */
+/* Fields that RM_BOOT_PARAMS_X86 also has are explained there. OpenBoot supports only one boot device: the port with
+ * TargetWwpn or TargetDid, and the disk that the other fields identify. */
 typedef struct RM_BOOT_PARAMS_OB {
     uint32_t Configured;
     RM_BOOT_PARAM AdapterBootEnabled;
@@ -73,9 +75,9 @@ typedef struct RM_BOOT_PARAMS_OB {
     uint32_t reserved2;
     HBA_NAME TargetWwpn;
     uint32_t TargetDid;
-    uint32_t Lun; /* the adapter stores only the low byte */
-    uint8_t EightByteLun[8];
-    uint32_t TargetId; /* at most 65535 */
+    uint32_t Lun;            /* the adapter stores only the low byte */
+    uint8_t EightByteLun[8]; /* the LUN in a longer form, which the boot code of the adapter defines */
+    uint32_t TargetId;       /* at most 65535; the boot code of the adapter defines its meaning */
     uint32_t reserved3;
 } RM_BOOT_PARAMS_OB;
 
@@ -91,7 +93,8 @@ typedef struct RM_BOOT_DEVICE_EFI {
     uint64_t Lun; /* the adapter stores only 16 bits */
 } RM_BOOT_DEVICE_EFI;
 
-/* Fields without a comment have the same meaning as in RM_BOOT_PARAMS_X86. */
+/* Fields that RM_BOOT_PARAMS_X86 also has are explained there. The boot code of the adapter defines the others that
+ * have no comment. */
 typedef struct RM_BOOT_PARAMS_EFI {
     uint32_t Configured;
     RM_BOOT_PARAM AdapterBootEnabled;
@@ -113,10 +116,11 @@ typedef struct RM_BOOT_PARAMS_EFI {
 static_assert(sizeof(RM_BOOT_PARAMS_EFI) == 408 && offsetof(RM_BOOT_PARAMS_EFI, BootDevices) == 216,
               "travels between hosts");
 
-/* A boot device that the host reaches by NVMe over Fibre Channel. The fields are not aligned. */
+/* A boot device that the host reaches by NVMe over Fibre Channel. The fields are not aligned. The boot code of the
+ * adapter defines the meaning of NVME_DeviceId and UUID: use 0 for a new device. */
 typedef struct __attribute__((packed)) EFI_NVME_BOOT_DEVICE {
-    HBA_NAME NVME_WWPN; /* of the port of the NVMe subsystem */
-    HBA_NAME NVME_WWNN;
+    HBA_NAME NVME_WWPN; /* the WWPN of the NVMe subsystem's port */
+    HBA_NAME NVME_WWNN; /* the WWNN of the NVMe subsystem's port */
     uint32_t NVME_DeviceId;
     uint16_t reserved;
     uint32_t NameSpaceID;
@@ -126,7 +130,7 @@ typedef struct __attribute__((packed)) EFI_NVME_BOOT_DEVICE {
     uint32_t reserved2;
 } EFI_NVME_BOOT_DEVICE;
 
-/* The NVMe boot devices of an adapter. */
+/* The NVMe boot devices of an adapter. Write the fields without a comment as you have read them. */
 typedef struct EFI_NVME_STRUCT {
     char signature[4]; /* "NVME" */
     uint32_t version;

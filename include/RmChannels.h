@@ -31,17 +31,18 @@
 
 #include "RmTypes.h"
 
-/* The channel modes. Each comment says what the mode allows to change for a channel. */
+/* The channel modes. They differ in the settings that can be changed for each channel with
+ * RM_SetChannelMgmtPortInfo(). */
 enum RM_ChannelMode {
-    CHANNEL_MODE_NONE = 0,      /* the ports are not split */
-    CHANNEL_MODE_QEV = 1,       /* VLAN and bandwidth */
-    CHANNEL_MODE_VNIC1 = 2,     /* the inner VLAN */
-    CHANNEL_MODE_VNIC2 = 3,     /* VLAN and bandwidth */
-    CHANNEL_MODE_VOZ = 4,       /* nothing */
-    CHANNEL_MODE_NPAR = 5,      /* function type and bandwidth */
-    CHANNEL_MODE_ZJFLEX = 6,    /* nothing; this mode cannot be set */
-    CHANNEL_MODE_ZJQEV = 7,     /* VLAN and bandwidth; only RM_SetAdapterPortConfig() can set this mode */
-    CHANNEL_MODE_ZJFLEXQBG = 8, /* nothing; this mode cannot be set */
+    CHANNEL_MODE_NONE = 0,      /* no channels: the ports are not split */
+    CHANNEL_MODE_QEV = 1,       /* channels whose VLAN and bandwidth can be changed */
+    CHANNEL_MODE_VNIC1 = 2,     /* channels whose inner VLAN can be changed */
+    CHANNEL_MODE_VNIC2 = 3,     /* channels whose VLAN and bandwidth can be changed */
+    CHANNEL_MODE_VOZ = 4,       /* channels whose settings cannot be changed */
+    CHANNEL_MODE_NPAR = 5,      /* channels whose function type and bandwidth can be changed */
+    CHANNEL_MODE_ZJFLEX = 6,    /* channels whose settings cannot be changed; no function can set this mode */
+    CHANNEL_MODE_ZJQEV = 7,     /* like CHANNEL_MODE_QEV, but only RM_SetAdapterPortConfig() can set this mode */
+    CHANNEL_MODE_ZJFLEXQBG = 8, /* channels whose settings cannot be changed; no function can set this mode */
 };
 
 /* Bits for the channel modes that an adapter supports. */
@@ -64,9 +65,12 @@ typedef struct RM_CHANNEL_CNA_INFO {
     uint32_t reserved[3];
 } RM_CHANNEL_CNA_INFO;
 
-/* Bits for the fields of RM_CHANNEL_ENTRY that can be changed. */
+/* Bits for the fields of RM_CHANNEL_ENTRY that can be changed.
+ *
+ * Do not use CHANNEL_LINK_STATE to enable or disable a channel, because only older agents support it. Use
+ * CHANNEL_BANDWIDTH: a channel with a bandwidth is enabled, and a channel with the bandwidth 0 is disabled. */
 enum RM_ChannelParameter {
-    CHANNEL_LINK_STATE = 0x01, /* logicalLinkStatus; the library sends this bit itself where a remote host needs it */
+    CHANNEL_LINK_STATE = 0x01, /* logicalLinkStatus */
     CHANNEL_LPVID = 0x04,      /* lpvid */
     CHANNEL_BANDWIDTH = 0x08,  /* minBandwidth and maxBandwidth */
     CHANNEL_PROTOCOL = 0x10,   /* functionType */

@@ -33,20 +33,24 @@
 #define ZOZOVI_FW_DIAGNOSTIC 0xABCD0003u
 
 /* Parameters of the chip and of one port. Fields with "Current" in their name hold the values that are in force. The
- * fields that begin with "Config" hold the stored values. */
+ * fields that begin with "Config" hold the stored values.
+ *
+ * FwVersion is the version of the firmware, with one byte for each part. It has two forms, in which letters are ASCII
+ * codes: 0x01026103 is version 1.2a3, and 0x6E010203 is version n1.2.3. If the highest byte is 0, the firmware belongs
+ * to the first generation. */
 typedef struct ZozoviParams {
-    uint32_t FwVersion;     /* the highest byte is the major number or the letter 'n'; 0 in the first generation */
-    uint32_t ResetStatus;   /* as the chip reports it */
-    uint32_t MaintStatus;   /* 0 in normal mode, 1 in maintenance mode */
-    uint32_t FwType;        /* one of the ZOZOVI_FW constants */
-    uint32_t DcxPresent;    /* 1 if the chip takes its settings from the switch automatically, otherwise 0 */
-    uint32_t LogConfigSize; /* in bytes */
-    uint32_t PanicLogSize;  /* in bytes */
+    uint32_t FwVersion;
+    uint32_t ResetStatus;         /* the meaning of the values is not known */
+    uint32_t MaintStatus;         /* 0 in normal mode, 1 in maintenance mode */
+    uint32_t FwType;              /* one of the ZOZOVI_FW constants */
+    uint32_t DcxPresent;          /* 1 if the chip takes its settings from the switch automatically, otherwise 0 */
+    uint32_t LogConfigSize;       /* in bytes */
+    uint32_t PanicLogSize;        /* in bytes */
     uint32_t FcoeFormatSupported; /* the formats of FCoE frames that the chip supports; the chip defines the values */
     uint32_t ConfigPauseType;     /* 1 for the standard pause, 2 for PFC */
     uint32_t ConfigPPPPriority;   /* the priorities that PFC can pause, one bit for each */
     uint32_t ConfigFCoEPriority;  /* the priority of FCoE frames, a number from 0 to 7 */
-    uint32_t ConfigUifPortType;   /* the type of the Ethernet port: 1 for access, other values for trunk */
+    uint32_t ConfigUifPortType;   /* the type of the Ethernet port: 1 for an access port, 2 for a trunk port */
     uint32_t FcoeFormat;          /* the stored format of FCoE frames; the chip defines the values */
     uint32_t CurrentPauseType;
     uint32_t CurrentPPPPriority;
@@ -64,7 +68,7 @@ enum RM_ZozoviParam {
     ZOZOVI_FCOE_PRIORITY = 3, /* ConfigFCoEPriority */
     ZOZOVI_PORT_TYPE = 4,     /* ConfigUifPortType */
     ZOZOVI_FCOE_FORMAT = 5,   /* FcoeFormat */
-    ZOZOVI_PFC_FLAG = 6       /* the field PfcFlag of RM_CEE_ADDL_PARAMS */
+    ZOZOVI_PFC_FLAG = 6       /* the field PfcFlag of RM_CEE_ADDL_PARAMS (see RmCna.h) */
 };
 
 /**
@@ -91,7 +95,7 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *          single priorities;
  *        - ZOZOVI_PPP_PRIORITY: the priorities that PFC can pause, one bit for each;
  *        - ZOZOVI_FCOE_PRIORITY: the priority of FCoE frames, a number from 0 to 7;
- *        - ZOZOVI_PORT_TYPE: 1 for an access port, another value for a trunk port;
+ *        - ZOZOVI_PORT_TYPE: 1 for an access port, 2 for a trunk port;
  *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames; the chip defines the values;
  *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it.
  * @return RM_STATUS_OK if the parameter has been changed;
@@ -146,8 +150,10 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
 /**
  * Changes the priority groups of the FCoE chip.
  *
- * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` must be
- *        100 percent together, and no priority may belong to all three groups.
+ * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` are the
+ *        shares of the groups, and must be 100 percent together. The first three elements of `PgBitMap` say which
+ *        priorities belong to each group, with one bit for each priority. Put each priority into one group. The call
+ *        does not check this completely: it refuses only a priority that is in all three groups.
  * @return RM_STATUS_OK if the groups have been changed;
  *         RM_STATUS_ERROR_INVALID_ARG if `groups` is null or not valid;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
@@ -293,8 +299,9 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * @param address An argument of the command, like the parameters after it. The lists above say which arguments a
  *        command uses. Pass 0 for the others.
  * @return RM_STATUS_OK if the command has succeeded;
- *         RM_STATUS_ERROR_INVALID_ARG if there is no such command, or if an argument is outside its limits;
- *         RM_STATUS_ERROR_PARAM_VALUE if an argument is outside its limits;
+ *         RM_STATUS_ERROR_INVALID_ARG if there is no such command;
+ *         RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_PARAM_VALUE, depending on the command, if an argument is
+ *         outside its limits;
  *         RM_STATUS_ERROR if the chip reports a failure;
  *         or a common failure (see RmHost.h).
  */
@@ -326,11 +333,12 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  *
  * - 1 prints the number of objects (files) in the directory `t1` of the flash memory, and 4 lists them.
  * - 2 prints the size of the object `t1`.
- * - 3 lists the sizes and names of objects, and takes no argument.
+ * - 3 lists the usual objects with their sizes, and takes no argument.
  * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.
  * - 7 deletes the object `t1`.
- * - 8 forces a dump.
- * - 9 sets the diagnostic state of the link to the number `t1`, 1 to 15. The port stays in this state.
+ * - 8 makes the firmware create a dump, which is a copy of its internal state.
+ * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back if `t1` is "4". The meaning
+ *   of the other numbers from 1 to 15 is not known.
  * - 10 starts a D_Port test, or stops it if `t2` is "1". 11 prints the results.
  *
  * @param host Has no effect.

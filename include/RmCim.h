@@ -13,13 +13,14 @@
 
 #include "RmTypes.h"
 
+/* A CIM host, and the credentials for its CIM server. */
 typedef struct CIMCredentials {
     char address[64]; /* the IP address of the host, as text */
     int32_t port;     /* TCP port of the CIM server */
     char userName[64];
     char nameSpace[64];
     char hostName[64];
-    char password[64]; /* not as plain text: each byte is inverted */
+    char password[64]; /* not as plain text: each character is XORed with 0xFF, except the terminating NUL */
 } CIMCredentials;
 
 static_assert(sizeof(CIMCredentials) == 324, "a file's format");

@@ -33,7 +33,7 @@ typedef struct RM_CNA_EVENT_ENTRY {
     uint32_t TimeStamp; /* as the adapter reports it; its unit is not known */
     char Severity[256]; /* for example "Warning" */
     char Description[256];
-    uint32_t ErrorCode;
+    uint32_t ErrorCode; /* the adapter defines the codes */
 } RM_CNA_EVENT_ENTRY;
 
 /* The event log of an adapter. */
@@ -85,8 +85,9 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
  * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
  *        PHY_SPEED_FORCE to use `speed` without negotiation.
- * @param cableLength Length of a direct-attach copper cable, which some ports need for PHY_SPEED_FORCE. A negative
- *        number means that it is not given. The unit is not known.
+ * @param cableLength Length of a direct-attach copper cable, from 0 to 127. Some ports need it for PHY_SPEED_FORCE:
+ *        read the present length in the attribute CnaPortAttr851 (see RM_GetPortAttributes()), which has the same unit.
+ *        For other ports, pass -1.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
  *         RM_STATUS_ERROR_SPEED_REQUIRED if `mode` needs a speed;
@@ -227,9 +228,9 @@ RM_API RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count);
 
 /* ---- COMSTAR target ports: Fibre Channel ports that offer storage to other hosts ---- */
 
-/* What the elements of `totals` contain. The meaning of the other elements is not known. */
+/* The elements of `totals` in RM_ComstarPortStats. The meaning of the other elements is not known. */
 enum RM_ComstarTotal { COMSTAR_OTHER_IOS = 0, COMSTAR_BYTES_READ = 2, COMSTAR_BYTES_WRITTEN = 3 };
-/* What the elements of `counters` contain. The meaning of the other elements is not known. */
+/* The elements of `counters` in RM_ComstarPortStats. The meaning of the other elements is not known. */
 enum RM_ComstarCounter {
     DroppedIOCount = 2,
     QueuOverFlowCount = 3,
@@ -243,12 +244,13 @@ enum RM_ComstarCounter {
     ScsiSenseErrors = 14,
 };
 
-/* The counters of a COMSTAR target port. */
+/* The counters of a COMSTAR target port. The driver counts read and write commands in 16 classes, whose limits are not
+ * known. So add up the 16 numbers. */
 typedef struct RM_ComstarPortStats {
     uint8_t first; /* meaning not known */
     uint8_t reserved[7];
-    uint64_t writeIOs[16]; /* number of write commands, divided into 16 classes */
-    uint64_t readIOs[16];  /* number of read commands, divided into 16 classes */
+    uint64_t writeIOs[16]; /* the sum is the number of write commands */
+    uint64_t readIOs[16];  /* the sum is the number of read commands */
     uint64_t totals[7];    /* see RM_ComstarTotal */
     uint32_t counters[16]; /* see RM_ComstarCounter */
 } RM_ComstarPortStats;
@@ -273,20 +275,22 @@ RM_API RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats
 
 /* ---- Records for the FCoE chip on some Fibre Channel adapters. RmChip.h has the functions. ---- */
 
-/* The DCB settings of the chip (see RmDcb.h). */
+/* Settings of the FCoE chip: whether flow control for single priorities (PFC) is enabled, and the mode of DCBX, the
+ * protocol that negotiates such settings with the switch. */
 typedef struct RM_CEE_ADDL_PARAMS {
     uint32_t version; /* 1 */
     uint8_t PfcFlag;  /* 1 if priority flow control is enabled */
     uint8_t reserved[3];
-    uint32_t DcbxMode; /* as the chip reports it */
+    uint32_t DcbxMode; /* 0x80000000 for a mode older than CEE. The meaning of the other values, 1 to 4, is not known */
 } RM_CEE_ADDL_PARAMS;
 typedef RM_CEE_ADDL_PARAMS AddlCeeParams;
 
-/* Priority groups (see RmDcb.h). Each group has a bitmap of its priorities and a share of the bandwidth. */
+/* The priority groups of the FCoE chip. Each group is a set of Ethernet priorities that share a part of the
+ * bandwidth. */
 typedef struct RM_ETS_PG {
-    uint32_t groupCount; /* must be 3 in order to change the groups */
-    uint8_t PgBitMap[8];
-    uint8_t PgBandwidth[8]; /* in percent; the shares of the first three groups must be 100 together */
+    uint32_t groupCount;    /* must be 3 in order to change the groups */
+    uint8_t PgBitMap[8];    /* the priorities of each group, with one bit for each priority */
+    uint8_t PgBandwidth[8]; /* the share of each group in percent; the first three must be 100 together */
 } RM_ETS_PG;
 typedef RM_ETS_PG EtsPgSetting;
 
@@ -296,20 +300,21 @@ typedef struct RM_ETS_PG_INFO {
     uint32_t inSync;       /* 1 if the port and its link partner agree */
     RM_ETS_PG operational; /* the groups that are in force */
     RM_ETS_PG configured;
-    uint8_t priorities[8]; /* one byte for each priority, as the chip reports it */
+    uint8_t priorities[8]; /* one byte for each priority; the meaning of the values is not known */
     uint8_t fixed[8];      /* always 1, 2, then zeros */
     uint8_t fixed2[8];     /* always 2, 3, 3, then zeros */
 } RM_ETS_PG_INFO;
 typedef RM_ETS_PG_INFO EtsPgInfo;
 
-/* The settings for FCoE without FIP (see RmFcoe.h). */
+/* The settings for FCoE without FIP, the protocol by which a port finds the switches that support FCoE. The meaning of
+ * `value` is not known. */
 typedef struct RM_ChipFipOff {
     uint32_t FcMap; /* the FC-MAP value, in the low 24 bits */
     uint16_t value;
 } RM_ChipFipOff;
 
-/* The settings for FCoE with FIP. SPMA and FPMA are two ways to choose the MAC address for FCoE: the host chooses it,
- * or the switch does. */
+/* The settings for FCoE with FIP. SPMA and FPMA are two ways to choose the MAC address for FCoE: with SPMA the host
+ * chooses it, with FPMA the switch. The meaning of `value` is not known. */
 typedef struct RM_ChipFipOn {
     HBA_NAME SwitchName;
     HBA_NAME FabricName;
@@ -319,7 +324,7 @@ typedef struct RM_ChipFipOn {
     uint16_t VlanId;
 } RM_ChipFipOn;
 
-/* The FIP settings of a port of the chip. */
+/* The FIP settings of a port whose adapter has an FCoE chip. */
 typedef struct RM_CHIP_FIP_PARAMS {
     uint32_t version; /* 1 */
     uint8_t FipMode;  /* 0 if `off` is valid, 1 if `on` is valid; do not use another value */
@@ -331,11 +336,12 @@ typedef struct RM_CHIP_FIP_PARAMS {
 } RM_CHIP_FIP_PARAMS;
 typedef RM_CHIP_FIP_PARAMS FcoeFipParams;
 
-/* An FCoE forwarder that the port has found. */
+/* An FCoE forwarder that a port has found. This is a switch that connects the port to the Fibre Channel network. Only
+ * the meaning of `Mac` is known. */
 typedef struct RM_CHIP_FCF_ENTRY {
-    uint8_t Mac[6]; /* of the forwarder */
+    uint8_t Mac[6]; /* the MAC address of the forwarder */
     uint16_t value;
-    HBA_NAME name; /* the meaning of this name and of `name2` is not known */
+    HBA_NAME name;
     HBA_NAME name2;
     uint32_t value2;
     uint32_t value3;
@@ -345,10 +351,11 @@ typedef struct RM_CHIP_FCF_ENTRY {
     uint16_t value7;
 } RM_CHIP_FCF_ENTRY;
 
-/* The FCoE forwarders that a port of the chip has found. */
+/* The FCoE forwarders that a port has found. RM_GetFcfList() fills this list for a port whose adapter has an FCoE
+ * chip. */
 typedef struct RM_CHIP_FCF_LIST {
-    uint32_t count; /* see RM_GetFcfList() */
-    uint32_t value;
+    uint32_t count; /* before the call, the capacity; after it, the number of forwarders */
+    uint32_t value; /* the meaning is not known */
     RM_CHIP_FCF_ENTRY entries[];
 } RM_CHIP_FCF_LIST;
 

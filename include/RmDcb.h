@@ -53,7 +53,7 @@ enum RM_CeeFeatureId { CEE_PFC = 0, CEE_PRIORITY_GROUPS = 1, CEE_APPLICATIONS = 
 /* The state of one feature of DCB. Each flag is 0 or 1. */
 typedef struct RM_CEE_FEATURE {
     uint32_t nFeatureId; /* a value of RM_CeeFeatureId */
-    uint32_t bEnabled;   /* 1 if the feature is enabled */
+    uint32_t bEnabled;
     uint32_t bWilling;   /* 1 if the port accepts the configuration of the link partner */
     uint32_t bAdvertise; /* 1 if the port advertises the feature to the link partner */
     uint32_t bError;     /* 1 if the negotiation has failed; only in operational values */
@@ -74,7 +74,7 @@ typedef struct RM_CEE_LLDP {
     uint32_t spare[4];
 } RM_CEE_LLDP;
 
-/* The settings of DCBX. */
+/* Whether and how a port negotiates its DCB settings with its link partner. DCBX is the protocol for this. */
 typedef struct RM_CEE_DCBX {
     uint32_t DCBXState;        /* 0 for disabled, 1 for enabled */
     uint32_t OperatingVersion; /* the version of DCBX that the port uses; read only */
@@ -83,7 +83,8 @@ typedef struct RM_CEE_DCBX {
     uint32_t spare[2];
 } RM_CEE_DCBX;
 
-/* The DCBXState of a port without DCB. Callers do not receive it: functions return RM_STATUS_ERROR_NO_DCB instead. */
+/* The value of DCBXState for a port without DCB. Programs need not compare with it, because the functions return
+ * RM_STATUS_ERROR_NO_DCB for such a port. */
 #define CEE_NO_DCB 0xFFFFFFFFu
 
 /**
@@ -144,9 +145,9 @@ RM_API RM_STATUS LRM_CNA_SetDcbxPortVars(HBA_NAME port, const RM_CEE_DCBX* dcbx)
 
 /* ---- Priority flow control (PFC) ---- */
 
-/* The settings of priority flow control. */
+/* The priorities of a port whose traffic the link partner can pause before frames are lost. */
 typedef struct RM_CEE_PFC {
-    uint32_t PriorityBitMap; /* the priorities with flow control */
+    uint32_t PriorityBitMap; /* the priorities with flow control: bit n stands for priority n */
     RM_CEE_FEATURE feature;
     uint32_t spare[8];
 } RM_CEE_PFC;
@@ -154,7 +155,7 @@ typedef struct RM_CEE_PFC {
 /**
  * Reads which priorities of a remote port have flow control.
  *
- * @param pfc Receives the settings. `PriorityBitMap` contains the priorities with flow control.
+ * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
  * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
  *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
  * @return RM_STATUS_OK if the record has been filled;
@@ -201,7 +202,7 @@ typedef struct RM_CEE_PG_SETTINGS {
 /**
  * Reads which priorities belong to each priority group of a remote port.
  *
- * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7.
+ * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the bitmaps have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
@@ -219,7 +220,7 @@ RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, 
  * The call removes all priorities from group 15, a special group without a bandwidth limit. To give this group
  * priorities, use RM_CNA_SetPGPriorityBitmapsExt().
  *
- * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7.
+ * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -234,7 +235,8 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bit
  * Sets which priorities belong to each priority group of a remote port, including group 15. This is a special group
  * without a bandwidth limit.
  *
- * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15.
+ * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
+ *        priority n.
  * @return RM_STATUS_OK if the port has the new groups;
  *         or another status code of RM_CNA_SetPGPriorityBitmaps().
  */
@@ -309,15 +311,16 @@ RM_API RM_STATUS LRM_CNA_SetPGSetting(HBA_NAME port, const RM_CEE_PG_SETTINGS* g
 
 /* ---- Applications ---- */
 
-/* An application and its priorities. */
+/* An application, which is a protocol such as FCoE or iSCSI, and the priorities that its frames have. */
 typedef struct RM_CEE_APP_ENTRY {
     uint32_t ProtocolSelector; /* says what ProtocolID is: 0 for an Ethertype, 1 for a TCP or UDP port */
     uint32_t ProtocolID;       /* for example 0x8906 for FCoE, 3260 for iSCSI; 0 marks the end of the list */
     uint32_t OUI;              /* identifies the organization that has defined the entry */
-    uint32_t PriorityBitMap;
+    uint32_t PriorityBitMap;   /* bit n stands for priority n */
 } RM_CEE_APP_ENTRY;
 
-/* The applications of a port. */
+/* The protocols to which a port assigns priorities, such as FCoE or iSCSI. The list ends at the first entry whose
+ * `ProtocolID` is 0, or after 15 entries. */
 typedef struct RM_CEE_APP_TLV {
     RM_CEE_FEATURE feature;
     uint32_t spare[4];
@@ -385,8 +388,9 @@ static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults)
 /**
  * Reads all DCB settings of a remote port except those for congestion notification.
  *
- * @param params Set `defaults` before the call: 0 reads the present settings. 1 reads the recommended settings for the
- *        applications of the port. Only `lldp`, `dcbx` and the records whose names end in "Administered" then have a
+ * @param params Set `defaults` before the call. With 0, the call reads the present settings. With 1, the remote host
+ *        recommends settings for the protocols that are in the application list of the port, for example FCoE or iSCSI,
+ *        and changes nothing. Only `lldp`, `dcbx` and the records whose names end in "Administered" then have a
  *        meaning.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;

@@ -41,14 +41,14 @@
 /* Status codes of these functions. RM_StatusString() has no texts for them. */
 enum RM_DhchapStatus {
     DHCHAP_STATUS_NO_MEMORY = 8,
-    DHCHAP_STATUS_NOT_CONFIGURED = 70, /* the pair has no entry, or no secret */
-    DHCHAP_STATUS_BAD_VALUE = 74,      /* a setting is not valid */
-    DHCHAP_STATUS_IN_USE = 76,         /* the driver parameter enable-auth is not 0 */
-    DHCHAP_STATUS_STORE_FAILED = 80,   /* functions for entries and secrets return the next code instead */
-    DHCHAP_STATUS_CONFIGURATION_FAILED = 650,
-    DHCHAP_STATUS_NOT_OFFERED = 86,      /* the adapter or this library does not support the function */
-    DHCHAP_STATUS_PARTLY_DONE = 93,      /* some entries of a list have been refused */
-    DHCHAP_STATUS_TOO_MANY_ENTRIES = 653 /* a list has more than DHCHAP_MAX_ENTRIES entries */
+    DHCHAP_STATUS_NOT_CONFIGURED = 70,        /* the port has no settings or no secret for this remote entity */
+    DHCHAP_STATUS_BAD_VALUE = 74,             /* a setting is not valid */
+    DHCHAP_STATUS_IN_USE = 76,                /* the driver parameter enable-auth is not 0 */
+    DHCHAP_STATUS_STORE_FAILED = 80,          /* the driver has failed to save the settings, or to delete them */
+    DHCHAP_STATUS_CONFIGURATION_FAILED = 650, /* the driver has failed to read or change entries or secrets */
+    DHCHAP_STATUS_NOT_OFFERED = 86,           /* the adapter or this library does not support the function */
+    DHCHAP_STATUS_PARTLY_DONE = 93,           /* some entries of a list have been refused */
+    DHCHAP_STATUS_TOO_MANY_ENTRIES = 653      /* a list has more than DHCHAP_MAX_ENTRIES entries */
 };
 
 /* ---- Entries ---- */
@@ -73,34 +73,38 @@ enum RM_DhchapGroup {
 /* A bit of the field `flags` of an entry: the remote entity must authenticate itself, too. */
 #define DHCHAP_BIDIRECTIONAL 0x1
 
-/* An entry: the settings of one pair. Each list of priorities begins with the preferred value, and ends at the first 0.
- * The comments give the usual values. */
+/* An entry: the settings with which a port (the local entity) and the fabric or another port (the remote entity)
+ * authenticate each other.
+ *
+ * The arrays whose names end with "Priority" contain the values that the port may use, in the order of preference. Fill
+ * the rest of each array with zeros. */
 typedef struct _RM_DHCHAP_CONFIG_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
-    uint16_t timeout;         /* 45; the driver defines the unit */
+    uint16_t timeout;         /* usually 45; the driver defines the unit */
     uint8_t mode;             /* see RM_DhchapMode */
     uint8_t flags;            /* DHCHAP_BIDIRECTIONAL or 0 */
-    uint8_t typePriority[4];  /* { 1 }, since there is only one type */
-    uint8_t hashPriority[4];  /* { DHCHAP_SHA1, DHCHAP_MD5 } */
-    uint8_t groupPriority[8]; /* { 5, 4, 3, 2, 1 } (see RM_DhchapGroup) */
-    uint32_t reauthInterval;  /* minutes until the pair authenticates again; 0 for never */
+    uint8_t typePriority[4];  /* always { 1 }: there is only one type */
+    uint8_t hashPriority[4];  /* values of RM_DhchapHash, usually { DHCHAP_SHA1, DHCHAP_MD5 } */
+    uint8_t groupPriority[8]; /* values of RM_DhchapGroup, usually { 5, 4, 3, 2, 1 } */
+    uint32_t reauthInterval;  /* minutes until the two sides authenticate each other again; 0 for never */
     uint32_t status;          /* only set after DHCHAP_STATUS_PARTLY_DONE: the result for this entry */
     uint32_t reserved;
 } _RM_DHCHAP_CONFIG_V2;
 
-/* Which entries RM_GetAuthenticationConfigV2() reads. Any other value selects all entries of the adapter. */
+/* Which entries RM_GetAuthenticationConfigV2() reads. Set the names to look for in `entries[0]` of the list that you
+ * pass. Any other value selects all entries of the adapter. */
 enum RM_DhchapSelector {
-    DHCHAP_OF_PORT = 1, /* the entries that have the same local entity as entry 0 */
-    DHCHAP_OF_PAIR = 2  /* the entry of the same pair as entry 0 */
+    DHCHAP_OF_PORT = 1, /* all entries with the `localEntity` of `entries[0]` */
+    DHCHAP_OF_PAIR = 2  /* the entry with the `localEntity` and the `remoteEntity` of `entries[0]` */
 };
 
 #define DHCHAP_MAX_ENTRIES 16 /* the largest number of entries that one call can set or delete */
 
 typedef struct _RM_DHCHAP_CONFIG_LIST {
-    uint32_t version; /* ignored */
-    uint32_t count;
-    uint32_t selector;
+    uint32_t version;  /* ignored */
+    uint32_t count;    /* the number of entries; for a list that is read, first its capacity */
+    uint32_t selector; /* see RM_DhchapSelector; used only when entries are read */
     uint32_t reserved;
     _RM_DHCHAP_CONFIG_V2 entries[];
 } _RM_DHCHAP_CONFIG_LIST;
@@ -118,13 +122,13 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  * @param list `count` is the capacity before the call, and the number of entries after it. If the adapter has more
  *        entries, they are left out without an error: so the list is certainly complete only if `count` is then below
  *        the capacity. `selector` says which entries are read:
- *        - DHCHAP_OF_PORT: those with the same `localEntity` as entry 0.
- *        - DHCHAP_OF_PAIR: the one with the same `localEntity` and `remoteEntity` as entry 0.
+ *        - DHCHAP_OF_PORT: those with the `localEntity` that you have set in `entries[0]`.
+ *        - DHCHAP_OF_PAIR: the one with the `localEntity` and the `remoteEntity` that you have set in `entries[0]`.
  *        - 0: all entries of the adapter.
  * @param flag Passed on to the driver, which defines its meaning. Normally 0.
  * @return RM_STATUS_OK if the entries have been read;
  *         DHCHAP_STATUS_NOT_CONFIGURED if `selector` is DHCHAP_OF_PAIR, and there is no such entry;
- *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs entry 0, but `count` is 0;
+ *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs `entries[0]`, but `count` is 0;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -227,7 +231,8 @@ typedef struct _RM_DHCHAP_SECRET {
     uint8_t value[128];
 } _RM_DHCHAP_SECRET;
 
-/* The secrets of one pair. */
+/* The secrets (passwords) with which a port, the local entity, and the fabric or another port, the remote entity,
+ * authenticate each other. */
 typedef struct _RM_DHCHAP_SECRETS_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
@@ -281,11 +286,13 @@ RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SEC
 
 enum RM_DhchapState { DHCHAP_INACTIVE = 1, DHCHAP_AUTHENTICATING = 2, DHCHAP_AUTHENTICATED = 3, DHCHAP_FAILED = 4 };
 
-/* Bits of the field `flags` of a state, one for each side of the pair. The driver defines their meaning. */
+/* Bits of the field `flags` of _RM_DHCHAP_STATE: one for the local entity, and one for the remote entity. The driver
+ * defines what they say about it. */
 #define DHCHAP_STATE_LOCAL 0x1
 #define DHCHAP_STATE_REMOTE 0x2
 
-/* The state of a pair's authentication. The driver defines the meaning of `failureReason`, `details` and `values`. */
+/* The state of the authentication between a port, the local entity, and the fabric or another port, the remote entity.
+ * The driver defines the meaning of `failureReason`, `details` and `values`. */
 typedef struct _RM_DHCHAP_STATE {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;

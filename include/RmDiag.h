@@ -40,7 +40,7 @@
 
 /* ---- Tests ------------------------------------------------------------------------------------------------------- */
 
-/* The kinds of test. */
+/* The kind of a test, which RM_DiagGetResults() returns in the field DiagTest. */
 typedef enum RM_DIAG_TEST {
     RM_DIAG_TEST_POST = 1,     /* the power-on self test */
     RM_DIAG_TEST_LOOPBACK = 2, /* internal; a Fibre Channel port reports every running loopback as this test */
@@ -59,13 +59,14 @@ typedef enum RM_DIAG_TEST {
 
 /* How far a test has got. */
 enum RM_DiagState {
-    RM_DIAG_STATE_WAITING = 1, /* for earlier tests, or until no other operation is using the port */
+    RM_DIAG_STATE_WAITING = 1, /* the test waits for earlier tests, or for another operation on the port */
     RM_DIAG_STATE_RUNNING = 2,
     RM_DIAG_STATE_PAUSED = 3,
     RM_DIAG_STATE_CANCELING = 4,
     RM_DIAG_STATE_CANCELED = 5,
-    RM_DIAG_STATE_COMPLETE = 6, /* in a D_Port record: the test failed before the adapter started it */
-    /* These states occur only in D_Port records. */
+    RM_DIAG_STATE_COMPLETE = 6, /* the test has finished, passed or not */
+    /* The library uses these states of a D_Port test internally. RM_DiagGetResultsDPort() returns status codes
+     * instead. */
     RM_DIAG_STATE_DPORT_STARTING = 7,
     RM_DIAG_STATE_DPORT_NOT_ENTERED = 8, /* the adapter could not start the test */
     RM_DIAG_STATE_DPORT_IN_USE = 9       /* another D_Port test was running on the port */
@@ -73,8 +74,8 @@ enum RM_DiagState {
 
 /* Whether a test has passed. */
 enum RM_DiagStatus {
-    RM_DIAG_STATUS_OK = 0, /* passed, or no error so far */
-    RM_DIAG_STATUS_ERROR = 1,
+    RM_DIAG_STATUS_OK = 0,              /* passed, or no error so far */
+    RM_DIAG_STATUS_ERROR = 1,           /* failed for a reason that has no code of its own */
     RM_DIAG_STATUS_ERROR_LINK_DOWN = 2, /* for an external loopback: the loopback plug is missing */
     RM_DIAG_STATUS_ERROR_TIMEOUT = 4,   /* the adapter did not enter the loopback mode or execute a command in time */
     RM_DIAG_STATUS_ERROR_TRANSMIT = 5,
@@ -113,7 +114,8 @@ typedef struct rm_diag_results {
     uint32_t XmitErrors;
     uint32_t RecvErrors;      /* of a Fibre Channel loopback: cycles in which wrong data came back */
     uint32_t DataMiscompares; /* only for converged adapters */
-    /* Of a trunked loopback: the link of the adapter, counted from 1 while the test waits, then from 0. */
+    /* The link that RM_DiagTrunkedLoopBackTest() tests: `lane` while the test is waiting, and `lane` - 1 as soon as it
+     * has started. 0 for other tests. */
     uint32_t TrunkLink;
 } rm_diag_results;
 
@@ -129,12 +131,14 @@ enum {
     RM_DIAG_LB_EXTERNAL, /* through a loopback plug in the port */
     RM_DIAG_LB_INTERNAL, /* inside the adapter */
     RM_DIAG_LB_DDR_DMA,  /* from the host's memory to that of the adapter, and back */
-    RM_DIAG_LB_MAC,      /* through the MAC */
-    RM_DIAG_LB_PHY       /* through the PHY */
+    RM_DIAG_LB_MAC,      /* inside the adapter: the MAC returns the data before they reach the PHY */
+    RM_DIAG_LB_PHY       /* inside the adapter: the PHY, which drives the cable, returns the data */
 };
 
-/* The counters of the port that a loopback saves for RM_GetDiagLBPortStats(): none; their increase during the test; or
- * their values at the end, after a reset to 0 at the start. */
+/* Which counters of the port a loopback test saves for RM_GetDiagLBPortStats():
+ * - RM_DIAG_STATS_NONE: none.
+ * - RM_DIAG_STATS_DIFFERENCE: how much each counter has increased during the test.
+ * - RM_DIAG_STATS_CLEARED: the values at the end of the test. The test sets the counters to 0 when it starts. */
 enum { RM_DIAG_STATS_NONE, RM_DIAG_STATS_DIFFERENCE, RM_DIAG_STATS_CLEARED };
 
 /* The parameters of RM_DiagLoopBackTestV4(). */
@@ -165,17 +169,17 @@ static_assert(sizeof(_RM_TDR_RESULTS) == 20, "stands in the last words of rm_dia
 
 #define DPORT_PHASE_HAS_ERRORS 0x01 /* the phase reports error counters instead of a latency */
 
-/* One phase of a D_Port test (see RM_DiagDPortTest()). The library passes on the numbers of the adapter without
- * interpreting them. */
+/* One phase of a D_Port test (see RM_DiagDPortTest()). The library passes on the numbers of the adapter, and does not
+ * know its codes for results and phases. Only the documentation of the adapter explains them. */
 typedef struct RM_DPortPhase {
-    uint8_t PhaseResult; /* the adapter's code for the result; simulated adapters use 1 for a phase that has passed */
-    uint8_t Phase;       /* the adapter's number for the phase */
+    uint8_t PhaseResult; /* the adapter's code for the result of the phase */
+    uint8_t Phase;       /* the adapter's code for the phase */
     uint8_t flags;       /* DPORT_PHASE_HAS_ERRORS */
     uint8_t reserved;
-    /* With DPORT_PHASE_HAS_ERRORS: errors that the local port has detected. Otherwise the latency, whose unit the
-     * adapter defines. */
+    /* With DPORT_PHASE_HAS_ERRORS: the number of errors that the local port has detected. Otherwise the latency, whose
+     * unit the adapter defines. */
     uint32_t PhaseLatency;
-    uint32_t RemDetErrs; /* only with DPORT_PHASE_HAS_ERRORS: errors that the remote port has detected */
+    uint32_t RemDetErrs; /* with DPORT_PHASE_HAS_ERRORS: the number of errors that the remote port has detected */
 } RM_DPortPhase;
 
 #define DPORT_MAX_PHASES 37  /* the capacity of the record */
@@ -184,15 +188,17 @@ typedef struct RM_DPortPhase {
 /* The result of a D_Port test. */
 typedef struct _RM_DIAG_RESULTS_DPORT {
     rm_diag_results results; /* only DiagState and DiagStatus are used */
-    /* The adapter's code for the result: 0 if the test has not run to its end. Simulated adapters use 1 for a test that
-     * has passed. */
+    /* The adapter's code for the result: 0 if the test has not run to its end. Only the documentation of the adapter
+     * says which codes mean that the test has passed. */
     uint8_t OverallTestResult;
     uint8_t NumPhases; /* the number of entries in `phases` */
     uint8_t reserved[2];
-    uint32_t RoundTripLatency; /* as the adapter reports it, probably in nanoseconds */
-    uint32_t LinkDistance;     /* as the adapter reports it, probably in meters */
-    uint16_t FrameSize;        /* as the adapter reports it, probably in bytes */
-    uint16_t BuffersRequired;  /* the number of buffer credits that a link of this length needs */
+    /* The adapter does not report the units of the next three numbers. They are not verified, but nanoseconds, meters
+     * and bytes are likely. */
+    uint32_t RoundTripLatency;
+    uint32_t LinkDistance;
+    uint16_t FrameSize;
+    uint16_t BuffersRequired; /* the number of buffer credits that a link of this length needs */
     RM_DPortPhase phases[DPORT_MAX_PHASES];
     uint8_t reserved2[4];
 } _RM_DIAG_RESULTS_DPORT;
@@ -200,7 +206,8 @@ typedef struct _RM_DIAG_RESULTS_DPORT {
 static_assert(sizeof(_RM_DIAG_RESULTS_DPORT) == 512, "travels between hosts");
 static_assert(offsetof(_RM_DIAG_RESULTS_DPORT, phases) == 64, "travels between hosts");
 
-/* A name (WWN) on the route that a trace route has found, and a number that belongs to it. */
+/* A name (WWN) on the route that a trace route has found, and a number that the fabric reports with it. The meaning of
+ * the number is not known. */
 typedef struct RM_TraceEntry {
     HBA_NAME port;
     uint32_t value;
@@ -589,7 +596,7 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
  *        `results.DiagState` is RM_DIAG_STATE_CANCELED. If it was not canceled, `OverallTestResult` says whether it has
- *        passed, as a code that the adapter defines (see _RM_DIAG_RESULTS_DPORT).
+ *        passed, as a code that only the documentation of the adapter explains.
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
  *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation was using the port. Call again;
@@ -684,19 +691,25 @@ typedef struct RM_PCI_REGISTERS {
 
 #define RM_PCI_LAST_CONVENTIONAL_KIND 3 /* the last generation of adapters without PCI Express registers */
 
-/* The PCI registers of an adapter of any generation. */
+/* The PCI registers of an adapter of any generation. `expressKind` says what `words` contains:
+ * - 0 to 3 (RM_PCI_LAST_CONVENTIONAL_KIND): the first 64 words of the PCI configuration space.
+ * - 4 and 5: the first 79 words of the PCI configuration space.
+ * - 6 to 8: selected registers. Words 0 to 15 are the standard header of the configuration space. The other registers
+ *   are PCI capabilities, which begin at these words: power management at 22, MSI at 24, MSI-X at 30, VPD at 33, PCI
+ *   Express at 37, advanced error reporting at 64, and power budgeting at 75. A capability that the adapter does not
+ *   have is 0. */
 typedef struct RM_PCI_REGISTERS_V2 {
-    /* The header, followed by selected PCI Express registers. If expressKind is at most RM_PCI_LAST_CONVENTIONAL_KIND,
-     * only 64 words are used, as in RM_PCI_REGISTERS. */
     uint32_t words[79];
-    int32_t expressKind; /* the generation of the adapter, 0 to 8 */
+    int32_t expressKind; /* the generation of the adapter */
 } RM_PCI_REGISTERS_V2;
 
 static_assert(sizeof(RM_PCI_REGISTERS) == 256 && sizeof(RM_PCI_REGISTERS_V2) == 320, "travels between hosts");
 
 /* A program in the flash memory of an older adapter. */
 typedef struct RM_FLASHLOADLIST_ENTRY {
-    uint32_t words[4]; /* next node, unused, address, length */
+    /* The address of the next entry in the adapter's memory, an unused word, the address of the program, and its length
+     * in bytes. */
+    uint32_t words[4];
     uint32_t programId[2];
     char description[24];
     uint32_t isWakeupImage; /* 1 if the adapter starts with this program */
@@ -765,13 +778,14 @@ RM_API RM_STATUS RM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_RE
 RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* registers);
 
 /**
- * Reads the PCI registers of an adapter, including selected PCI Express registers.
+ * Reads the PCI registers of an adapter, including the most important PCI Express registers.
  *
  * If this read fails, the call reads the conventional registers instead, like RM_DiagReadPCIRegisters(). `expressKind`
  * is then 0. The call does not try again for NIC and iSCSI functions, or if the adapter is too hot.
  *
- * @param registers Receives the registers. Its member `expressKind` says which ones: from 0 to
- *        RM_PCI_LAST_CONVENTIONAL_KIND, only the conventional registers have been read, into the first 64 words.
+ * @param registers Receives the registers in `words`. `expressKind` says which registers these are, and at which word
+ *        each of them stands (see RM_PCI_REGISTERS_V2). For example, if `expressKind` is 6 or more, the PCI Express
+ *        capability begins at `words[37]`.
  * @return RM_STATUS_OK if registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -821,8 +835,9 @@ RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params
  * Lists the ports on the arbitrated loop to which a port is connected. Only older adapters (before SLI-4) support this
  * call.
  *
- * @param map Receives the ports in `entries`, and their number in `count`. `count` is 0 if the port is not connected to
- *        a loop.
+ * @param map Receives the addresses (AL_PA) of the ports in `entries`, and their number in `count`. The record has
+ *        space for all ports of a loop, and the caller need not set any field. `count` is 0 if the port is not
+ *        connected to a loop.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -875,13 +890,14 @@ RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t
 /**
  * Reads whether the beacon of a port is on.
  *
- * @param state Receives RM_BEACON_ON, RM_BEACON_OFF, or RM_BEACON_UNKNOWN if the port has no beacon.
+ * @param state Receives RM_BEACON_ON or RM_BEACON_OFF. It receives RM_BEACON_UNKNOWN if the adapter does not report the
+ *        state of its beacon. This is so for most blade adapters, which have no beacon.
  * @return RM_STATUS_OK if the state has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_NO_DIAGNOSTICS if the adapter does not support
- *         beacons;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_NO_DIAGNOSTICS if the port does not support the call.
+ *         Then it has no beacon either;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state);
@@ -1106,11 +1122,11 @@ typedef struct RM_EVENTLOG_MODULE {
 /* What the firmware of a converged adapter logs. */
 typedef struct RM_EVENTLOG_CONFIG_ALL {
     uint32_t MaxLogEntries; /* the capacity of the log */
-    uint32_t LogEntrySize;  /* as the firmware reports it */
+    uint32_t LogEntrySize;  /* the size of a log entry; the firmware does not report the unit */
     uint32_t modeCount;     /* the number of destinations */
     uint32_t moduleCount;   /* the number of entries in `modules` */
     uint32_t destinations;  /* supported destinations: bit 0 UART, bit 1 RAM */
-    char LoggingType[32];   /* a text of the firmware */
+    char LoggingType[32];   /* the type of the log, as text; only the firmware defines the types */
     RM_EVENTLOG_MODULE modules[EVENTLOG_MAX_MODULES];
 } RM_EVENTLOG_CONFIG_ALL;
 
@@ -1188,9 +1204,12 @@ RM_API RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port
 RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module);
 
 /**
- * Sets how much all modules of a converged adapter's firmware log.
+ * Sets the trace level of a converged adapter's firmware, for all its modules. The trace level says which messages a
+ * module writes to its log.
  *
- * @param level The trace level, 0 to 11. 1 turns the log off. The firmware defines what the other levels mean.
+ * @param level 1 turns the log off. The levels 2 to 11 turn it on. They stand for the firmware's own levels 0, 1, 4, 5,
+ *        8, 16, 32, 48, 64 and 128, in this order. The firmware defines which messages belong to each of them.
+ *        RM_Set_BC_DefaultLoggingConfig() restores the usual levels. Do not pass 0: it means that no level is set.
  * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
  * @param ram 1 to set the level for the log in RAM, otherwise 0.
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
@@ -1223,7 +1242,9 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 /**
  * Writes the log of a converged adapter's processor, and a text about the adapter, into the dump directory of its host.
  *
- * @param mode The memory from which the log is read: 0 for flash, 1 for RAM, 2 for DDR.
+ * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". After a
+ *        failure, pass 0, like RM_RetrieveFATDump(). Only the documentation of the adapter says how the logs in the two
+ *        other memories differ.
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
@@ -1239,8 +1260,9 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
 /**
  * Writes a core dump of a converged adapter's controller into the dump directory, for ports of this host only.
  *
- * @param reason Text that is passed on to the service for converged adapters. If it begins with "dead", the agent of
- *        this host also stops its automatic core dumps.
+ * @param reason Text that is passed on to the service for converged adapters. Begin it with "dead" if the controller
+ *        has failed. The agent of this host writes a core dump automatically when a controller fails: the text "dead"
+ *        ends these automatic dumps, for all adapters, until the agent is started again.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the dump has been written, and the host must be restarted;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;

@@ -3,8 +3,11 @@
  * Encrypted LUNs, their keys and their key managers.
  *
  * An external encryption library does the work: /usr/local/lib/libsealClient.so, which is not a part of this software.
- * Call RM_LoadRizSecLibrary() before all other functions of this header. The encryption library decides how long a call
- * takes, and whether programs can use a LUN during the call.
+ * Call RM_LoadRizSecLibrary() before all other functions of this header.
+ *
+ * The functions only pass their arguments on to the encryption library, and return its results. So you also need the
+ * documentation of the encryption library. It says what happens to the data of a LUN, whether programs can use the LUN
+ * in the meantime, and how long a call takes.
  *
  * All functions run on this host. The parameters `host` and `port` have no effect, and can be all zeros.
  *
@@ -20,6 +23,10 @@
  * - A migration converts the data that a LUN already contains, for example to encrypted data. It continues in the
  *   background after the call that starts it.
  * - A policy is a set of rules that says what is encrypted, and how.
+ * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12. These
+ *   numbers stand for the following values of the encryption library, in this order: 0x0, 0x10210, 0x10220, 0x1010210,
+ *   0x1010220, 0x10010, 0x10020, 0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120 and 0x2010140. The documentation of
+ *   the encryption library says which algorithm each value means.
  *
  * # Failures that all functions share
  *
@@ -30,8 +37,9 @@
  *   again.
  * - RM_STATUS_ERROR_MEMORY: the process does not have enough memory.
  *
- * RM_STATUS_ERROR_MORE_DATA is such a failure, too, but only for functions without a `count`. To continue, call a
- * function with a `count` again until it succeeds.
+ * After RM_STATUS_ERROR_MORE_DATA, which means that the array for a list was too small, most functions also do nothing,
+ * and return the number 0xFFFFD8DF. Only the functions that return a list still work. To continue, repeat the call for
+ * the list with a larger array.
  */
 #ifndef RM_ENCRYPTION_H
 #define RM_ENCRYPTION_H
@@ -46,9 +54,7 @@
 #define RM_RIZSEC_INFO_TEXT_SIZE 268
 #define RM_SERVER_KEY_NAME_SIZE 1025
 
-/* In the records below, the encryption library defines the meaning of all members except names and counts. */
-
-/* An adapter that can encrypt data. */
+/* An adapter that can encrypt data. Only the documentation of the encryption library explains `value` and `text`. */
 typedef struct RM_EAdapter {
     char name[1024];
     uint32_t value;
@@ -58,44 +64,49 @@ typedef struct RM_EAdapter {
 typedef char RM_ELunName[128];
 typedef char RM_KeyManagerName[RM_KEY_MANAGER_TEXT_SIZE];
 
-/* An entry in the description of an encrypted LUN: a name, and two numbers. The encryption library defines what it
- * stands for. */
+/* An entry in the description of an encrypted LUN: a name, and two numbers. Only the documentation of the encryption
+ * library explains them. */
 typedef struct RM_ELunEntry {
     uint64_t values[2];
     RM_ELunName name;
 } RM_ELunEntry;
 
-/* The description of an encrypted LUN. */
+/* The description of an encrypted LUN. Only the documentation of the encryption library explains `value`, `text`,
+ * `values` and the entries. */
 typedef struct RM_ELunInfo {
     uint32_t value;
     char text[256];
     uint32_t values[8];
-    uint32_t count; /* of the entries */
+    uint32_t count; /* the number of entries */
     RM_ELunEntry entries[];
 } RM_ELunInfo;
 
-/* Several numbers of RM_ELunMigration, as the encryption library packs them. */
+/* Eight numbers in the state of a migration. Only the documentation of the encryption library explains them. Their
+ * sizes suggest a date with a time. */
 typedef struct RM_PackedValue {
     uint32_t fields; /* five numbers of 10, 6, 6, 5 and 5 bits, beginning with the least significant bit */
     uint8_t bytes[2];
     uint16_t halfWord;
 } RM_PackedValue;
 
-/* The state of a migration. */
+/* The state of a migration, which converts the data that an encrypted LUN already contains. Only the documentation of
+ * the encryption library explains the numbers. */
 typedef struct RM_ELunMigration {
-    RM_ELunName name; /* of the LUN */
+    RM_ELunName name; /* the name of the LUN */
     uint32_t firstValues[2];
     uint64_t wideValues[2];
     uint32_t lastValues[2];
     RM_PackedValue packed[2];
 } RM_ELunMigration;
 
-/* The functions leave members whose names begin with "unused" unchanged. */
+/* A key with which the encryption library can encrypt LUNs. RM_ListServerKeys() leaves `unused` unchanged. */
 typedef struct RM_ServerKey {
     uint32_t unused;
     char name[1024];
 } RM_ServerKey;
 
+/* An attribute of a key: its name and its value, as texts. RM_ListServerKeyAttributes() leaves the other members
+ * unchanged. */
 typedef struct RM_ServerKeyAttribute {
     uint32_t unused1;
     char name[64];
@@ -103,7 +114,7 @@ typedef struct RM_ServerKeyAttribute {
     char value[448];
 } RM_ServerKeyAttribute;
 
-/* Three numbers that describe the encryption library, which also defines their meaning. */
+/* Three numbers that describe the encryption library. Only its documentation explains them. */
 typedef struct RM_RizSecInfo {
     uint32_t values[3];
 } RM_RizSecInfo;
@@ -126,10 +137,12 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
 RM_API RM_STATUS RM_LoadRizSecLibrary(void);
 
 /**
- * Tells the encryption library that this process does not use it any more. The encryption library decides whether
- * running migrations continue, and whether programs can still use encrypted LUNs.
+ * Tells the encryption library that this process does not use it any more. Call RM_LoadRizSecLibrary() before you use
+ * it again.
  *
- * Call RM_LoadRizSecLibrary() before you use the encryption library again.
+ * A program can also end without this call. Before you call it while encrypted LUNs are in use, read the documentation
+ * of the encryption library: only it says whether programs can still use these LUNs, and whether running migrations
+ * continue.
  *
  * @return Always RM_STATUS_OK, even if the encryption library is not loaded or reports a failure.
  */
@@ -157,7 +170,8 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -167,7 +181,7 @@ RM_API RM_STATUS RM_ListEAdapters(HBA_NAME host, HBA_NAME port, int32_t* count, 
 RM_API RM_STATUS LRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters);
 
 /**
- * Chooses who encrypts the data of an adapter: the host (software encryption) or the adapter itself.
+ * Chooses who encrypts the data that an adapter transfers: the host (software encryption) or the adapter itself.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param adapter The name of the adapter, as RM_ListEAdapters() lists it. It can be empty, but not null. The encryption
@@ -192,7 +206,8 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -206,12 +221,13 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param info Receives the description. The encryption library defines what its numbers, its text and its entries mean.
- *        The member `count` is the capacity of `entries` before the call, at least 1, and the number of entries after
- *        it.
+ * @param info Receives the description. Only the documentation of the encryption library explains its numbers, its text
+ *        and its entries. The member `count` is the capacity of `entries` before the call, at least 1, and the number
+ *        of entries after it.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -221,11 +237,14 @@ RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
 
 /**
- * Provisions a LUN: makes it an encrypted LUN. The encryption library decides what becomes of the data that the LUN
- * already contains.
+ * Provisions a LUN: makes it an encrypted LUN.
+ *
+ * Save the data of the LUN before the call. Only the documentation of the encryption library says whether the call
+ * keeps, encrypts or erases them.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
+ * @param lun The name of the LUN, 1 to 127 characters. RM_ListELuns() does not list a LUN that is not encrypted yet:
+ *        the documentation of the encryption library says how to name it.
  * @return RM_STATUS_OK if the LUN has been provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -236,8 +255,10 @@ RM_API RM_STATUS RM_ProvisionELun(HBA_NAME host, HBA_NAME port, const char* lun)
 RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
 
 /**
- * Reverses RM_ProvisionELun(): the LUN is then no encrypted LUN any more. The encryption library decides what becomes
- * of its data.
+ * Reverses RM_ProvisionELun(): the LUN is then no encrypted LUN any more.
+ *
+ * Save the data of the LUN before the call. Only the documentation of the encryption library says whether they can
+ * still be read afterwards.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -265,12 +286,13 @@ RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
- * Associates an encrypted LUN with a text, its association. Only the encryption library defines what this text
- * contains, and what it is used for.
+ * Gives an encrypted LUN an association. This is a text that the encryption library stores with the LUN. This software
+ * does not use the text: only the documentation of the encryption library says what it must contain, and which LUNs
+ * need it.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, at most 127 characters. It can be null or empty: the encryption library defines what
- *        this means.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, at most 127 characters. It can also be null or empty.
+ *        Only the documentation of the encryption library says what this means.
  * @param association The text, which the encryption library receives unchanged.
  * @return RM_STATUS_OK if the LUN has the association;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, or `association` is null or empty;
@@ -282,12 +304,13 @@ RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun,
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
 /**
- * Exports the association of an encrypted LUN (see RM_AssociateELun()).
+ * Exports the association of an encrypted LUN, for example to a file. The association is the text that
+ * RM_AssociateELun() has stored with the LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param association Where to export it, for example the name of a file. The encryption library receives this text
- *        unchanged, and defines its meaning.
+ * @param association The destination of the export. The encryption library receives this text unchanged: its
+ *        documentation says whether it is the path of a file.
  * @return RM_STATUS_OK if the association has been exported;
  *         RM_STATUS_ERROR_PARAM_VALUE if a text is null or empty, or `lun` is too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -317,7 +340,8 @@ RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
 /**
- * Pauses the migration of an encrypted LUN.
+ * Pauses the migration of an encrypted LUN, which converts the data that the LUN already contains.
+ * RM_ResumeELunMigration() continues the migration.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -331,7 +355,8 @@ RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 
 /**
- * Resumes the paused migration of an encrypted LUN.
+ * Continues the migration of an encrypted LUN after RM_PauseELunMigration(). The migration converts the data that the
+ * LUN already contains.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -345,7 +370,11 @@ RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char
 RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 
 /**
- * Stops the migration of an encrypted LUN.
+ * Stops the migration of an encrypted LUN, which converts the data that the LUN already contains.
+ *
+ * If you want to continue the migration later, call RM_PauseELunMigration() instead. Only the documentation of the
+ * encryption library says whether a stopped migration can be started again, and whether the data can still be read if
+ * only a part of them has been converted.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -359,7 +388,8 @@ RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 
 /**
- * Lists the migrations of one encrypted LUN, or of all.
+ * Lists the migrations of one encrypted LUN, or of all encrypted LUNs. A migration converts the data that a LUN already
+ * contains.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, at most 127 characters. If it is null or empty, the migrations of all LUNs are
@@ -368,7 +398,8 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  * @param migrations An array that receives the state of each migration.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -378,10 +409,7 @@ RM_API RM_STATUS RM_GetELunMigrationStatus(HBA_NAME host, HBA_NAME port, const c
 /** Like RM_GetELunMigrationStatus(), without a host and a port. */
 RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_ELunMigration* migrations);
 
-/* ---- Crypto modes ----
- *
- * A crypto mode is an encryption algorithm with its settings, such as the length of the key. It is selected by a number
- * from 0 to 12. The encryption library defines which algorithm each number stands for. */
+/* ---- Crypto modes ---- */
 
 /**
  * Lists the crypto modes that the encryption library supports. A crypto mode is an encryption algorithm with its
@@ -389,12 +417,14 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
- * @param modes An array that receives the numbers of the modes. This library cannot distinguish all modes: it reports
- *        the modes 3, 4, 9, 10, 11 and 12 as 1, 2, 5, 6, 7 and 8. Fill the array with -1 before the call, because the
- *        entry of a mode that has no number stays unchanged.
+ * @param modes An array that receives the numbers of the modes, from 0 to 12. RmEncryption.h lists the value of the
+ *        encryption library that each number stands for. This library cannot distinguish all modes: 1 can also mean
+ *        mode 3, 2 mode 4, 5 mode 9, 6 mode 10, 7 mode 11, and 8 mode 12. Fill the array with -1 before the call: this
+ *        remains in the entry of each mode that is none of the modes 0 to 12.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -407,10 +437,12 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
  * Reads the current crypto mode. A crypto mode is an encryption algorithm with its settings.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode Receives the number of the mode. This library cannot distinguish all modes: it reports the modes 3, 4, 9,
- *        10, 11 and 12 as 1, 2, 5, 6, 7 and 8.
+ * @param mode Receives the number of the mode, from 0 to 12. RmEncryption.h lists the value of the encryption library
+ *        that each number stands for. This library cannot distinguish all modes: 1 can also mean mode 3, 2 mode 4, 5
+ *        mode 9, 6 mode 10, 7 mode 11, and 8 mode 12.
  * @return RM_STATUS_OK if the mode has been read;
- *         RM_STATUS_ERROR_INTERNAL_CALL if the current mode has no number. `mode` then stays unchanged;
+ *         RM_STATUS_ERROR_INTERNAL_CALL if the encryption library uses a mode that is none of the modes 0 to 12. `mode`
+ *         is then unchanged;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is null;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -423,7 +455,8 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
  * Changes the crypto mode, which is an encryption algorithm with its settings.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode The number of the new mode, 0 to 12. The encryption library defines what each mode means.
+ * @param mode The number of the new mode, 0 to 12. RmEncryption.h lists the value of the encryption library that each
+ *        number stands for. The documentation of the encryption library says which algorithm this value means.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -444,7 +477,8 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -454,7 +488,8 @@ RM_API RM_STATUS RM_ListKeyManagerClients(HBA_NAME host, HBA_NAME port, int32_t*
 RM_API RM_STATUS LRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* clients);
 
 /**
- * Selects the key manager client that the encryption library uses.
+ * Selects the key manager client that the encryption library uses. Each client connects the encryption library to one
+ * kind of key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param client The name of the client, as RM_ListKeyManagerClients() lists it. It can be empty, but not null. The
@@ -469,7 +504,8 @@ RM_API RM_STATUS RM_SelectKeyManagerClient(HBA_NAME host, HBA_NAME port, const c
 RM_API RM_STATUS LRM_SelectKeyManagerClient(const char* client);
 
 /**
- * Reads which key manager client is selected.
+ * Reads which key manager client is selected (see RM_SelectKeyManagerClient()). A client connects the encryption
+ * library to one kind of key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param client Receives the name. The buffer needs RM_KEY_MANAGER_TEXT_SIZE bytes.
@@ -497,11 +533,12 @@ RM_API RM_STATUS RM_GetKeyManagerVersion(HBA_NAME host, HBA_NAME port, char* ver
 RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
 
 /**
- * Configures the selected key manager client.
+ * Configures the key manager client that RM_SelectKeyManagerClient() has selected. A client connects the encryption
+ * library to a key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param parameters The parameters, or the name of a file that contains them. The encryption library receives this text
- *        unchanged: its documentation says what it expects.
+ * @param parameters The encryption library receives this text unchanged. Only its documentation says whether it must be
+ *        the parameters themselves or the name of a file that contains them, and in which format.
  * @return RM_STATUS_OK if the client has been configured;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameters` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -512,7 +549,8 @@ RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, cons
 RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 
 /**
- * Writes the parameters of the selected key manager client to a file.
+ * Writes the parameters of the key manager client that RM_SelectKeyManagerClient() has selected to a file. A client
+ * connects the encryption library to a key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
@@ -526,7 +564,11 @@ RM_API RM_STATUS RM_GetKeyManagerClientParamsFile(HBA_NAME host, HBA_NAME port, 
 RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
 
 /**
- * Initializes the selected key manager client.
+ * Initializes the key manager client that RM_SelectKeyManagerClient() has selected. A client connects the encryption
+ * library to a key manager, which stores keys.
+ *
+ * Only the documentation of the encryption library says what the client does during this call, and whether it must be
+ * configured first with RM_ConfigureKeyManagerClient().
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @return RM_STATUS_OK if the client has been initialized;
@@ -543,8 +585,8 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
  * Applies an encryption policy: a set of rules that says what is encrypted, and how.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param policy The policy, or the name of a file that contains it. The encryption library receives this text
- *        unchanged: its documentation says what it expects.
+ * @param policy The encryption library receives this text unchanged. Only its documentation says whether it must be the
+ *        policy itself or the name of a file that contains it, and in which format.
  * @return RM_STATUS_OK if the policy has been applied;
  *         RM_STATUS_ERROR_PARAM_VALUE if `policy` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -569,7 +611,8 @@ RM_API RM_STATUS RM_GetPolicyFile(HBA_NAME host, HBA_NAME port, const char* file
 RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
 
 /**
- * Creates a key.
+ * Creates a key with which the encryption library can encrypt LUNs. The key manager stores the key (see
+ * RM_SelectKeyManagerClient()).
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param bits The length of the key in bits: 128, 256 or 512.
@@ -584,11 +627,11 @@ RM_API RM_STATUS RM_CreateServerKey(HBA_NAME host, HBA_NAME port, int32_t bits, 
 RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 
 /**
- * Installs keys that were created elsewhere.
+ * Installs keys that were created elsewhere, so that the encryption library can encrypt LUNs with them.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param keys The keys, or the name of a file that contains them. The encryption library receives this text unchanged:
- *        its documentation says what it expects.
+ * @param keys The encryption library receives this text unchanged. Only its documentation says whether it must be the
+ *        keys themselves or the name of a file that contains them, and in which format.
  * @return RM_STATUS_OK if the keys have been installed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `keys` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -599,14 +642,15 @@ RM_API RM_STATUS RM_InstallServerKeys(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
 
 /**
- * Lists the names of the keys.
+ * Lists the names of the keys with which the encryption library can encrypt LUNs. The key manager stores these keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `keys` before the call, at least 1. Receives the number of entries.
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -616,7 +660,7 @@ RM_API RM_STATUS RM_ListServerKeys(HBA_NAME host, HBA_NAME port, int32_t* count,
 RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
 
 /**
- * Lists the attributes of a key.
+ * Lists the attributes of a key with which the encryption library can encrypt LUNs.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param key The name of the key, as RM_ListServerKeys() lists it, 1 to 1023 characters.
@@ -624,7 +668,8 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
+ *         call with this capacity before you call other functions of this header. Most of them do nothing until then
+ *         (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
