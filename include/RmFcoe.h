@@ -37,10 +37,10 @@
 
 /* The settings with which a port searches for forwarders. */
 typedef struct RM_FCOE_FIP_PARAMS {
-    uint8_t version; /* received: 1; set by the caller to change the settings: 1 */
+    uint8_t version; /* always 1, also in a record that you fill in yourself */
     uint8_t spare[3];
     uint8_t FCMap[3];  /* FC-MAP, the first half of the port's MAC address for FCoE; most significant byte first */
-    uint8_t VLanValid; /* 1 if VLanId is set */
+    uint8_t VLanValid; /* 1 if VLanId contains a VLAN, otherwise 0 */
     uint16_t VLanId;
     uint8_t spare2[2];
 } RM_FCOE_FIP_PARAMS;
@@ -51,7 +51,7 @@ static_assert(sizeof(RM_FCOE_FIP_PARAMS) == 12 && offsetof(RM_FCOE_FIP_PARAMS, V
  * Reads the settings with which an FCoE port searches for forwarders. Forwarders connect it to the Fibre Channel
  * network.
  *
- * @param params Receives the settings. No field needs a value before the call.
+ * @param params Receives the settings. Its values before the call have no effect.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmFcoe.h).
  */
@@ -80,12 +80,13 @@ RM_API RM_STATUS LRM_CNA_FCOE_SetFIPParams(HBA_NAME port, const RM_FCOE_FIP_PARA
 
 /* ---- Connect list ---- */
 
-/* Says which names of an entry in a connect list count. */
+/* Flags of RM_FCF_CONNECT_ENTRY. Each says that the port may log in only at the fabric or at the switch that the entry
+ * names. */
 enum RM_FcfConnectFlag { FCF_CONNECT_FABRIC_NAME = 0x08, FCF_CONNECT_SWITCH_NAME = 0x10 };
 
-/* The fabric and the switch at which a port may log in. */
+/* An entry of a connect list: the fabric and the switch at which an FCoE port may log in. */
 typedef struct RM_FCF_CONNECT_ENTRY {
-    uint32_t flags; /* a combination of RM_FcfConnectFlag, and 0x20 if vlan_id is set */
+    uint32_t flags; /* a combination of RM_FcfConnectFlag, and 0x20 if vlan_id contains a VLAN */
     uint16_t vlan_id;
     uint8_t spare[2];
     HBA_NAME fabric_name; /* eight bytes 0xFF stand for any fabric */
@@ -93,11 +94,11 @@ typedef struct RM_FCF_CONNECT_ENTRY {
     uint8_t spare2[4];
 } RM_FCF_CONNECT_ENTRY;
 
-/* The connect list of a port. It has at most one entry for a port of this host. */
+/* The connect list of an FCoE port: the fabric and the switch at which the port may log in. */
 typedef struct RM_FCF_CONNECT_LIST {
-    uint8_t version; /* must be 1 */
-    uint8_t numberOfEntries;
-    uint8_t maxNumOfEntries; /* how many entries the port can have */
+    uint8_t version;         /* always 1, also in a list that you fill in yourself */
+    uint8_t numberOfEntries; /* 0 or 1: the functions support only one entry */
+    uint8_t maxNumOfEntries; /* how many entries the port supports */
     uint8_t spare;
     RM_FCF_CONNECT_ENTRY entries[];
 } RM_FCF_CONNECT_LIST;
@@ -105,8 +106,8 @@ typedef struct RM_FCF_CONNECT_LIST {
 /**
  * Reads the connect list of an FCoE port: the fabric and the switch at which the port may log in.
  *
- * @param list Must have memory for one entry. After the call, `numberOfEntries` is 1 if the port has a connect list,
- *        otherwise 0. Its value before the call has no effect.
+ * @param list Must have memory for one entry. After the call, `numberOfEntries` is 1 if the port has a connect list. It
+ *        is 0 if the port may log in at every fabric and switch. The values before the call have no effect.
  * @return RM_STATUS_OK if the list has been read;
  *         or a common failure (see RmFcoe.h).
  */
@@ -120,8 +121,9 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  *
  * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
- * @param list Set `version` and `numberOfEntries` to 1. In the entry, a name of eight bytes 0xFF allows every fabric or
- *        every switch. For each other name, set its flag in `flags` (see RM_FcfConnectFlag).
+ * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. To allow every fabric or every switch,
+ *        set all eight bytes of its name to 0xFF. To allow only one, enter its name, and add FCF_CONNECT_FABRIC_NAME or
+ *        FCF_CONNECT_SWITCH_NAME to `flags`.
  * @return RM_STATUS_OK if the port has the new list;
  *         RM_STATUS_ERROR_NO_FCF_ENTRY if `numberOfEntries` is 0 for a remote port. For a port of this host, 0 allows
  *         every fabric and switch;
@@ -134,24 +136,24 @@ RM_API RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONN
 
 /* ---- Forwarders that a port has found ---- */
 
-/* A forwarder. */
+/* A forwarder (FCF) that an FCoE port has found. It connects the port to the Fibre Channel network. */
 typedef struct RM_FCF_ENTRY {
     HBA_NAME fabric_name;
     HBA_NAME switch_name;
     uint8_t Mac[6];
-    uint16_t State;    /* as the driver reports it */
-    uint8_t data[512]; /* as the driver reports it */
-    uint8_t FCMap[3];
+    uint16_t State;    /* a number of the driver; its values are not documented */
+    uint8_t data[512]; /* further data of the driver; their format is not documented, so ignore them */
+    uint8_t FCMap[3];  /* FC-MAP, the first half of the MAC addresses for FCoE; most significant byte first */
     uint8_t spare;
-    uint32_t LKA_Period; /* time between two keep-alive messages, as the driver reports it */
+    uint32_t LKA_Period; /* time between two keep-alive messages; the driver does not document the unit */
     uint8_t spare2[2];
     uint16_t Priority; /* as the forwarder advertises it; ports prefer lower values */
     uint8_t spare3[4];
 } RM_FCF_ENTRY;
 
-/* The forwarders that a port has found. */
+/* The forwarders that an FCoE port has found. */
 typedef struct RM_FCF_LIST {
-    uint32_t count;
+    uint32_t count;      /* before a call the capacity of `entries`, after it the number of forwarders */
     uint32_t ActiveFCFs; /* number of forwarders that the port uses */
     RM_FCF_ENTRY entries[];
 } RM_FCF_LIST;
@@ -163,12 +165,14 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
 /**
  * Lists the forwarders that an FCoE port has found. Forwarders connect it to the Fibre Channel network.
  *
- * @param list `count` is the capacity before the call, and the number of forwarders after it.
+ * @param list Receives the forwarders. Before the call, set `count` to the number of entries for which the list has
+ *        memory. After the call, it is the number of forwarders.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_LIBKDL (local port) or RM_STATUS_ERROR_MORE_DATA (remote port) if the list is too small.
- *         `count` is then the capacity that is needed;
- *         RM_STATUS_ERROR_LIBKDL with a `count` that is not above the capacity if the driver of this host cannot read
- *         the forwarders;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small for a remote port. `count` is then the capacity that is
+ *         needed;
+ *         RM_STATUS_ERROR_LIBKDL for a port of this host, for two causes: if `count` is now larger than your capacity,
+ *         the list is too small, and `count` is the capacity that is needed. Otherwise the driver cannot read the
+ *         forwarders;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         or a common failure (see RmFcoe.h).
  */

@@ -26,7 +26,8 @@
  * The ports of a newer adapter share one firmware, so one download updates all of them. On an older adapter, each port
  * has its own firmware. RmHost.h explains which adapters are newer.
  *
- * A host whose root file system is read-only has no repository. It uses each file at its original path.
+ * A host whose root file system is read-only has no repository. It reads each file from its original path. Therefore,
+ * always pass the whole path of a file, although most hosts use only the name at its end.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -85,18 +86,20 @@ RM_API RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path);
 /** The same function as RM_VerifyZozoviFirmwareFileA(): `path` is a string of bytes, too. */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path);
 
-/* The program that a firmware file for older adapters contains. */
+/* The program that a firmware file for older adapters (before SLI-4) contains. */
 enum RM_SraProgram { SRA_FIRMWARE = 1, SRA_BOOT_BIOS = 2, SRA_SLI1 = 4, SRA_SLI2 = 8, SRA_SLI3 = 16 };
-/* The format of such a file. The formats have the names of their file extensions. */
+/* The format of a firmware file for older adapters. Each format has the name of its file extension. */
 enum RM_SraKind { SRA_AWC = 1, SRA_DWC = 2, SRA_PRG = 4, SRA_BWC = 16, SRA_FWC = 32 };
 
 /* Describes the content of a firmware file for older adapters. */
 typedef struct Sra {
     uint8_t filled;       /* always 1 */
-    uint8_t Rsc_progtype; /* a value of RM_SraProgram, or 0 */
+    uint8_t Rsc_progtype; /* a value of RM_SraProgram, or 0 if the call has not found out the type of the program */
     uint16_t Rsc_subtype; /* a value of RM_SraKind */
     uint32_t reserved : 8;
-    uint32_t Hba_type : 24; /* the type of adapter that the file is built for, or 0 if it is unknown */
+    /* An internal number for the adapters that the file is built for, or 0 if it is unknown. No function reads this
+     * number for a port. So use RM_VerifyFirmwareA() to check whether the file fits a port. */
+    uint32_t Hba_type : 24;
 } Sra;
 static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
 
@@ -112,9 +115,9 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
  * @param fVerified Before the call: 3 for an adapter that is made for a server manufacturer (RM_GetHBAFeature() reads 1
  *        for FEATURE_ZOV_VORSTA), 0 for any other adapter. After the call: 1 if `vpdProgType` contains the program in
- *        the file, 2 if it does not. Other values mean that the call has not used `vpdProgType`.
- * @return RM_STATUS_OK if the file is intact, and has not been refused. If `fVerified` is not 1, the file can still be
- *         for other adapters;
+ *        the file. Any other value means that the list does not decide whether the adapter accepts the file.
+ * @return RM_STATUS_OK if the file is intact. If `fVerified` is 1, the file also fits the adapter. Otherwise, it can be
+ *         for other adapters: check it with RM_VerifyFirmwareA() before you download it;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,
@@ -133,10 +136,10 @@ RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char*
  * Copies a firmware file to the repository of this host, the directory in which it keeps firmware files. A file of the
  * same name is replaced, but only if the call succeeds.
  *
- * On a host whose root file system is read-only, the call does nothing.
+ * A host whose root file system is read-only has no repository. There the call does nothing, and returns RM_STATUS_OK.
  *
  * @param path The path of the file.
- * @return RM_STATUS_OK if the repository has the file;
+ * @return RM_STATUS_OK if the repository has the file, or if this host has no repository;
  *         RM_STATUS_ERROR if the file cannot be opened;
  *         RM_STATUS_ERROR_READING_RESOURCE if the file cannot be read;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the copy cannot be written;
@@ -159,10 +162,10 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
  * CIM host. If several threads send files to the same host, the calls wait for each other.
  *
- * @param source The name of the file in the repository of this host. A directory in front of the name is ignored,
- *        unless the root file system of this host is read-only.
- * @param destination The name that the file gets in the repository of the remote host. A directory in front of the name
- *        is ignored. So you can pass the original path of the file for both parameters.
+ * @param source The path that you have passed to RM_ImportHBAFileA(). The call sends the copy in the repository. If
+ *        this host has no repository, because its root file system is read-only, the call sends the file at this path.
+ * @param destination The name that the file gets in the repository of the remote host. You can pass the same path as
+ *        for `source`: the call uses only the name at its end.
  * @return RM_STATUS_OK if the remote host has the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of this host does not have the file;
  *         or a common failure (see RmHost.h).
@@ -175,8 +178,9 @@ RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* sourc
 /**
  * Like RM_SendHBAFileA(), with the two names in the opposite order. The file is also sent if `host` is 127.0.0.1.
  *
- * @param resourceName The name that the file gets in the repository of the remote host.
- * @param localName The name of the file in the repository of this host.
+ * @param resourceName The name that the file gets in the repository of the remote host, the directory in which it keeps
+ *        firmware files.
+ * @param localName The path that you have passed to RM_ImportHBAFileA().
  */
 RM_API RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName);
 
@@ -187,12 +191,13 @@ RM_API RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64
 
 /* Flags of a download to a remote host. They have no effect for a port of this host. */
 enum RM_DownloadFlag {
-    DOWNLOAD_WITH_OPTION = 0x2, /* sets an option of the request; the remote host defines its meaning */
-    DOWNLOAD_NO_WAIT = 0x4,     /* the call returns when the request ends, which is after 30 seconds at most */
+    DOWNLOAD_WITH_OPTION = 0x2, /* sets an option whose meaning only the agent of the remote host knows */
+    DOWNLOAD_NO_WAIT = 0x4,     /* the call returns after 30 seconds at most, even if the download is still running */
     DOWNLOAD_TO_CHIP = 0x8      /* set by the functions for the FCoE chip */
 };
 
-/* The firmware has been written, but other changes take effect only after a reset of the adapter. */
+/* The adapter runs the new firmware. But some of its settings, which were changed earlier, take effect only after a
+ * reset of the adapter (see RM_ResetHBA()). */
 #define RM_STATUS_CHANGES_WAIT 162u
 
 /**
@@ -214,15 +219,16 @@ enum RM_DownloadFlag {
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
- * @param file The name of a file in the repository of the port's host, to which RM_ImportHBAFileA() and
- *        RM_SendHBAFileA() have copied it. A directory in front of the name is ignored, unless the root file system of
- *        that host is read-only. The file must have its original extension, which is .grp for newer adapters.
- * @param flags Pass 0 to wait for the result. For a remote host, DOWNLOAD_NO_WAIT returns after 30 seconds at most. For
- *        a port of this host, the flags have no effect.
+ * @param file The path that you have passed to RM_ImportHBAFileA() and RM_SendHBAFileA(). They have copied the file to
+ *        the repository of the port's host, and the call downloads this copy. If that host has no repository, because
+ *        its root file system is read-only, the file must be at this path on that host. The file must have its original
+ *        extension, which is .grp for newer adapters.
+ * @param flags Pass 0 to wait for the result. If you pass DOWNLOAD_NO_WAIT for a remote host, the call returns after 30
+ *        seconds at most, even if the download is still running. For a port of this host, the flags have no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
- *         RM_STATUS_CHANGES_WAIT if the firmware has been written, but other changes take effect only after a reset of
- *         the adapter;
+ *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but some of its settings, which were changed
+ *         earlier, take effect only after a reset (see RM_ResetHBA());
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
  *         RM_STATUS_ERROR_INCOMP_IMAGE, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, RM_STATUS_ERROR_FLASH_PART,
  *         RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or
@@ -257,8 +263,8 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
 /**
  * Like RM_DownloadFirmwareA(), but waits for a remote host only 30 seconds.
  *
- * @param path The name of a file in the repository of the port's host (see the top of RmFirmware.h). A directory in
- *        front of the name is ignored.
+ * @param path The path that you have passed to RM_ImportHBAFileA() and RM_SendHBAFileA(). The call downloads the copy
+ *        in the repository of the port's host, the directory in which that host keeps firmware files.
  * @param flags Pass 0.
  * @return The status codes of RM_DownloadFirmwareA(). RM_STATUS_ERROR_OOB_TIMEOUT means that the download to a remote
  *         port has not finished within 30 seconds. It usually continues.
@@ -268,7 +274,8 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
 /**
  * Like RM_DownloadFirmwareA(), for a port of this host.
  *
- * @param name The name of a file in the repository of this host, without a directory.
+ * @param name The name of a file in the repository of this host, without a directory. RM_ImportHBAFileA() copies a file
+ *        to this repository, and replaces each space in its name by "_".
  * @param flags Has no effect.
  */
 RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
@@ -291,8 +298,8 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
  *
- * @param path The name of a file in the repository of the port's host (see the top of RmFirmware.h). A directory in
- *        front of the name is ignored.
+ * @param path The path that you have passed to RM_ImportHBAFileA() and RM_SendHBAFileA(). The call downloads the copy
+ *        in the repository of the port's host, the directory in which that host keeps firmware files.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
  *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
@@ -320,10 +327,13 @@ RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t fl
  *
  * The request always goes to the host that `host` names, also for a port of this host.
  *
- * @param passed Eight bytes that are sent with the request. The agent of the remote host defines their meaning.
- * @param file The name of a file in the repository of the remote host, without a directory.
+ * @param passed Eight bytes that are sent with the request. Only the agent of the remote host knows their meaning. If
+ *        its documentation does not mention them, pass all zeros.
+ * @param file The name of a file in the repository of the remote host, without a directory. RM_SendHBAFileA() sends a
+ *        file to this repository, and replaces each space in its name by "_".
  * @param unused Has no effect, like `unused2`.
- * @return RM_STATUS_OK if the remote host has accepted the request;
+ * @return RM_STATUS_OK if the remote host has accepted the request. The download may still be running. To see whether
+ *         it was successful, read the attribute FirmwareVersion with RM_GetHBAAttributes();
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the remote host does not support the request, or if `host` is this host;
  *         RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY if the
  *         adapter does not execute a command;

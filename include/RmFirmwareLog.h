@@ -21,12 +21,14 @@
 #include "RmTypes.h"
 
 /**
- * Starts or stops the capture of the firmware log.
+ * Starts or stops the capture of the firmware log. During a capture, the firmware writes its log into a memory buffer
+ * of the driver.
  *
  * @param enable 1 starts the capture, 0 stops it.
- * @param level The level of detail, from 0 (least) to 4 (most). The library also stores the level as the driver
- *        parameter ras-fwlog-level, for the next time that the driver is loaded. If a capture is already running, it
- *        keeps its level, and the call only stores the new one. Pass 0 to stop a capture.
+ * @param level If you start a capture: the level of detail, from 0 (least) to 4 (most). The library also stores the
+ *        level as the driver parameter ras-fwlog-level, for the next time that the driver is loaded. If a capture is
+ *        already running, it keeps its level, and the call only stores the new one.
+ *        If you stop a capture: pass 0. The call then stores nothing.
  * @return RM_STATUS_OK if the capture has been started or stopped;
  *         RM_STATUS_ERROR_INVALID_ARG if `enable` is larger than 1, or `level` is larger than 4;
  *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running;
@@ -43,7 +45,7 @@ RM_API RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8
 RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
 
 /**
- * Reads whether a capture of the firmware log is running, and its level.
+ * Reads whether a capture of the firmware log is running, and its level. RM_SetFWLog() starts a capture.
  *
  * @param state Receives 1 if the capture is running, otherwise 0.
  * @param level Receives the level of detail, from 0 (least) to 4 (most). Ignore it if no capture is running.
@@ -62,7 +64,10 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * Writes the firmware log to a new file in the dump directory of the port's host.
  *
  * The name of the file is the serial number of the adapter, "_fwlog_", the time and ".txt". RM_GetDumpDirectoryA() and
- * RM_GetDumpFileNames() find the file (see RmDiag.h). A running capture pauses while the file is written.
+ * RM_GetDumpFileNames() find the file (see RmDiag.h).
+ *
+ * The file contains what the firmware has written since a capture was started with RM_SetFWLog(), but only as much as
+ * fits into the buffer of the driver. If the capture is still running, it pauses while the call writes the file.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *

@@ -11,7 +11,8 @@
  * Some functions concern a whole host, for example RM_GetServerAttributes(). They ignore `port`, which can be all
  * zeros.
  *
- * A remote host must run the management agent. Requests to it can take 30 seconds, and some take longer: their own
+ * A remote host must run the management agent. Requests to it are called "out of band" (OOB), because they go through a
+ * normal TCP connection and not through the storage network. They can take 30 seconds, and some take longer: their own
  * comments say so. If secure management is enabled, a remote host demands a login for most changes (see
  * RM_AuthenticateUser()). The comment of a function says when a remote host does not ask for one.
  *
@@ -107,7 +108,7 @@ typedef struct _RM_IP_INFO {
 } RM_IP_INFO;
 
 #define RM_IP_V6 0x1  /* `address` is an IPv6 address */
-#define RM_IP_CIM 0x2 /* the port belongs to a CIM server, not to a management agent */
+#define RM_IP_CIM 0x2 /* `port` is the TCP port of a CIM server, not that of a management agent */
 
 static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 
@@ -119,14 +120,14 @@ static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 #define HOST_LOCAL 0x00       /* this host */
 #define HOST_OUT_OF_BAND 0xFF /* a remote host that runs a management agent */
 #define HOST_CIM 0xFE         /* a host with a CIM server; most functions do not support it */
-#define HOST_IN_TABLE 0xAE
+#define HOST_IN_TABLE 0xAE    /* byte 1: bytes 4-7 contain the id of a table entry instead of an IPv4 address */
 
 #define DEFAULT_OOB_PORT 23333
 #define DEFAULT_CIM_PORT 5988
 
 /* Flags of RM_OOBHandleCacheControl(). */
 #define OOB_CACHE_KEEP_OPEN 0x1 /* connections stay open for the next request */
-#define OOB_CACHE_FLUSH 0x2     /* close the connections that no request is using, once */
+#define OOB_CACHE_FLUSH 0x2     /* the call itself also closes all connections that no request is using */
 
 /**
  * Makes the address of a remote host that runs a management agent. The call does not contact the host, but it may ask

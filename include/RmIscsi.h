@@ -29,7 +29,8 @@
  * - `target` is the iSCSI name of a target, for example "iqn.2001-04.com.example:storage".
  * - The caller allocates all records. A pointer may be null only if the description of the parameter allows it.
  * - Numbers are in host byte order. Texts end with a NUL.
- * - Fields whose names begin with "value" have no known meaning. The library passes them on unchanged.
+ * - Fields whose names begin with "value" have no known meaning. Ignore them in records that you read. In a record that
+ *   you send, keep the values that you have read, or set them to 0.
  *
  * # Common failures
  *
@@ -144,17 +145,17 @@ RM_API RM_STATUS LRM_iSCSI_SetInitiatorProperties(HBA_NAME port, const _RM_ISCSI
 
 /* ---- Discovery portals ---- */
 
-/* The settings with which a port logs in to a discovery portal. */
+/* The settings with which a port logs in to a discovery portal: an address at which it asks for names of targets. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
     RM_IP_INFO portal;
     _RM_ISCSI_LOGIN_INFO login;
     _RM_ISCSI_AUTH_INFO auth;
-    uint32_t value;
+    uint32_t value; /* unknown meaning; keep the value that you have read, or set it to 0 */
 } _RM_ISCSI_SEND_TARGET_PORTAL_PROPS;
 
-/* The discovery portals of a port. */
+/* The discovery portals of a port: the addresses at which the port asks for the names of targets. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
-    uint32_t num_entries; /* see RM_iSCSI_GetSendTargetPortals() */
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of portals */
     uint32_t max_entries; /* how many portals the port can have, as the remote host reports it */
     RM_IP_INFO entries[];
 } _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
@@ -245,13 +246,14 @@ RM_API RM_STATUS LRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME port, const RM
 
 /* ---- Targets ---- */
 
-/* The state of a target. */
+/* The state of a target, as flags. The adapter sets them independently. To decide whether the remote host can use the
+ * disks of the target, use ISCSI_TARGET_SESSIONS. */
 enum RM_IscsiTargetFlag {
-    ISCSI_TARGET_SESSIONS = 0x40,  /* the port has sessions with the target */
-    ISCSI_TARGET_CONNECTED = 0x80, /* the port is connected to the target */
+    ISCSI_TARGET_SESSIONS = 0x40,  /* the port has at least one session with the target: it is logged in */
+    ISCSI_TARGET_CONNECTED = 0x80, /* the adapter reports a connection to the target */
 };
 
-/* A target. */
+/* A target: a storage system, or a part of one, that offers disks. */
 typedef struct _RM_ISCSI_TARGET {
     char name[256];  /* the parameter `target` of other functions */
     char alias[256]; /* a name for display */
@@ -261,8 +263,8 @@ typedef struct _RM_ISCSI_TARGET {
 
 /* The targets of a port. */
 typedef struct _RM_ISCSI_TARGET_LIST {
-    uint32_t num_entries; /* see RM_iSCSI_GetTargets() */
-    uint32_t value;
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of targets */
+    uint32_t value;       /* unknown meaning; ignore it */
     _RM_ISCSI_TARGET entries[];
 } _RM_ISCSI_TARGET_LIST;
 
@@ -277,17 +279,17 @@ typedef struct _RM_ISCSI_TARGET_INFO {
     uint8_t ETO_supported; /* 1 if ETO can be changed */
 } _RM_ISCSI_TARGET_INFO;
 
-/* A portal of a target. */
+/* A portal of a target: an address at which the port can reach the target. */
 typedef struct _RM_ISCSI_TARGET_PORTAL {
     RM_IP_INFO portal;
     uint16_t group_tag; /* tag of the portal group */
     uint8_t persistent; /* 1 if the portal is kept when the remote host restarts */
-    uint8_t value;
+    uint8_t value;      /* unknown meaning; ignore it */
 } _RM_ISCSI_TARGET_PORTAL;
 
 /* The portals of a target. */
 typedef struct _RM_ISCSI_TARGET_PORTAL_LIST {
-    uint32_t num_entries; /* see RM_iSCSI_GetTargetPortals() */
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of portals */
     uint32_t max_entries; /* how many portals a target can have, as the remote host reports it */
     _RM_ISCSI_TARGET_PORTAL entries[];
 } _RM_ISCSI_TARGET_PORTAL_LIST;
@@ -468,7 +470,7 @@ typedef struct _RM_ISCSI_SESSION_ID {
 
 /* The sessions of a port with a target. */
 typedef struct _RM_ISCSI_SESSION_LIST {
-    uint32_t num_entries; /* see RM_iSCSI_GetSessions() */
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of sessions */
     uint32_t max_entries; /* how many sessions a target can have, as the remote host reports it */
     _RM_ISCSI_SESSION_ID entries[];
 } _RM_ISCSI_SESSION_LIST;
@@ -486,19 +488,19 @@ typedef struct RM_IscsiSessionLogin {
     uint8_t ErrorRecoveryLevel;
     uint8_t DataPDUInOrder;
     uint8_t DataSequnceInOrder;
-    uint8_t value;
+    uint8_t value; /* unknown meaning; ignore it */
 } RM_IscsiSessionLogin;
 
 /* The counters of a session. */
 typedef struct RM_IscsiSessionStatistics {
     uint32_t CmdPDUs;
     uint32_t ResponsePDUs;
-    uint32_t TransmitDataOctets; /* as the adapter reports it */
-    uint32_t RecievDataOctets;   /* as the adapter reports it */
+    uint32_t TransmitDataOctets; /* data sent; bytes or a larger unit, the adapter does not say which */
+    uint32_t RecievDataOctets;   /* data received, in the same unit as TransmitDataOctets */
     uint32_t DigestErrors;
     uint32_t ConnectionTimeoutErrors;
     char SessionTargetAlias[256];
-    uint32_t SessionDirection; /* as the adapter reports it */
+    uint32_t SessionDirection; /* a number of the adapter; its values are not documented */
 } RM_IscsiSessionStatistics;
 
 /* The TCP connection of a session. */
@@ -508,20 +510,20 @@ typedef struct RM_IscsiConnection {
     RM_IP_INFO RedirectedDestinationIPAddress;
     uint32_t MaxSendDataSegmentLength; /* in bytes */
     uint32_t TCPMSS;                   /* maximum segment size of TCP, in bytes */
-    uint32_t AuthenticationMethod;     /* see _RM_ISCSI_AUTH_INFO */
-    uint16_t value;
-    uint8_t HeaderDigest; /* 0 for none, 1 for CRC32C */
-    uint8_t DataDigest;   /* 0 for none, 1 for CRC32C */
+    uint32_t AuthenticationMethod;     /* 0 for none, 1 for one-way CHAP, 2 for mutual CHAP */
+    uint16_t value;                    /* unknown meaning; ignore it */
+    uint8_t HeaderDigest;              /* 0 for none, 1 for CRC32C */
+    uint8_t DataDigest;                /* 0 for none, 1 for CRC32C */
     uint32_t iScsiConnectionID;
     uint32_t ConnectionStatus; /* 0 for logged in, 1 for logged out, any other value for unknown */
 } RM_IscsiConnection;
 
-/* What is known about a session. */
+/* The login values, the counters and the connection of a session. */
 typedef struct _RM_ISCSI_SESSION_INFO {
     RM_IscsiSessionLogin login;
     RM_IscsiSessionStatistics statistics;
     RM_IscsiConnection connection;
-    uint64_t value;
+    uint64_t value;       /* unknown meaning; ignore it, like value2 and value3 */
     uint32_t SessionISID; /* a part of the ID that the initiator has given the session */
     uint32_t value2;
     uint16_t TSIH; /* the ID that the target has given the session, or 0 */
@@ -635,20 +637,20 @@ RM_API RM_STATUS LRM_iSCSI_SetBootSession(HBA_NAME port, const char* target, con
 
 /* A LUN of a target. */
 typedef struct RM_IscsiLun {
-    uint32_t lun; /* its number */
-    uint32_t value;
+    uint32_t lun;   /* the number of the LUN */
+    uint32_t value; /* unknown meaning; ignore it */
 } RM_IscsiLun;
 
 /* The LUNs of a target. */
 typedef struct _RM_ISCSI_LUN_LIST {
-    uint32_t num_entries; /* see RM_iSCSI_GetLuns() */
-    uint32_t value;
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of LUNs */
+    uint32_t value;       /* unknown meaning; ignore it */
     RM_IscsiLun entries[];
 } _RM_ISCSI_LUN_LIST;
 
-/* What is known about a LUN. The texts are for display. */
+/* The capacity, the model and the names of a LUN, as texts for display. */
 typedef struct _RM_ISCSI_LUN_PROPERTIES {
-    uint32_t value;
+    uint32_t value; /* unknown meaning; ignore it, like value2 and value3 */
     uint32_t value2;
     char Capacity[256]; /* with its unit, for example "2048 GB" */
     char BlockSize[256];

@@ -14,7 +14,8 @@
  * - `port` is the MAC address of the iSCSI port, followed by two zero bytes. RM_GetAllNodeAddr() lists it.
  * - The caller allocates all records. No pointer may be null.
  * - Numbers are in host byte order. RM_IP_INFO describes how to store an IP address.
- * - Fields whose names begin with "value" have no known meaning. The library passes them on unchanged.
+ * - Fields whose names begin with "value" have no known meaning. Ignore them in records that you read. In a record that
+ *   you send, keep the values that you have read, or set them to 0.
  *
  * # Common failures
  *
@@ -35,7 +36,7 @@
 
 /* The network settings of an iSCSI port. */
 typedef struct _RM_NIC_CONFIG {
-    uint8_t value[8];
+    uint8_t value[8]; /* unknown meaning, like value2 to value4; keep what you have read, or set them to 0 */
     RM_IP_INFO IPAddress;
     RM_IP_INFO SubnetMask;
     RM_IP_INFO Gateway;
@@ -43,8 +44,8 @@ typedef struct _RM_NIC_CONFIG {
     uint16_t VLANID; /* from 0 to 4094 */
     uint8_t reserved;
     uint8_t VLANEnabled; /* 1 if the port belongs to the VLAN with the number VLANID */
-    uint8_t nicByteA;    /* meaning not known */
-    uint8_t nicByteB;    /* meaning not known */
+    uint8_t nicByteA;    /* unknown meaning; keep the value that you have read, or set it to 0 */
+    uint8_t nicByteB;    /* like nicByteA */
     uint8_t value3;
     uint8_t VLANPriority; /* from 0 to 7 */
     uint8_t DHCPEnabled;  /* 1 if the port gets its IPv4 addresses from a DHCP server */
@@ -111,7 +112,7 @@ RM_API RM_STATUS LRM_Ini_SetNetworkProperties(HBA_NAME port, const _RM_NIC_CONFI
 
 /* The iSNS servers of a port. An iSNS server reports the names and addresses of targets (see RmIscsi.h) to the port. */
 typedef struct _RM_ISNS_SERVER_LIST {
-    uint32_t num_entries; /* see RM_iSCSI_GetiSNSServers() */
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of servers */
     uint32_t reserved;
     RM_IP_INFO entries[];
 } _RM_ISNS_SERVER_LIST;
@@ -194,22 +195,26 @@ RM_API RM_STATUS LRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME port);
 
 /* ---- Bandwidth limits ---- */
 
-/* The bandwidth limits of a port. There are two kinds of limits, and the record contains those of one kind. Their units
- * are not known. */
+/* The bandwidth limits of a port. A remote host uses either MaxBitsPerSecond (kind 1), or MaxBytesPerSecond and
+ * MaxIOsPerSecond (kind 2).
+ *
+ * The limits do not count single bits or bytes, but larger units. The adapter defines these units, and no function
+ * reads them. */
 typedef struct _RM_QOS_INFO {
-    uint16_t valid;             /* 1 if the record contains the limits of its kind */
-    uint16_t kind;              /* 1 or 2: the kind of the limits that the record contains */
-    uint16_t MaxBitsPerSecond;  /* of kind 1 */
-    uint16_t value;             /* of kind 1 */
-    uint16_t MaxBytesPerSecond; /* of kind 2 */
-    uint16_t MaxIOsPerSecond;   /* of kind 2 */
+    uint16_t valid;             /* 1; if you receive 0, the remote host has reported no limits */
+    uint16_t kind;              /* 1 or 2: says which of the fields below are used */
+    uint16_t MaxBitsPerSecond;  /* used if `kind` is 1 */
+    uint16_t value;             /* used if `kind` is 1; unknown meaning, so keep the value that you have read */
+    uint16_t MaxBytesPerSecond; /* used if `kind` is 2 */
+    uint16_t MaxIOsPerSecond;   /* used if `kind` is 2 */
 } _RM_QOS_INFO;
 
 /**
  * Reads the bandwidth limits of a remote iSCSI port.
  *
- * @param qos Receives the limits of one kind. The remote host chooses the kind, and the field `kind` says which it is.
- *        The fields of the other kind keep their values.
+ * @param qos Receives the limits. If `kind` is 1, the limit is `MaxBitsPerSecond`. If it is 2, the limits are
+ *        `MaxBytesPerSecond` and `MaxIOsPerSecond`. The other fields keep their values. If `valid` is 0, the remote
+ *        host has reported no limits. The adapter defines the units of the limits, and no function reads them.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -221,11 +226,13 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 /**
  * Changes the bandwidth limits of a remote iSCSI port.
  *
- * @param qos Read the record with RM_GetQoS() first, because the units of the limits are not known. Then set `valid` to
- *        1, and `kind` to 1 to change `MaxBitsPerSecond`, or to 2 to change `MaxBytesPerSecond` and `MaxIOsPerSecond`.
- *        The limits of the other kind are not sent.
+ * @param qos Read the record with RM_GetQoS() first, and change the limits in it. The adapter defines their units, and
+ *        no function reads them. So only the documentation of the adapter says which number stands for 100 Mbit/s.
+ *        Without it, you can only change a limit in proportion, for example to half of its present value.
+ *        `valid` must be 1. `kind` says which limits are sent: 1 for `MaxBitsPerSecond`, 2 for `MaxBytesPerSecond` and
+ *        `MaxIOsPerSecond`.
  * @return RM_STATUS_OK if the port has the new limits;
- *         RM_STATUS_ERROR_PARAM_VALUE if `valid` or `kind` has another value;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `valid` is not 1, or if `kind` is neither 1 nor 2;
  *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos);
@@ -247,7 +254,7 @@ static_assert(sizeof(_RM_QOS_INFO) == 12 && sizeof(_RM_ROUTE_TABLE_ENTRY) == 52,
 
 /* The route table of a port. */
 typedef struct _RM_ROUTE_TABLE {
-    uint32_t num_entries; /* see RM_Ini_GetRouteTable() */
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of entries */
     uint32_t max_entries; /* how many entries the port can have, as the remote host reports it */
     _RM_ROUTE_TABLE_ENTRY entries[];
 } _RM_ROUTE_TABLE;
@@ -266,7 +273,7 @@ typedef struct _RM_ARP_TABLE_ENTRY {
 
 /* The ARP table of a port. */
 typedef struct _RM_ARP_TABLE {
-    uint32_t num_entries; /* see RM_Ini_GetARPTable() */
+    uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of entries */
     uint32_t max_entries; /* how many entries the port can have, as the remote host reports it */
     _RM_ARP_TABLE_ENTRY entries[];
 } _RM_ARP_TABLE;

@@ -14,11 +14,12 @@
 /**
  * Starts the library. Call it before all other functions.
  *
- * Each part of a program that uses the library calls RM_InitLib() at its start and RM_ExitLib() at its end. The library
- * runs from the first of these starts to the last end. The first start finds the ports of this host, which can take
- * some seconds. If the driver of a port does not reply, the port can be missing from the list, without an error. The
- * process keeps this list of ports for its whole life. So restart the process if a port is missing, and after a change
- * of adapters.
+ * Several parts of a program can start the library. Each of them must call RM_ExitLib() when it no longer needs the
+ * library. The library stops when RM_ExitLib() has been called as often as RM_InitLib().
+ *
+ * The first call of RM_InitLib() finds the ports of this host, which can take some seconds. If the driver of a port
+ * does not reply, the port can be missing from the list, without an error. The process keeps this list of ports for its
+ * whole life. So restart the process if a port is missing, and after a change of adapters.
  *
  * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
  * the ports of this host through its management agent, at the address 127.0.0.1.
@@ -41,14 +42,18 @@
 RM_API RM_STATUS RM_InitLib(void);
 
 /**
- * Ends the use of the library that began with RM_InitLib(). Without such a start, the call does nothing.
+ * Stops the library, if no other part of the program needs it.
  *
- * The call that belongs to the last start stops the library. It cancels the diagnostic tests that this process has
- * started on ports of this host. Then it waits until other threads have finished their changes of port names, firmware
- * downloads and dumps on this host, which can take minutes. Tests on remote hosts continue. Registrations for port
- * events continue too: end them first (see RM_UnRegisterForAdapterPortEvents()).
+ * Call RM_ExitLib() once for each call of RM_InitLib(). Only the last of these calls stops the library. The calls
+ * before it have no effect, except that the library counts them.
  *
- * @return RM_STATUS_OK if the library has stopped, or is still needed for another start;
+ * Before the library stops, it cancels the diagnostic tests that this process has started on ports of this host. Then
+ * it waits until other threads have finished their changes of port names, firmware downloads and dumps on this host,
+ * which can take minutes. Tests on remote hosts continue. Registrations for port events continue too: end them first
+ * (see RM_UnRegisterForAdapterPortEvents()).
+ *
+ * @return RM_STATUS_OK if the library has stopped, if it was not running, or if it continues for another part of the
+ *         program;
  *         another code if the library has stopped, but could not close its connections to remote hosts properly.
  */
 RM_API RM_STATUS RM_ExitLib(void);
@@ -78,14 +83,14 @@ RM_API RM_STATUS RM_StatusString(RM_STATUS status, char* text, uint32_t size);
 
 /* The software components that have a version. */
 enum RM_VersionType {
-    VERSION_SUITE = 101, /* the whole product */
-    VERSION_API = 102,   /* this library */
-    VERSION_DISCOVERY = 103,
-    VERSION_DRIVER_LIBRARY = 104,
-    VERSION_CNA_SERVICE = 105, /* the service for converged adapters: always empty on this platform */
-    VERSION_CNA_LIBRARY = 106, /* does not report a version */
-    VERSION_AGENT = 107,       /* does not report a version */
-    VERSION_AUTO_CONFIGURATION = 108
+    VERSION_SUITE = 101,             /* the whole product */
+    VERSION_API = 102,               /* this library */
+    VERSION_DISCOVERY = 103,         /* the libraries and the daemon that search for ports (see hbadisc.h) */
+    VERSION_DRIVER_LIBRARY = 104,    /* libkdl, which comes with the driver */
+    VERSION_CNA_SERVICE = 105,       /* the service for converged adapters: always empty on this platform */
+    VERSION_CNA_LIBRARY = 106,       /* does not report a version */
+    VERSION_AGENT = 107,             /* does not report a version */
+    VERSION_AUTO_CONFIGURATION = 108 /* the part that configures adapters automatically */
 };
 
 /**
@@ -231,7 +236,7 @@ RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
  *
  * @param host Address of the agent's host (see RmHost.h). For this host, pass the address that RM_RemoteOOBHostAddr()
  *        makes of "127.0.0.1", not all zeros.
- * @param passed Pass 0. The value is sent with the request.
+ * @param passed Pass 0. The value is sent with the request, and its meaning is not known.
  * @return RM_STATUS_OK if the agent accepts the request;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is all zeros or a CIM host;
  *         RM_STATUS_ERROR if the agent refuses or does not support the request;

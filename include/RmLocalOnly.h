@@ -2,8 +2,8 @@
  * @file
  * Start and end of libadmlocal, the library that manages only this host.
  *
- * libadmlocal exports all LRM_ functions, and RM_ functions that need no remote host. A few functions differ from those
- * of libdudivarid:
+ * libadmlocal exports all LRM_ functions, and RM_ functions that need no remote host. The library libdudivarid, which
+ * manages this host and remote hosts, exports the same functions. These functions behave differently in libadmlocal:
  * - RM_VerifyFirmwareA() and RM_VerifyFirmwareW() always check a port of this host, whatever `host` is.
  * - LRM_DownloadFirmware() and LRM_ZozoviDownload() take the path of a file, but download the file of the same name
  *   from the repository of this host. So copy the file there first, with RM_ImportHBAFileA().
@@ -20,8 +20,8 @@
  * Starts libadmlocal, and finds the ports of this host. Call it before all other functions. Only root may use the
  * library.
  *
- * Each part of a program that uses the library calls LRM_InitLib() at its start and LRM_ExitLib() at its end. The
- * library runs from the first of these starts to the last end.
+ * Several parts of a program can start the library. Each of them must call LRM_ExitLib() when it no longer needs the
+ * library. The library stops when LRM_ExitLib() has been called as often as LRM_InitLib().
  *
  * If the call returns RM_STATUS_ERROR, call LRM_InitLib() again. The second call returns RM_STATUS_OK if the library is
  * running: continue, and call LRM_ExitLib() once for each of the two calls. If the second call fails too, the library
@@ -34,11 +34,14 @@
 RM_API RM_STATUS LRM_InitLib(void);
 
 /**
- * Ends the use of the library that began with LRM_InitLib(). Without such a start, the call does nothing.
+ * Stops the library libadmlocal, if no other part of the program needs it.
  *
- * The call that belongs to the last start stops the library. It cancels the diagnostic tests of this process, and
- * removes all registrations for port events. Then it waits until other threads have finished their changes of port
- * names, firmware downloads and dumps, which can take minutes. The next start finds the ports of this host again.
+ * Call LRM_ExitLib() once for each call of LRM_InitLib(). Only the last of these calls stops the library. The calls
+ * before it have no effect, except that the library counts them.
+ *
+ * Before the library stops, it cancels the diagnostic tests of this process, and removes all registrations for port
+ * events. Then it waits until other threads have finished their changes of port names, firmware downloads and dumps,
+ * which can take minutes. If the library is started again, it finds the ports of this host again.
  *
  * @return Always RM_STATUS_OK.
  */

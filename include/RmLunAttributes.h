@@ -1,6 +1,6 @@
 /**
  * @file
- * The attributes of a LUN.
+ * Reads the type, the maker, the device name and the capacity of a LUN, for ports of this host and of remote hosts.
  */
 #ifndef RM_LUN_ATTRIBUTES_H
 #define RM_LUN_ATTRIBUTES_H

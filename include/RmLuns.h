@@ -24,35 +24,42 @@
 
 /* ---- Masks. Only remote hosts support them. ---- */
 
+/* A LUN in a list of masks. A mask hides a LUN from the operating system. */
 typedef struct RM_LunEntry {
     uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
-    uint16_t maskState; /* the remote host defines its meaning */
+    uint16_t maskState; /* a number of the remote host; its meaning is not documented, so use `flags` */
     uint8_t reserved;
-    uint8_t flags; /* 0 if the LUN is masked */
+    uint8_t flags; /* 0 if the LUN is masked, otherwise another number */
 } RM_LunEntry;
 
+/* The LUNs of a target, with their masks. */
 typedef struct RM_LUN_LIST {
-    uint32_t count;
+    uint32_t count;    /* before a call the capacity of `entries`, after it the number of LUNs */
     uint32_t reserved; /* bit 0 is 1 if LUN 0 can be masked */
     RM_LunEntry entries[];
 } RM_LUN_LIST;
 
 static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, "travels between hosts");
 
-/* The operations of RM_SetLunMask(): mask or unmask some or all LUNs of a target, or all LUNs behind the port. */
-#define RM_MASKFLAG_UNMASK_LUN 0x00000001u
+/* The operations of RM_SetLunMask(). They mask or unmask LUNs, which means to hide them from the operating system or to
+ * show them again. */
+#define RM_MASKFLAG_UNMASK_LUN 0x00000001u /* some LUNs of a target */
 #define RM_MASKFLAG_MASK_LUN 0x80000001u
-#define RM_MASKFLAG_UNMASK_TARGET 0x00000002u
+#define RM_MASKFLAG_UNMASK_TARGET 0x00000002u /* all LUNs of a target */
 #define RM_MASKFLAG_MASK_TARGET 0x80000002u
-#define RM_MASKFLAG_UNMASK_HBA 0x00000004u
+#define RM_MASKFLAG_UNMASK_HBA 0x00000004u /* all LUNs behind the port */
 #define RM_MASKFLAG_MASK_HBA 0x80000004u
 
 /**
- * Lists the LUNs of a target, and which of them are masked, for a port of a remote host.
+ * Lists the LUNs of a target, and which of them are masked, for a port of a remote host. A mask hides a LUN from the
+ * operating system of that host.
+ *
+ * A remote host keeps two lists of masks. Each host decides how it uses them: for example, one list can apply now, and
+ * the other one after a restart. Only the documentation of the remote host says which list is which. Without it, you
+ * can only read both lists, and compare them with the LUNs that its operating system shows.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param selector 0 or 1. A remote host keeps two lists of masks, and this number selects the list to read. Only the
- *        documentation of the remote host says what each list means. If you do not have it, read both.
+ * @param selector 0 reads the first list of masks, 1 reads the second list.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless the
@@ -72,13 +79,18 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * mask a LUN that is in use, because its disk disappears.
  *
  * @param target WWPN of the target that has the LUNs.
- * @param scope Selects which of the two lists of masks of the remote host is changed. Only the documentation of the
- *        remote host says which values it accepts, and what they mean.
- * @param firstLun Number of the first LUN. For the operations that concern all LUNs, pass 0.
- * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. For the operations that concern all
- *        LUNs, pass 1 to unmask and 0 to mask.
- * @param operation One of the RM_MASKFLAG_* values. They mask or unmask the LUNs from `firstLun` on, all LUNs of the
- *        target, or all LUNs behind the port.
+ * @param scope A number that says which of its two lists of masks the remote host changes (see RM_GetLunList()). Each
+ *        host defines its own numbers, so take them from its documentation. Without it, you can only try: change the
+ *        mask of a LUN that is not in use, and read both lists.
+ * @param firstLun Number of the first LUN, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. For the other
+ *        operations, pass 0.
+ * @param count Number of LUNs from `firstLun` on, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. The last one can
+ *        be LUN 254. For the other operations, pass 0 if they mask and 1 if they unmask: they concern all LUNs, but
+ *        expect these numbers.
+ * @param operation What to do, and with which LUNs:
+ *        - RM_MASKFLAG_MASK_LUN, RM_MASKFLAG_UNMASK_LUN: `count` LUNs of the target, from `firstLun` on.
+ *        - RM_MASKFLAG_MASK_TARGET, RM_MASKFLAG_UNMASK_TARGET: all LUNs of the target.
+ *        - RM_MASKFLAG_MASK_HBA, RM_MASKFLAG_UNMASK_HBA: all LUNs behind the port.
  * @return RM_STATUS_OK if the masks have been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `operation` is unknown, or `firstLun` or `count` is out of range;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -93,11 +105,14 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
                                 uint32_t operation);
 
 /**
- * Reads the setting that masks or unmasks all LUNs behind a port of a remote host.
+ * Reads whether all LUNs behind a port of a remote host are masked together, which means hidden from the operating
+ * system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * @param selector 0 or 1. A remote host keeps two such settings, one for each of its two lists of masks, and this
- *        number selects one of them. Only the documentation of the remote host says what each list means. If you do not
- *        have it, read both.
+ * A remote host keeps two lists of masks, and has such a setting for each of them. Each host decides how it uses the
+ * lists: for example, one list can apply now, and the other one after a restart. Only the documentation of the remote
+ * host says which list is which.
+ *
+ * @param selector 0 reads the setting for the first list of masks, 1 that for the second list.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -110,12 +125,16 @@ RM_API RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t sel
 RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked);
 
 /**
- * Reads the setting that masks or unmasks all LUNs of one target, for a port of a remote host.
+ * Reads whether all LUNs of a target are masked together for a port of a remote host, which means hidden from the
+ * operating system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_TARGET and
+ * RM_MASKFLAG_UNMASK_TARGET.
+ *
+ * A remote host keeps two lists of masks, and has such a setting for each of them. Each host decides how it uses the
+ * lists: for example, one list can apply now, and the other one after a restart. Only the documentation of the remote
+ * host says which list is which.
  *
  * @param target WWPN of the target.
- * @param selector 0 or 1. A remote host keeps two such settings, one for each of its two lists of masks, and this
- *        number selects one of them. Only the documentation of the remote host says what each list means. If you do not
- *        have it, read both.
+ * @param selector 0 reads the setting for the first list of masks, 1 that for the second list.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -152,48 +171,53 @@ RM_API RM_STATUS LRM_RescanLuns(HBA_NAME port, HBA_NAME target);
  * configured list when it is loaded the next time. */
 enum OasList { OAS_CURRENT = 0, OAS_CONFIGURED = 1 };
 
-/* Which list a function changes. */
+/* Which of the driver's two lists of LUNs with priority a function changes. */
 enum OasOption {
     OAS_DRIVER_ONLY = 0,        /* the current list: the change ends when the driver is unloaded */
     OAS_CONFIGURATION_ONLY = 1, /* the configured list: the change begins when the driver is loaded the next time */
-    OAS_BOTH = 2
+    OAS_BOTH = 2                /* both lists: the change begins now, and is kept */
 };
 
-/* The 64-bit numbers in this first version of the list are not aligned. */
+/* A LUN whose priority has been set or taken away. The records of RM_GetOASLunList() are packed: the 64-bit numbers in
+ * them are not aligned. */
 #pragma pack(push, 1)
 typedef struct RM_OAS_LUN_ENTRY {
     uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
     uint64_t lun;       /* number of the LUN in the operating system */
-    uint8_t driverByte; /* the driver defines its meaning */
-    uint8_t state;      /* 0 if the LUN has no priority */
+    uint8_t driverByte; /* a number of the driver; its meaning is not documented, so ignore it */
+    uint8_t state;      /* 0 if the LUN has no priority, otherwise another number */
     uint8_t reserved[18];
 } RM_OAS_LUN_ENTRY;
 
+/* The result of RM_GetOASLunList(). */
 typedef struct RM_OAS_LUN_LIST {
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of LUNs */
     RM_OAS_LUN_ENTRY entries[];
 } RM_OAS_LUN_LIST;
 #pragma pack(pop)
 
+/* A LUN whose priority has been set or taken away, with its level of priority. */
 typedef struct RM_OAS_LUN_ENTRY_V2 {
     uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
     uint64_t lun;       /* number of the LUN in the operating system */
-    uint8_t driverByte; /* the driver defines its meaning */
-    uint8_t state;      /* 0 if the LUN has no priority */
-    uint8_t priority;   /* level of priority */
+    uint8_t driverByte; /* a number of the driver; its meaning is not documented, so ignore it */
+    uint8_t state;      /* 0 if the LUN has no priority, otherwise another number */
+    uint8_t priority;   /* level of priority; only the documentation of the driver says what each number means */
     uint8_t reserved[5];
 } RM_OAS_LUN_ENTRY_V2;
 
+/* The result of RM_GetOASLunListV2(). */
 typedef struct RM_OAS_LUN_LIST_V2 {
-    uint8_t version; /* set by the caller: 1 */
+    uint8_t version; /* set it to 1 before the call */
     uint8_t reserved[3];
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of LUNs */
     RM_OAS_LUN_ENTRY_V2 entries[];
 } RM_OAS_LUN_LIST_V2;
 
+/* The new priority of a LUN, for RM_SetOASLunInfo(). */
 typedef struct RM_OAS_LUN_INFO {
-    uint8_t version;  /* set by the caller: 1 */
-    uint8_t priority; /* new level of priority */
+    uint8_t version;  /* set it to 1 */
+    uint8_t priority; /* new level of priority; only the documentation of the driver says what each number means */
     uint8_t reserved[2];
     uint32_t lun;   /* number of the LUN, or OAS_ALL_LUNS */
     uint32_t state; /* 1 gives the LUN priority, 0 takes the priority away */
@@ -206,8 +230,8 @@ static_assert(sizeof(RM_OAS_LUN_ENTRY_V2) == 24 && offsetof(RM_OAS_LUN_LIST_V2, 
 static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
 
 /**
- * Lists the LUNs of a target whose priority has been changed. The field `state` of an entry is 0 if the LUN has lost
- * its priority. LUNs that are not in the list have no priority.
+ * Lists the LUNs of a target that have priority: the driver serves them before all others. The list also contains LUNs
+ * that have lost their priority. Their field `state` is 0. LUNs that are not in the list have no priority.
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
@@ -231,8 +255,9 @@ RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME t
                                    RM_OAS_LUN_LIST* list);
 
 /**
- * Lists the LUNs of a target for which a priority has been set or taken away, with the level of priority of each LUN.
- * All other LUNs have no priority.
+ * Lists the LUNs of a target that have priority, with their levels of priority. The driver serves these LUNs before all
+ * others. The list also contains LUNs that have lost their priority. Their field `state` is 0. LUNs that are not in the
+ * list have no priority.
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target.
@@ -280,8 +305,9 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
                                     uint32_t option);
 
 /**
- * Gives priority to a LUN and sets its level of priority, or takes the priority away. Use this function only for ports
- * that support levels of priority (see FEATURE_QUORVAL_SUPPORTED). For other ports, use RM_SetOASLunState().
+ * Gives priority to a LUN and sets its level of priority, or takes the priority away. The driver serves LUNs with
+ * priority before all others. Use this function only for ports that support levels of priority (RM_GetHBAFeature()
+ * reads 1 for FEATURE_QUORVAL_SUPPORTED). For other ports, use RM_SetOASLunState().
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
@@ -291,8 +317,8 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
  *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
  *        - OAS_BOTH: now and permanently.
- * @param info The LUN, its new state and its new level of priority. The driver defines what each level means. Set
- *        `version` to 1.
+ * @param info The LUN, its new state and its new level of priority. Only the documentation of the driver says what each
+ *        level means. Set `version` to 1.
  * @return RM_STATUS_OK if the LUN has the new state and level of priority;
  *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
  *         initiator or the target;

@@ -6,14 +6,15 @@
  * paths to the same device. A multipath driver combines them into a route, so that the operating system sees the device
  * only once, and reaches it as long as one of the paths works. Each path is in one of three states:
  * - in a route: the multipath driver uses the path;
- * - exported: left to the operating system, which uses the path directly;
- * - free: nobody uses the path.
+ * - exported: the multipath driver has given the path to the operating system, which uses it directly;
+ * - free: neither the multipath driver nor the operating system uses the path.
  *
  * A host cannot reach a device while all paths to it are free. So finish each move of paths that you begin:
  * - To create a route, import the exported paths of the device with RM_mplImportPaths(), then call RM_mplCreateRoute().
  * - To delete a route, call RM_mplDeleteRoute(), then export its paths with RM_mplExportPaths().
  *
- * If the second step fails, export the paths again.
+ * If the second step fails, the paths are free. Then call RM_mplExportPaths(), so that the operating system can use
+ * them.
  *
  * The multipath driver identifies routes by their `routeId`, paths by their `pathId`, and devices by their
  * `validationId`.
@@ -60,10 +61,12 @@ enum RM_MplIdType {
 
 #define MPL_ID_BINARY 1 /* idFormat of a name that is binary data; with any other idFormat, the name is a text */
 
+/* Identifies a route, a path or a storage device of a remote host. The functions that read lists return these records,
+ * and other functions take them unchanged. */
 typedef struct _RM_MPL_DEVICE_ID {
-    uint16_t idType; /* RM_MplIdType */
-    uint16_t idFormat;
-    uint16_t idLength; /* of binary data: number of bytes */
+    uint16_t idType;   /* RM_MplIdType */
+    uint16_t idFormat; /* only for MPL_ID_NAME and MPL_ID_NAME_2: MPL_ID_BINARY, or another number for a text */
+    uint16_t idLength; /* only for binary data: number of bytes in `value` */
     uint16_t reserved;
     uint8_t value[64];
 } _RM_MPL_DEVICE_ID, mplIdentifier;
@@ -74,14 +77,16 @@ static_assert(sizeof(_RM_MPL_DEVICE_ID) == 72, "travels between hosts");
 
 #define MPL_ROUTE_VALID 0x1 /* a bit of routeFlags; ignore routes that do not have it */
 
+/* A route: the multipath driver combines all paths in it, which lead to the same storage device. */
 typedef struct mplRouteEntry {
     mplIdentifier routeId;
     mplIdentifier validationId; /* identifies the storage device */
-    uint32_t routeFlags;
+    uint32_t routeFlags;        /* MPL_ROUTE_VALID, and bits whose meaning is not documented */
 } mplRouteEntry;
 
+/* A list of routes. */
 typedef struct _RM_MPL_ROUTE_LIST {
-    uint32_t routeCount;
+    uint32_t routeCount; /* before a call the capacity of `entries`, after it the number of routes */
     uint32_t reserved;
     mplRouteEntry entries[];
 } _RM_MPL_ROUTE_LIST, mplRouteList;
@@ -114,24 +119,31 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
 RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Lists the free routes of a remote host, at most 61. The multipath driver defines which routes are free.
+ * Lists the routes of a remote host that its multipath driver calls "free". The documentation of that driver explains
+ * when a route is free. RM_mplGetRouteList() lists all routes.
+ *
+ * The call can read at most 61 routes. If there are more, it returns only the first 61.
  *
  * @param port WWPN of any port of the remote host.
- * @param list Receives the routes. Before the call, set `routeCount` to the capacity, for example 61. After the call,
- *        it is the number of free routes.
+ * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use a capacity of 61,
+ *        and not more. After the call, it is the number of free routes on the remote host.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `routeCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if there are more free routes than the capacity. The list is then full, and
+ *         `routeCount` is larger than the capacity;
  *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `routeCount` if `port` belongs to this host;
- *         RM_STATUS_ERROR_BAD_DATA if the list has a capacity of more than 61, and there are more than 61 free routes;
+ *         RM_STATUS_ERROR_BAD_DATA if the capacity is more than 61, and there are more than 61 free routes. The list is
+ *         then not filled;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Deletes a route of a remote host. A route combines the paths that lead to the same storage device. After the call,
- * these paths are free, and the host cannot reach the device until they are exported. So read them with
- * RM_mplGetPathList() before the call, and pass them to RM_mplExportPaths() afterwards.
+ * Deletes a route of a remote host. A route combines the paths that lead to the same storage device.
+ *
+ * After the call, neither the multipath driver nor the operating system uses these paths, and so the host cannot reach
+ * the device. To give the paths to the operating system, read them with RM_mplGetPathList() before the call, and pass
+ * them to RM_mplExportPaths() afterwards.
  *
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
@@ -154,31 +166,37 @@ RM_API RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME host, HBA_NAME
  * driver of a remote host can have further types (see RM_mplGetRouteControlTypes()). */
 enum RM_MplControlType { MPL_CONTROL_ONE_PATH = 1, MPL_CONTROL_PATH_SET = 2 };
 
+/* The primary path of a route. */
 typedef struct mplPrimaryPath {
     mplIdentifier pathId;
-    mplIdentifier validationId;
+    mplIdentifier validationId; /* identifies the storage device */
 } mplPrimaryPath;
 
+/* An element of mplPathSet. */
 typedef struct mplPathSlot {
     uint32_t slotInUse; /* 1 if the slot contains a path */
     uint32_t reserved;
     mplIdentifier pathId;
-    mplIdentifier validationId;
+    mplIdentifier validationId; /* identifies the storage device */
 } mplPathSlot;
 
+/* The paths that a route uses. */
 typedef struct mplPathSet {
-    uint32_t pathCount;
+    uint32_t pathCount; /* number of slots that contain a path */
     uint32_t reserved;
     mplPathSlot slots[MPL_MAX_PATHS];
 } mplPathSet;
 
-/* The functions only read or write the part of this record that its type needs: 160 bytes for MPL_CONTROL_ONE_PATH,
- * 1240 bytes for MPL_CONTROL_PATH_SET, and 16 bytes for any other type. */
+/* Says how a route uses its paths.
+ *
+ * The functions read or write only the beginning of this record. Its length depends on controlType: 160 bytes for
+ * MPL_CONTROL_ONE_PATH, 1240 bytes (the whole record) for MPL_CONTROL_PATH_SET, and 16 bytes for any other type. */
 typedef struct _RM_MPL_ROUTE_CONTROL {
     uint32_t controlType; /* RM_MplControlType */
-    uint8_t optionBits;   /* the multipath driver defines their meaning */
+    uint8_t optionBits;   /* options of the multipath driver; keep what you have read, and set 3 for a new route */
     uint8_t padding[3];
-    /* Only for RM_mplCreateRoute(): the size in bytes of the part that the type needs, and the number of paths. */
+    /* Set these two numbers only for RM_mplCreateRoute(), where the multipath driver needs them in spite of their name:
+     * reserved[0] is the length above (160, 1240 or 16), and reserved[1] is the number of paths in the new route. */
     uint32_t reserved[2];
     union {
         mplPrimaryPath primary; /* for MPL_CONTROL_ONE_PATH */
@@ -186,11 +204,12 @@ typedef struct _RM_MPL_ROUTE_CONTROL {
     };
 } _RM_MPL_ROUTE_CONTROL, mplRouteControl;
 
-#define MPL_MAX_CONTROL_TYPES 32
+#define MPL_MAX_CONTROL_TYPES 32 /* the largest number of entries in _RM_MPL_CONTROL_TYPES */
 
-/* The multipath driver defines the content of the header and of the entries. */
+/* The control types that a multipath driver supports. Only the documentation of that driver explains the content of
+ * `header` and `entries`. */
 typedef struct _RM_MPL_CONTROL_TYPES {
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of types */
     uint32_t header[51];
     uint32_t entries[][10];
 } _RM_MPL_CONTROL_TYPES;
@@ -204,9 +223,9 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
  * paths (see RM_mplSetRouteControl()).
  *
  * @param port WWPN of any port of the remote host.
- * @param types Receives the types. The multipath driver defines the content of `header` and `entries`. Before the call,
- *        set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the call, it is the number of
- *        types.
+ * @param types Receives the types. Only the documentation of the multipath driver explains the content of `header` and
+ *        `entries`. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the
+ *        call, it is the number of types.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is the
  *         capacity that is needed;
@@ -250,20 +269,24 @@ RM_API RM_STATUS RM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
 
 /* ---- Paths ---- */
 
-/* Bits of pathFlags. Ignore paths without MPL_PATH_VALID. */
-#define MPL_PATH_PRIMARY 0x1
-#define MPL_PATH_VALID 0x8
+/* Bits of pathFlags. */
+#define MPL_PATH_PRIMARY 0x1 /* the path is the primary path of its route */
+#define MPL_PATH_VALID 0x8   /* ignore paths that do not have this bit */
 
+/* A path: one way from a port of the host to a storage device. */
 typedef struct mplPathEntry {
     mplIdentifier pathId;
     mplIdentifier validationId; /* identifies the storage device */
-    uint32_t pathWord;          /* the multipath driver defines its meaning */
-    uint32_t pathFlags;
+    uint32_t pathWord;          /* a number of the multipath driver; keep it if you pass the entry on */
+    uint32_t pathFlags;         /* MPL_PATH_PRIMARY, MPL_PATH_VALID, and bits whose meaning is not documented */
 } mplPathEntry;
 
+/* A list of paths. */
 typedef struct _RM_MPL_PATH_LIST {
-    mplIdentifier routeId; /* the route or the device that the paths belong to, or all zeros */
-    uint32_t pathCount;
+    /* Says whose paths the list contains: those of a route or those of a device. Functions that need neither ignore
+     * this field, or want it to be all zeros. */
+    mplIdentifier routeId;
+    uint32_t pathCount; /* the capacity of `entries` before a call that reads paths; otherwise the number of paths */
     uint32_t reserved;
     mplPathEntry entries[];
 } _RM_MPL_PATH_LIST, mplPathList;
@@ -313,7 +336,8 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
 RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list);
 
 /**
- * Lists the exported paths of a remote host, which its operating system uses directly.
+ * Lists the exported paths of a remote host. The operating system uses these paths directly, without the multipath
+ * driver.
  *
  * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
@@ -359,15 +383,23 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
 RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list, int32_t selector);
 
 /**
- * Creates a route from free paths on a remote host. If the call fails, the paths are usually still free: export them
- * again with RM_mplExportPaths(), because the host cannot reach the device meanwhile.
+ * Creates a route on a remote host: the multipath driver then combines several paths to the same storage device.
+ *
+ * The paths must be free, which means that neither the multipath driver nor the operating system uses them.
+ * RM_mplImportPaths() makes them free. If RM_mplCreateRoute() fails, the host cannot reach the device, because the
+ * paths are usually still free. Then give them to the operating system with RM_mplExportPaths().
  *
  * @param port WWPN of any port of the remote host.
  * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
  *        `pathCount` to their number, 1 to MPL_MAX_PATHS. `routeId` becomes the id of the new route: use for example
  *        the `pathId` of its first path.
- * @param control How the new route uses its paths. Set `reserved[0]` to the size that the control type needs (160 for
- *        MPL_CONTROL_ONE_PATH, 1240 for MPL_CONTROL_PATH_SET), and `reserved[1]` to the number of paths.
+ * @param control How the new route uses its paths. For a route with a primary path, set these fields:
+ *        - `controlType` to MPL_CONTROL_ONE_PATH, and `optionBits` to 3;
+ *        - `reserved[0]` to 160, the number of bytes that this control type uses in the record;
+ *        - `reserved[1]` to the number of paths;
+ *        - `primary` to the `pathId` and the `validationId` of the primary path.
+ *
+ *        For MPL_CONTROL_PATH_SET, set `reserved[0]` to 1240, and fill in `set` instead of `primary`.
  * @return RM_STATUS_OK if the route has been created;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -377,7 +409,9 @@ RM_API RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
                                    const _RM_MPL_ROUTE_CONTROL* control);
 
 /**
- * Adds free paths to a route of a remote host.
+ * Adds paths to a route of a remote host. A route combines the paths that lead to the same storage device. The new
+ * paths must be free, which means that neither the multipath driver nor the operating system uses them.
+ * RM_mplImportPaths() makes them free.
  *
  * @param port WWPN of any port of the remote host.
  * @param list The paths to add, as RM_mplGetFreePathList() lists them. Set `routeId` to the `routeId` of the route (see
@@ -390,8 +424,10 @@ RM_API RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
 RM_API RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Removes paths from a route of a remote host. The paths are free afterwards. If no path is left in the route, the host
- * cannot reach the device until a path is exported (see RM_mplExportPaths()).
+ * Removes paths from a route of a remote host. A route combines the paths that lead to the same storage device.
+ *
+ * Afterwards, neither the multipath driver nor the operating system uses the removed paths. If no path is left in the
+ * route, the host cannot reach the device until you give a path to the operating system with RM_mplExportPaths().
  *
  * @param port WWPN of any port of the remote host.
  * @param list The paths to remove, as RM_mplGetPathList() lists them. Set `routeId` to the `routeId` of the route (see
@@ -404,7 +440,8 @@ RM_API RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _R
 RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Exports free paths of a remote host: its operating system then uses them directly.
+ * Exports paths of a remote host: the multipath driver gives them to the operating system, which then uses them
+ * directly. The paths must be free, which means that they do not belong to a route.
  *
  * @param port WWPN of any port of the remote host.
  * @param list The paths to export, as RM_mplGetFreePathList() lists them. Set `pathCount` to their number, at most 106.
@@ -417,7 +454,10 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
 RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Returns exported paths of a remote host to its multipath driver. The paths are free afterwards.
+ * Takes exported paths of a remote host away from the operating system, and returns them to the multipath driver.
+ *
+ * Afterwards, the paths are free: the host does not use them until RM_mplCreateRoute() or RM_mplAddPathListToRoute()
+ * puts them into a route. While all paths to a storage device are free, the host cannot reach the device.
  *
  * @param port WWPN of any port of the remote host.
  * @param list The paths to import, as RM_mplGetExportedPaths() lists them. Set `pathCount` to their number, at most
@@ -429,18 +469,21 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  */
 RM_API RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
+/* The state and the counters of a path. */
 typedef struct _RM_MPL_PATH_STATUS {
-    uint32_t size; /* of this record in bytes */
-    /* Only for RM_mplSetPathStatus(): what to change. 1 stands for `state`, and 2, 4, 8 and 16 for `counters`. */
+    uint32_t size; /* RM_mplGetPathStatus() sets it to the size of this record in bytes; do not change it */
+    /* Only for RM_mplSetPathStatus(): says what to change. 1 stands for `state`, and 2, 4, 8 or 16 for the first,
+     * second, third or fourth element of `counters`. */
     uint32_t item;
-    uint32_t state;       /* 1 enabled, 5 disabled; the multipath driver defines other values */
-    uint32_t counters[4]; /* the multipath driver defines what they count; they can only be reset to 0 */
-    uint32_t values[5];   /* the multipath driver defines their meaning */
+    uint32_t state;       /* 1 enabled, 5 disabled; other values are not documented */
+    uint32_t counters[4]; /* only the documentation of the multipath driver says what they count */
+    uint32_t values[5];   /* not documented; do not change them */
 } _RM_MPL_PATH_STATUS, mplPathStatus;
 
-/* A text has no terminating NUL if it fills its whole field. The multipath driver defines the meaning of the fields. */
+/* The description of a path. Only the documentation of the multipath driver explains the texts and the numbers. A text
+ * has no terminating NUL if it fills its whole field. */
 typedef struct _RM_MPL_PATH_INFO {
-    uint32_t size; /* of this record in bytes */
+    uint32_t size; /* RM_mplGetPathInfo() sets it to the size of this record in bytes */
     uint32_t values[4];
     uint32_t reserved;
     char shortText[16];
@@ -456,8 +499,8 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. The multipath
- *        driver defines what they count. The caller need not set any field.
+ * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. Only the
+ *        documentation of the multipath driver says what they count. You need not set any field before the call.
  * @return RM_STATUS_OK if `status` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -471,10 +514,10 @@ RM_API RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param status A record from RM_mplGetPathStatus(), in which the caller has changed one field. To enable or disable
- *        the path, set `item` to 1, and `state` to 1 (enabled) or 5 (disabled). To reset a counter, set it to 0, and
- *        set `item` to 2, 4, 8 or 16 for the first, second, third or fourth element of `counters`. The multipath driver
- *        defines what they count.
+ * @param status Read this record with RM_mplGetPathStatus() first. Then set two of its fields:
+ *        - To enable or disable the path, set `item` to 1, and `state` to 1 (enabled) or 5 (disabled).
+ *        - To reset a counter, set its element of `counters` to 0, and `item` to 2, 4, 8 or 16 for the first, second,
+ *          third or fourth element. Only the documentation of the multipath driver says what each element counts.
  * @return RM_STATUS_OK if the path has been changed;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -488,8 +531,8 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param info Receives the description: texts and numbers, whose meaning the multipath driver defines. The caller need
- *        not set any field.
+ * @param info Receives texts and numbers. Only the documentation of the multipath driver explains them. You need not
+ *        set any field before the call.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -499,14 +542,14 @@ RM_API RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_D
 
 /* ---- The driver and its host ---- */
 
-/* The multipath driver defines the content of the entries. */
+/* The ports that a multipath driver uses. Only the documentation of that driver explains the content of the entries. */
 typedef struct _RM_MPL_PORT_LIST {
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of ports */
     uint32_t reserved;
     uint32_t entries[][20];
 } _RM_MPL_PORT_LIST;
 
-#define MPL_MAX_CFG_PARAMS 9
+#define MPL_MAX_CFG_PARAMS 9 /* the largest number of parameters that a multipath driver has */
 
 /* A parameter of the multipath driver, such as "hbeat-interval". */
 typedef struct _RM_MPL_CFG_PARAM {
@@ -521,8 +564,10 @@ static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PA
  * Reads whether a remote host has a multipath driver, and the version of this driver.
  *
  * @param port WWPN of any port of the remote host.
- * @param enabled Receives 0 if the host has no multipath driver, and otherwise a number that depends on how the driver
- *        identifies paths: 2 by SCSI addresses, 3 or 4 by WWPNs.
+ * @param enabled Receives 0 if the host has no multipath driver. Any other number says how the driver identifies paths:
+ *        - 2: by SCSI addresses.
+ *        - 3: by WWPNs.
+ *        - 4: by WWPNs. RM_getUdevDeviceName() can also read the udev names of devices.
  * @param version Receives the version as text, at most 128 characters.
  * @return RM_STATUS_OK if both have been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, which has no multipath driver. `enabled` is
@@ -539,8 +584,8 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  * Lists the ports that the multipath driver of a remote host uses.
  *
  * @param port WWPN of any port of the remote host.
- * @param list Receives the ports. The multipath driver defines the content of `entries`. Before the call, set `count`
- *        to the capacity, at most 203. After the call, it is the number of ports.
+ * @param list Receives the ports. Only the documentation of the multipath driver explains the content of `entries`.
+ *        Before the call, set `count` to the capacity, at most 203. After the call, it is the number of ports.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is the
  *         capacity that is needed;
@@ -566,7 +611,8 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
 RM_API RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count);
 
 /**
- * Changes the two heartbeat parameters of the multipath driver on a remote host. The driver defines their meaning.
+ * Changes the two heartbeat parameters of the multipath driver on a remote host. Only the documentation of that driver
+ * says what they mean and in which units they are.
  *
  * @param port WWPN of any port of the remote host.
  * @param first The new value of the parameter "hbeat-interval", at most 255.
@@ -583,7 +629,8 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
  * @param port WWPN of any port of the remote host.
  * @param device The SCSI address of the device as text, such as "2:0:3:1" (SCSI host, bus, target, LUN). 2 to 31
  *        characters.
- * @param udevName Receives the name.
+ * @param udevName Receives the name, at most 249 characters. The remote host chooses its form, for example a path such
+ *        as "/dev/disk/by-id/scsi-36001122334455667".
  * @return RM_STATUS_OK if the name has been read;
  *         RM_STATUS_ERROR if `device` is too short or too long, or if the remote host does not reply or has no name for
  *         the device;
@@ -596,7 +643,8 @@ RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* 
  * number.
  *
  * @param port The port whose number is read. It can also belong to this host.
- * @param instance Receives the number. For a port of this host, this is its board number in this library.
+ * @param instance Receives the number. For a port of this host, this library has chosen the number.
+ *        RM_mplGetAdapterWwn() finds the port that belongs to a number.
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).

@@ -18,26 +18,26 @@
 
 #include "RmTypes.h"
 
-/* What a port supports, as flags. */
+/* What RM_GetWWNCapability() reports about the names of a port, as flags. */
 enum RM_WwnCapability {
     WWN_CAN_CHANGE = 0x4,             /* the names can be changed */
-    WWN_CAN_BE_VOLATILE = 0x8,        /* the port supports volatile names */
+    WWN_CAN_BE_VOLATILE = 0x8,        /* the port supports volatile names, which last until the adapter loses power */
     WWN_NEEDS_REBOOT = 0x1000,        /* a change takes effect after a restart of the host */
     WWN_NEEDS_DRIVER_RESTART = 0x2000 /* a change takes effect after a restart of the driver */
 };
 
 /* Which names RM_ReadWWN() reads. */
 enum RM_WwnReadKind {
-    WWN_READ_VOLATILE = 0,
-    WWN_READ_NON_VOLATILE = 1,
-    WWN_READ_FACTORY = 2,
-    WWN_READ_CURRENT = 3, /* the names that the port is using */
-    WWN_READ_PENDING = 4  /* the names that the port will use after the next restart */
+    WWN_READ_VOLATILE = 0,     /* the names that replace the non-volatile ones until the adapter loses power */
+    WWN_READ_NON_VOLATILE = 1, /* the names in the flash memory of the adapter */
+    WWN_READ_FACTORY = 2,      /* the names that the port had at first; they never change */
+    WWN_READ_CURRENT = 3,      /* the names that the port is using */
+    WWN_READ_PENDING = 4       /* the names that the port will use after the next restart */
 };
 
-/* Which names RM_ChangeWWN() changes. */
+/* Which names RM_ChangeWWN() changes. Volatile names last until the adapter loses power. Non-volatile ones are kept. */
 enum RM_WwnChangeKind { WWN_CHANGE_VOLATILE = 0, WWN_CHANGE_NON_VOLATILE = 1 };
-/* Which names RM_RestoreWWN() restores. */
+/* Which names a port has after RM_RestoreWWN(): its factory names, or the names in the flash memory of the adapter. */
 enum RM_WwnRestoreKind { WWN_RESTORE_FACTORY = 0, WWN_RESTORE_NON_VOLATILE = 1 };
 /* A flag for RM_ChangeWWN() and RM_RestoreWWN(): the library does not check the format of the names, nor whether
  * another port has them. */
@@ -63,12 +63,12 @@ enum {
 };
 
 /**
- * Reads whether the names of a port can be changed, and what a change needs.
+ * Reads whether the names of a port (WWPN and WWNN) can be changed, and what a change needs.
  *
  * Under secure management, a remote host demands a login for this request, although it changes nothing.
  *
- * @param capability Receives flags of RM_WwnCapability: whether volatile names are possible, and what must restart
- *        before a change takes effect.
+ * @param capability Receives flags of RM_WwnCapability. They say what must restart before a change takes effect, and
+ *        whether the port also supports volatile names, which last only until the adapter loses power.
  * @return RM_STATUS_OK if the names can be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if they cannot be changed;
  *         or a common failure (see RmHost.h).
@@ -79,7 +79,7 @@ RM_API RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* cap
 RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 
 /**
- * Reads one pair of names of a port.
+ * Reads one pair of names of a port, a WWPN and a WWNN. A port can have several pairs (see `kind`).
  *
  * @param kind Which names are read:
  *        - WWN_READ_CURRENT: those that the port is using.
@@ -104,13 +104,14 @@ RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAM
 RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
 
 /**
- * Changes the names of a port. They take effect when the host restarts.
+ * Changes the names of a port, its WWPN and its WWNN. The new names take effect when the host restarts.
  *
  * The change runs in the background. Repeat the call with the same arguments, once per second, as long as it returns
  * RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the result.
  *
- * On an older adapter (before SLI-4), a change that sets or removes volatile names restarts the port. This interrupts
- * its disk traffic for some seconds. Changes on newer adapters do not affect the traffic.
+ * Volatile names replace the stored names of the port until the adapter loses power. On an older adapter (before
+ * SLI-4), a change that sets or removes volatile names restarts the port. This interrupts its disk traffic for some
+ * seconds. Changes on newer adapters do not affect the traffic.
  *
  * @param wwpn The new WWPN. RM_ValidateWwn() checks its format.
  * @param wwnn The new WWNN. It must differ from `wwpn`.
@@ -143,7 +144,8 @@ RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_N
 RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
- * Restores the factory names of a port, or removes its volatile names.
+ * Restores the factory names of a port (WWPN and WWNN), or removes its volatile names. Volatile names replace the
+ * stored names of a port until the adapter loses power. RM_ChangeWWN() sets them.
  *
  * The restored names take effect when the host restarts. The change runs in the background. Repeat the call with the
  * same arguments, once per second, as long as it returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the
@@ -152,13 +154,14 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * If the port of an older adapter (before SLI-4) has volatile names, the change restarts the port. This interrupts its
  * disk traffic for some seconds.
  *
- * @param kind WWN_RESTORE_FACTORY restores the factory names. WWN_RESTORE_NON_VOLATILE removes the volatile names. The
- *        flag WWN_UNCHECKED can be added: the library then does not check whether another port has the names.
+ * @param kind WWN_RESTORE_FACTORY gives the port the names that it had at first. WWN_RESTORE_NON_VOLATILE only removes
+ *        its volatile names, so that it uses the names in the flash memory of the adapter again. The flag WWN_UNCHECKED
+ *        can be added: the library then does not check whether another port has the names.
  * @param status Receives details, a value of RM_WWN_STATUS. See the parameter `status` of RM_ChangeWWN().
  * @return RM_STATUS_OK if the names have been restored;
  *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
  *         same host. Repeat the call;
- *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no non-volatile names;
+ *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no names;
  *         or another status code of RM_ChangeWWN().
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
@@ -167,7 +170,8 @@ RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_W
 RM_API RM_STATUS LRM_RestoreWWN(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
- * Reads the symbolic name of a node. This is a text that the node has registered with the fabric.
+ * Reads the symbolic name of a node. This is a text that the node, for example another host, has registered with the
+ * fabric.
  *
  * The call sends the request through each port of this host until the fabric accepts it on one of them.
  *

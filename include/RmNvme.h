@@ -18,23 +18,24 @@
 
 #include "RmTypes.h"
 
-/* A controller of an NVMe subsystem. */
+/* A controller of an NVMe subsystem: a connection between a port of this host and a port of the subsystem. */
 typedef struct RM_NvmeSubsystemEntry {
     char nqn[256];         /* the NQN of the subsystem */
     HBA_NAME targetPort;   /* the WWPN of the target */
     HBA_NAME targetNode;   /* the WWNN of the target */
-    uint16_t controllerId; /* the functions leave it unchanged */
+    uint16_t controllerId; /* not used: no function reports this id or needs it */
     uint8_t reserved[10];
 } RM_NvmeSubsystemEntry;
 
+/* The NVMe subsystems that a port is connected to, with one entry for each controller. */
 typedef struct RM_NvmeSubsystemList {
     uint32_t version; /* not used */
-    uint32_t count;
+    uint32_t count;   /* before the call the capacity of `entries`, after it the number of entries */
     uint32_t reserved;
     RM_NvmeSubsystemEntry entries[];
 } RM_NvmeSubsystemList;
 
-/* A namespace. */
+/* A namespace, which is a disk of an NVMe subsystem. */
 typedef struct RM_NvmeNamespaceEntry {
     uint32_t reserved;
     uint32_t namespaceId;
@@ -48,7 +49,7 @@ typedef struct RM_NvmeNamespaceEntry {
 typedef struct RM_NvmeSubsystemNsMap {
     char nqn[256]; /* set by the caller: the NQN of the subsystem */
     uint8_t reserved[16];
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`; see RM_GetNvmeSubsystemNsMapping() */
     uint32_t padding;
     RM_NvmeNamespaceEntry entries[];
 } RM_NvmeSubsystemNsMap;
@@ -60,7 +61,8 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
               "a caller's format");
 
 /**
- * Lists the NVMe subsystems that a port is connected to, with one entry for each controller.
+ * Lists the NVMe subsystems (storage systems) that a port of this host is connected to. The list has one entry for each
+ * controller, which is a connection between the port and a port of the subsystem.
  *
  * @param target The WWPN of a target, to list only its subsystems, or eight bytes of 0xFF for all targets.
  * @param list `count` is the capacity before the call, and the number of entries after it.
@@ -80,7 +82,8 @@ RM_API RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_
 RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
 
 /**
- * Lists the namespaces of an NVMe subsystem that a port reaches through a target.
+ * Lists the namespaces (disks) of an NVMe subsystem that a port of this host reaches through a target. A target is a
+ * port of the subsystem.
  *
  * @param unused Has no effect.
  * @param target The WWPN of the target, as RM_GetNvmeSubsystemListLinux() lists it.

@@ -24,7 +24,7 @@ typedef struct RM_FwParam {
     int32_t defaultValue;
     int32_t value;
     uint32_t activation; /* what makes a change take effect, a value of RM_ParamActivation */
-    int32_t status;      /* only of local ports: RM_STATUS_OK if the value has been read, or else the reason */
+    int32_t status;      /* only for ports of this host: RM_STATUS_OK if `value` has been read, or else the reason */
     char text[80];       /* not used */
 } RM_FwParam;
 
@@ -43,13 +43,13 @@ enum RM_DriverType {
     VMWARE_13 = 13,
 };
 
-/* A driver parameter. */
+/* A setting of the driver: its limits, its value, and how it can be changed. */
 typedef struct RM_DriverParam {
     char name[32];
-    uint32_t low;  /* the smallest value */
-    uint32_t high; /* the largest value */
+    uint32_t low;  /* the smallest value that is allowed */
+    uint32_t high; /* the largest value that is allowed */
     uint32_t defaultValue;
-    uint32_t current;
+    uint32_t current;    /* the present value; from RM_GetDriverParamsGlobal(), the value after the next start */
     uint16_t flags;      /* flags of RM_ParamFlag */
     uint16_t activation; /* a value of RM_ParamActivation */
     char help[80];       /* a short explanation for users */
@@ -60,9 +60,9 @@ static_assert(sizeof(RM_DriverParam) == 132, "travels between hosts");
 /* Flags of a driver parameter. */
 enum RM_ParamFlag {
     PARAM_OFFERED = 0x1,  /* users may change it */
-    PARAM_EXCLUDED = 0x2, /* the adapter does not have it */
-    PARAM_PER_PORT = 0x4, /* can be changed for a single port */
-    PARAM_GLOBAL = 0x8,   /* can be changed for all ports of the host together */
+    PARAM_EXCLUDED = 0x2, /* the adapter does not have the parameter */
+    PARAM_PER_PORT = 0x4, /* the parameter can be changed for a single port */
+    PARAM_GLOBAL = 0x8,   /* the parameter can be changed for all ports of the host together */
 };
 
 /* What makes a changed parameter of the firmware or of the driver take effect. */
@@ -88,8 +88,9 @@ enum RM_SetParamFlag {
 /* How many links a trunk of the adapter has. */
 enum RM_TrunkMode { TRUNK_NONE = 0, TRUNK_TWO_LINKS = 1, TRUNK_FOUR_LINKS = 2 };
 #define TRUNK_INFO_WITH_LINK_MAP 2 /* a value of the field `version` of RM_TRUNK_INFO */
-#define TRUNK_MAX_LINKS 4
+#define TRUNK_MAX_LINKS 4          /* the largest number of links in a trunk */
 
+/* A trunk: several links of an adapter that work as one port. */
 typedef struct RM_TrunkEntry {
     uint8_t links; /* bits 0 to 3: links 0 to 3 belong to the trunk; bits 4 to 7: links 0 to 3 are up */
     uint8_t reserved;
@@ -98,7 +99,7 @@ typedef struct RM_TrunkEntry {
 
 /* The trunks of an adapter. */
 typedef struct RM_TRUNK_INFO {
-    uint32_t version;             /* set by the caller: TRUNK_INFO_WITH_LINK_MAP to read `linkMap`, or else 0 */
+    uint32_t version;             /* before the call, set TRUNK_INFO_WITH_LINK_MAP to read `linkMap`, or else 0 */
     uint32_t portCount;           /* number of ports of the adapter */
     uint32_t linkCount;           /* number of links of the adapter */
     uint32_t trunkMode;           /* the RM_TrunkMode that is in force */
@@ -147,7 +148,7 @@ typedef struct RM_SFF_SUMMARY {
 /* The data of a transceiver. The pages have the layout of SFF-8472 or SFF-8636 (QSFP), but the wavelength, the
  * thresholds and the measured values are in host byte order. */
 typedef struct RM_SFF_DATA {
-    uint32_t version; /* received: SFF_DATA_VERSION */
+    uint32_t version; /* SFF_DATA_VERSION after the call */
     uint32_t reserved;
     uint8_t pageA0[SFF_PAGE_SIZE];
     uint8_t reserved2[32];
@@ -160,10 +161,11 @@ static_assert(sizeof(RM_SFF_DATA) == 948 && offsetof(RM_SFF_DATA, summary) == 58
                   offsetof(RM_SFF_SUMMARY, DateCode) == 96,
               "travels between hosts");
 
-/* The data of all transceivers of a trunk. */
+/* The data of all transceivers of a trunk. You can allocate less memory than this record has: only the first
+ * `laneCount` elements of `lanes` are used. */
 typedef struct RM_TRUNKED_SFF_DATA {
-    uint32_t laneCount;
-    RM_SFF_DATA lanes[TRUNK_MAX_LINKS]; /* `laneCount` records are sufficient */
+    uint32_t laneCount; /* number of links in the trunk; you must set it before RM_GetTrunkedSffData() */
+    RM_SFF_DATA lanes[TRUNK_MAX_LINKS];
 } RM_TRUNKED_SFF_DATA;
 
 /* The priority levels that the fabric offers, as RM_GetPriorityLevelList() reads them (see RmServices.h). */
@@ -171,7 +173,7 @@ typedef struct _RM_PRIORITY_LEVEL_LIST {
     uint32_t driverValue; /* the value of the driver parameter VOzudPriority, or 0 if the driver does not have it */
     uint32_t levelCount;  /* number of valid entries in `levels` */
     uint8_t reserved[8];
-    uint16_t levels[3];
+    uint16_t levels[3]; /* the levels, in the order in which the fabric reports them */
     uint8_t reserved2[2];
 } _RM_PRIORITY_LEVEL_LIST;
 
@@ -180,14 +182,15 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
 /* ---- Firmware parameters ---- */
 
 /**
- * Reads the firmware parameters of a port.
+ * Reads the firmware parameters of a port. These are settings that the adapter stores. RM_SetFwParam() changes them.
  *
  * The list contains these parameters:
  * - FA-PWWN: 1 if the fabric assigns the WWPN of the port.
  * - 16G-FEC: 1 if forward error correction is on.
  * - DYNAMIC-DPORT: 1 if the switch controls the D_Port tests of the port (see RM_DiagDPortTest()).
  * - CGN-MODE: congestion management is off (0), on (1), or only monitors (2).
- * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. The adapter defines their meaning.
+ * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. Only the documentation of the adapter
+ *   explains them.
  * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose. Not every adapter has this parameter.
  *
  * Under secure management, a remote host demands a login for this request, although it changes nothing.
@@ -205,7 +208,7 @@ RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params
 RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
 /**
- * Changes a firmware parameter of a port.
+ * Changes a firmware parameter of a port. Firmware parameters are settings that the adapter stores.
  *
  * @param param Before the call, set `name` and `value`. RM_GetFwParams() lists the names and explains the values. After
  *        the call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the
@@ -231,12 +234,19 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 /**
  * Reads the statistics of congestion management for a port of this host.
  *
- * @param buffer Receives the statistics, which are 48 bytes. They contain four counters as little-endian 32-bit
- *        numbers: CGN-STAT-CN from byte 8 on, CGN-STAT-PN from 12, CGN-STAT-LI from 16, and CGN-STAT-DN from 20. The
- *        driver defines the meaning of the counters and of the other bytes.
+ * The statistics consist of 48 bytes. They contain four counters, which are little-endian 32-bit numbers:
+ * - CGN-STAT-CN at offset 8.
+ * - CGN-STAT-PN at offset 12.
+ * - CGN-STAT-LI at offset 16.
+ * - CGN-STAT-DN at offset 20.
+ *
+ * The driver does not document what it counts. The names correspond to notifications that a Fibre Channel fabric sends
+ * (FPIN): congestion, peer congestion, link integrity and delivery. The meaning of the other bytes is not known.
+ *
+ * @param buffer Receives the statistics.
  * @param size Before the call, the size of `buffer` in bytes, at least 48.
- * @param mode Pass 0 to read the statistics. Other values are requests whose meaning only the driver defines. They do
- *        not use `buffer`, which can then be null.
+ * @param mode Pass 0 to read the statistics. Do not use other values: they send requests to the driver whose effect is
+ *        not documented.
  * @return RM_STATUS_OK if the statistics have been read;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small. `size` is then the size that is needed;
  *         RM_STATUS_ERROR_NO_CONGESTION_STATISTICS if the driver does not have these statistics;
@@ -252,7 +262,8 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
 /* ---- Driver parameters ---- */
 
 /**
- * Lists the driver parameters that can be changed for a single port, with their present values.
+ * Lists the driver parameters that can be changed for a single port, with their present values. RM_SetDriverParam()
+ * changes them.
  *
  * @param params Receives the parameters.
  * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
@@ -389,9 +400,9 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
  * Reads the data of the transceivers of a trunk, one for each link.
  *
  * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has read them.
- * @param data Receives the data. Before the call, set `laneCount` to the number of links in the trunk of this port,
- *        from 1 to TRUNK_MAX_LINKS. `lanes` needs only as many records. The record of a transceiver that cannot be read
- *        is zero after the call.
+ * @param data Receives the data. Before the call, set `laneCount` to the number of links that the trunk has, which is
+ *        `linkCount` / `portCount` of `trunk`. `lanes` needs only as many records. The record of a transceiver that
+ *        cannot be read is zero after the call.
  * @param size Before the call, the size of `data` in bytes. After the call, it has no meaning.
  * @return RM_STATUS_OK if the data of at least one transceiver have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceivers;

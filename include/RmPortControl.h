@@ -82,11 +82,11 @@ RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
 
 /**
- * Sends a status request to the remote host of a port, and reports whether the host accepts it. To check whether a host
- * replies, use RM_QueryHBA().
+ * Sends an older kind of status request to the remote host of a port. The call reads no status: it only reports whether
+ * the host accepts the request. New programs do not need this function. To check whether a host replies, use
+ * RM_QueryHBA().
  *
- * @param value A number that is sent with the request. The agent of the remote host defines its meaning. Pass 0 if you
- *        only want to know whether the host accepts the request.
+ * @param value A number that is sent with the request. Only the agent of the remote host knows its meaning: pass 0.
  * @return RM_STATUS_OK if the remote host accepts the request;
  *         RM_STATUS_ERROR if the remote host refuses it;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the agent of the remote host does not support the request;

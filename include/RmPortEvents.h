@@ -12,21 +12,27 @@
 
 #include "RmTypes.h"
 
-/* The type of an event. */
+/* The types of events for which a program can register a callback with RM_RegisterForAdapterPortEvents(). */
 typedef uint32_t CNA_PortEventType_s;
 enum {
-    PORT_EVENT_LINK = 0,        /* only for NIC ports, which have no other events */
-    PORT_EVENT_DUMP = 3,        /* the library first writes the dump into the dump directory (see RmDiag.h) */
-    PORT_EVENT_TEMPERATURE = 4, /* the library first writes a text about the adapter into the dump directory */
+    /* The link of a NIC port has gone up or down. NIC ports have only this event, and other ports do not have it. */
+    PORT_EVENT_LINK = 0,
+    /* The adapter has failed. Before the library calls the callback, it writes the internal state of the adapter (a
+     * dump) into the dump directory, which RM_GetDumpDirectoryA() reads. */
+    PORT_EVENT_DUMP = 3,
+    /* The adapter has become too hot, or has cooled down. Before the library calls the callback, it writes a text about
+     * the adapter into the dump directory. */
+    PORT_EVENT_TEMPERATURE = 4,
+    /* Something has changed in the fabric (registered state change notification). */
     PORT_EVENT_RSCN = 5,
 };
 
-/* What has happened. */
+/* Says what has happened, in the data of an event. */
 typedef uint32_t PortEventKind;
 enum {
     PORT_CONNECTED = 1,    /* PORT_EVENT_LINK: the link is up */
     PORT_DISCONNECTED = 2, /* PORT_EVENT_LINK: the link is down */
-    PORT_DUMPED = 3,       /* PORT_EVENT_DUMP */
+    PORT_DUMPED = 3,       /* PORT_EVENT_DUMP: the adapter has failed, and its dump has been written */
     PORT_TEMPERATURE = 4,  /* PORT_EVENT_TEMPERATURE: `text` contains CRITICAL, WARNING or NORMAL */
 };
 

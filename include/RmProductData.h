@@ -5,27 +5,30 @@
  * that is exchanged as a whole if the adapter is defective.
  *
  * The data is a row of entries, followed by zeros. Each entry consists of a key of 2 bytes, a length of 1 byte, and as
- * many bytes of data. RM_GetNextVpdEntry() reads one entry after the other. The name of the adapter has the key
- * 0x82 0x82. The other keys are two letters or digits from the PCI standard, such as PN for the part number and SN
- * for the serial number.
+ * many bytes of data. RM_GetNextVpdEntry() reads one entry after the other. The name of the adapter has the key 0x82
+ * 0x82. The other keys are two letters or digits from the PCI standard, such as PN for the part number and SN for the
+ * serial number. The data does not contain the resource tags of the PCI standard.
  */
 #ifndef RM_PRODUCT_DATA_H
 #define RM_PRODUCT_DATA_H
 
 #include "RmTypes.h"
 
-#define RM_VPD_SIZE 1536    /* size of a buffer that is large enough for the VPD of every adapter */
-#define RM_FRU_VPD_SIZE 256 /* size of the entries of an FRU, without a zero behind them */
+#define RM_VPD_SIZE 1536    /* a buffer of this size is always large enough: use it for both functions below */
+#define RM_FRU_VPD_SIZE 256 /* with VPD_KIND_FRU, RM_GetVPDV2() refuses a smaller buffer */
 
-/* Which data RM_GetVPDV2() reads. */
+/* Which data RM_GetVPDV2() reads: those of the adapter, or those of its field-replaceable unit (FRU). The FRU is the
+ * part that is exchanged as a whole if the adapter is defective. */
 enum RM_VpdKind { VPD_KIND_ADAPTER = 0, VPD_KIND_FRU = 1 };
 
 /**
- * Reads the vital product data of a port's adapter.
+ * Reads the vital product data (VPD) of a port's adapter, for example its name, part number and serial number.
  *
- * @param buffer Receives the entries. The rest of the buffer is filled with zeros. RM_VPD_SIZE bytes are always enough.
- * @param length Before the call, the size of `buffer` in bytes. After the call, the size of the data in bytes. The data
- *        can end with zeros.
+ * @param buffer Receives the data. Allocate RM_VPD_SIZE bytes, which are always enough. The data is a row of entries.
+ *        Each entry consists of a key of 2 bytes (such as "SN"), a length of 1 byte, and as many bytes of data.
+ *        RM_GetNextVpdEntry() reads one entry after the other. The bytes behind the last entry are zero.
+ * @param length Before the call, the size of `buffer` in bytes. After the call, the size of the data in bytes, which
+ *        can include some of the zeros at the end.
  * @return RM_STATUS_OK if the data has been read;
  *         RM_STATUS_ERROR_MORE_DATA or RM_STATUS_ERROR_SMALL_BUFFER if the buffer is too small. Use RM_VPD_SIZE bytes;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has no such
@@ -41,12 +44,14 @@ RM_API RM_STATUS RM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32
 RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
 
 /**
- * Reads the vital product data of a port's adapter, or those of its field-replaceable unit.
+ * Reads the vital product data (VPD) of a port's adapter, or of its field-replaceable unit (FRU). The FRU is the part
+ * that is exchanged as a whole if the adapter is defective.
  *
- * @param kind VPD_KIND_FRU for the field-replaceable unit. Its entries have the keys PA, SN, PN, MN, DM, UU, CF, RI, FN
- *        and FW. Any other value reads the data of the adapter, like RM_GetVPD().
- * @param buffer Receives the entries. RM_VPD_SIZE bytes are always enough. For VPD_KIND_FRU, the buffer must have at
- *        least RM_FRU_VPD_SIZE bytes, and one byte more for RM_GetNextVpdEntry(), which stops at a zero.
+ * @param kind VPD_KIND_ADAPTER reads the data of the adapter, like RM_GetVPD(). VPD_KIND_FRU reads the data of the FRU,
+ *        whose entries have the keys PA, SN, PN, MN, DM, UU, CF, RI, FN and FW.
+ * @param buffer Receives the data, as a row of entries. Allocate RM_VPD_SIZE bytes, which are always enough.
+ *        RM_GetNextVpdEntry() reads one entry after the other. It finds the end of the data at the zeros behind the
+ *        last entry.
  * @param length Before the call, the size of `buffer` in bytes. After the call, the size of the data in bytes.
  * @return RM_STATUS_OK if the data has been read;
  *         RM_STATUS_ERROR_MORE_DATA or RM_STATUS_ERROR_SMALL_BUFFER if the buffer is too small. Use RM_VPD_SIZE bytes;

@@ -37,7 +37,7 @@
 
 /* ---- Ports and functions ---- */
 
-/* The protocol of a function. */
+/* The protocol of a PCI function of a converged adapter: it says what the function can do. */
 enum RM_FunctionProtocol {
     PROTOCOL_NONE = 0,
     PROTOCOL_NIC = 1,
@@ -46,7 +46,7 @@ enum RM_FunctionProtocol {
     PROTOCOL_ROCE = 4 /* a network card with RoCE, which copies data between the memories of two hosts */
 };
 
-/* Flags of a function. The first five say to which protocols the function can be changed. */
+/* Flags of a PCI function. The first five say to which protocols the function can be changed. */
 enum RM_CnaFunctionFlag {
     FUNCTION_NIC_AVAILABLE = 0x01,
     FUNCTION_ROCE_AVAILABLE = 0x02,
@@ -56,7 +56,7 @@ enum RM_CnaFunctionFlag {
     SRIOV_Enabled = 0x20,       /* virtual machines can use parts of the function (SR-IOV) */
 };
 
-/* A function of an adapter. */
+/* A PCI function of an adapter. The operating system sees it as an adapter of its own. */
 typedef struct RM_FUNCTION_CONFIG {
     int32_t protocol; /* a value of RM_FunctionProtocol; -1 in a change keeps the settings of the function */
     uint8_t flags;    /* flags of RM_CnaFunctionFlag; a change uses only SRIOV_Enabled */
@@ -66,10 +66,10 @@ typedef struct RM_FUNCTION_CONFIG {
     uint8_t reserved2[2];
 } RM_FUNCTION_CONFIG;
 
-#define ADAPTER_CONFIG_MAX_PORTS 16
-#define ADAPTER_CONFIG_MAX_FUNCTIONS 16
+#define ADAPTER_CONFIG_MAX_PORTS 16     /* capacity for the ports of an adapter */
+#define ADAPTER_CONFIG_MAX_FUNCTIONS 16 /* capacity for the functions of each port */
 
-/* A port of an adapter, with its functions. */
+/* A port of an adapter, with its PCI functions. */
 typedef struct RM_PORT_CONFIG {
     int32_t mcType; /* a value of RM_ChannelMode (RmChannels.h); -1 in a change keeps the present mode */
     uint32_t functionCount;
@@ -80,16 +80,22 @@ typedef struct RM_PORT_CONFIG {
     uint8_t reserved[3];
 } RM_PORT_CONFIG;
 
-/* Flags and numbers in RM_PROFILE_CONFIG.flags. */
+/* The bits of RM_PROFILE_CONFIG.flags. Some are flags, and others contain numbers.
+ *
+ * For the two SR-IOV flags, only ports count whose first function is a NIC. SR-IOV lets virtual machines use parts of a
+ * function. */
 enum RM_ProfileConfigFlag {
-    PROFILE_SRIOV_ENABLED = 0x0001,     /* SR-IOV is on for the first function of every port where this is a NIC */
-    PROFILE_FRONT_END_FLAG = 0x0002,    /* not used by the library */
-    PROFILE_MAX_FUNCTIONS = 0x00FC,     /* these bits hold the number of functions, or 0 if it cannot be changed */
-    PROFILE_IPL_MAX_FUNCTIONS = 0x3F00, /* these bits hold the largest possible number of functions */
-    PROFILE_SRIOV_MIXED = 0x4000,       /* SR-IOV is on for some of these functions, and off for others */
+    PROFILE_SRIOV_ENABLED = 0x0001,  /* SR-IOV is enabled for the first function of all these ports */
+    PROFILE_FRONT_END_FLAG = 0x0002, /* not used by the library */
+    /* Bits 2 to 7 contain the number of functions of the whole adapter, which RM_SetAriFuncs() changes. They are 0 if
+     * it cannot be changed. */
+    PROFILE_MAX_FUNCTIONS = 0x00FC,
+    /* Bits 8 to 13 contain the largest number of functions that the whole adapter can have. */
+    PROFILE_IPL_MAX_FUNCTIONS = 0x3F00,
+    PROFILE_SRIOV_MIXED = 0x4000, /* SR-IOV is enabled for the first function of some of these ports, but not of all */
 };
 
-/* The configuration of all ports of an adapter. */
+/* The configuration of all ports of an adapter, and the profile (a preset) from which it comes. */
 typedef struct RM_PROFILE_CONFIG {
     int32_t profileId; /* -1 in a change keeps the present profile */
     uint32_t flags;    /* flags of RM_ProfileConfigFlag */
@@ -136,7 +142,7 @@ static_assert(sizeof(RM_ADAPTER_CONFIG_INFO) == 10932 && offsetof(RM_ADAPTER_CON
 
 /* ---- Link configurations ---- */
 
-/* A link configuration. */
+/* A link configuration: it says how an adapter divides its connection into ports. */
 typedef struct RM_LINK_CONFIG_ENTRY {
     uint32_t id;
     char description[32]; /* for example "2 x 10 Gb" */
@@ -156,10 +162,10 @@ static_assert(sizeof(RM_LINK_RECONFIG_INFO) == 1164, "travels between hosts");
 
 /* ---- Profiles ---- */
 
-/* What a profile contains: RoCE functions, or only NIC functions. */
+/* Flags of RM_PROFILE_ENTRY: the profile contains RoCE functions, or only NIC functions. */
 enum RM_ProfileFlag { PROFILE_OFFERS_ROCE = 0x1, PROFILE_NIC_ONLY = 0x2 };
 
-/* A profile. */
+/* A profile: a preset that says how many functions of each protocol an adapter has. */
 typedef struct RM_PROFILE_ENTRY {
     uint32_t id;
     char description[64];
@@ -170,7 +176,7 @@ typedef struct RM_PROFILE_ENTRY {
 typedef struct RM_PROFILE_LIST {
     uint32_t activeProfile;     /* the ID of the profile in use */
     uint32_t configuredProfile; /* the ID of the profile after the next restart of the host */
-    uint32_t count;             /* see RM_ListProfiles() */
+    uint32_t count;             /* before the call the capacity of `entries`, after it the number of profiles */
     RM_PROFILE_ENTRY entries[];
 } RM_PROFILE_LIST;
 
@@ -187,9 +193,9 @@ static_assert(sizeof(RM_PROFILE_ENTRY) == 72 && sizeof(RM_PORT_PROTOCOLS) == 109
 
 /* ---- Personalities ---- */
 
-/* The personalities that an adapter offers. */
+/* The personalities that an adapter offers. A personality is a named choice of protocols, for example "NIC+iSCSI". */
 typedef struct RM_PersonalityInfo {
-    uint32_t NumberOfEntries;       /* see RM_GetAdapterPersonalityInfo() */
+    uint32_t NumberOfEntries;       /* before the call the capacity of `names`, after it the number of names */
     uint32_t CurrentPersonalityInd; /* the index in `names` of the personality in use */
     uint32_t ConfigPersonalityInd;  /* the index in `names` of the personality after the next restart of the host */
     uint32_t spare;
@@ -216,14 +222,17 @@ RM_API RM_STATUS RM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTE
 RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 
 /**
- * Changes the protocols of a remote adapter's functions, its channel mode or its profile. The change takes effect after
- * the next restart of the host.
+ * Changes the protocols of a remote adapter's PCI functions, its channel mode or its profile. The change takes effect
+ * after the next restart of the host.
+ *
+ * The channel mode says how the adapter splits its ports into several functions (channels). A profile is a preset that
+ * says how many functions of each protocol the adapter has.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`.
  * @return RM_STATUS_OK if the adapter has stored the new configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
- *         RM_STATUS_ERROR_PORT_TOO_SLOW if the configuration uses channels, but a port is set to a speed below 10
+ *         RM_STATUS_ERROR_PORT_TOO_SLOW if the new channel mode splits the ports, but a port is set to a speed below 10
  *         Gbit/s;
  *         RM_STATUS_ERROR_MAL if the adapter refuses another value. It may then have stored a part of the new
  *         configuration;
@@ -235,8 +244,9 @@ RM_API RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTE
 RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 
 /**
- * Sets the profile and the channel mode of a remote adapter, and the number and the protocols of its functions, back to
- * the factory settings. The change takes effect after the next restart of the host.
+ * Restores the factory settings of a remote adapter's PCI functions: their number, their protocols, the profile, and
+ * the channel mode, which says how ports are split into functions. The change takes effect after the next restart of
+ * the host.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the settings have been restored;

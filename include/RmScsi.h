@@ -26,7 +26,7 @@
 
 /* The LUNs behind a port. */
 typedef struct RM_FcpTargetMapping {
-    uint32_t NumberOfEntries;
+    uint32_t NumberOfEntries; /* before the call the capacity of `entries`, after it the number of LUNs */
     uint32_t reserved;
     RM_FcpScsiEntry entries[];
 } RM_FcpTargetMapping;
@@ -74,7 +74,8 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. A remote host can return up to 255 bytes.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255, because remote hosts can return
+ *        so many bytes.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
  *        sense data.
@@ -154,7 +155,8 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255, because remote hosts can return
+ *        so many bytes.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
  *        sense data.

@@ -27,8 +27,11 @@
  *
  * @param user Name of the user, at most 31 characters.
  * @param password Password of the user, at most 63 characters.
- * @param group Receives 1 for a local user (group vtmlocaluser), 2 for a user (vtmuser), 3 for a local administrator
- *        (vtmlocaladmin), or 4 for an administrator (vtmadmin).
+ * @param group Receives the user's management group, which says what he may do:
+ *        - 1 (vtmlocaluser) or 2 (vtmuser): read data, and make the few changes that need no login.
+ *        - 3 (vtmlocaladmin) or 4 (vtmadmin): read data, and make all changes.
+ *
+ *        The word "local" in the name of a group does not change these rights.
  * @return RM_STATUS_OK if the user is logged in;
  *         RM_STATUS_ERROR_NOT_IN_GROUP if the user is logged in, but is in none of these groups on this host. `group`
  *         is then unchanged. The user may still have the right to change remote hosts;
@@ -92,9 +95,11 @@ RM_API int RM_RunningInVM(void);
 typedef struct RM_TestRecord {
     int32_t length;         /* number of bytes that are sent */
     uint32_t compareLength; /* number of bytes of the reply that are compared */
-    uint32_t patternKind;   /* 0: each 32-bit word is its number, 1: each byte is its number, 2: patternWord repeated */
-    uint32_t patternWord;
-    int32_t sequence; /* number of the request; each call increases it by 1 */
+    /* Which bytes are sent: 0 for the 32-bit numbers 0, 1, 2 and so on (little-endian), 1 for the bytes 0, 1, 2 and so
+     * on (0 follows 255), 2 for `patternWord` again and again. */
+    uint32_t patternKind;
+    uint32_t patternWord; /* only used if `patternKind` is 2 */
+    int32_t sequence;     /* number of the request; each call increases it by 1 */
 } RM_TestRecord;
 
 /**
@@ -104,7 +109,8 @@ typedef struct RM_TestRecord {
  * shows them. docs/installing.md says how to switch this log on.
  *
  * @param passed Has no effect.
- * @param record Describes the data: set all fields (see RM_TestRecord). The call adds 1 to `sequence`.
+ * @param record Describes the data. Set `length` and `compareLength` to the number of bytes, for example 1024, and the
+ *        other fields to 0. The comment of RM_TestRecord describes other data. The call adds 1 to `sequence`.
  * @param first Has no effect. The same holds for `second` and `third`.
  * @return RM_STATUS_OK if the agent has replied;
  *         RM_STATUS_ERROR_INVALID_ARG if `record` is null, or if its length is negative;
@@ -208,9 +214,9 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  *
  * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
  *        the other parameters.
- * @param kind 1 for memory, 2 for a configuration region, 3 for the transceiver.
- * @param id Address in the memory, or number of the region.
- * @param count Number of 32-bit words to print. At most 256 words are printed.
+ * @param kind What is printed: 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
+ * @param id For kind 1 the address in the memory, for kind 2 the number of the region. It has no effect for kind 3.
+ * @param count Number of 32-bit words to print, at most 256. It has no effect for kind 3.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `kind` is unknown;

@@ -63,8 +63,9 @@ static_assert(offsetof(RM_NodeInfoEntry, wwnn) == 276 && offsetof(RM_NodeInfoEnt
                   offsetof(RM_NodeInfoEntry, nodeState) == 560,
               "travels between hosts");
 
+/* A list of targets or bindings. */
 typedef struct RM_NodeInfo {
-    uint32_t NumberOfEntries;
+    uint32_t NumberOfEntries; /* before a call the capacity of `entries`, after it the number of entries */
     uint32_t reserved;
     RM_NodeInfoEntry entries[];
 } RM_NodeInfo;
@@ -73,7 +74,7 @@ static_assert(offsetof(RM_NodeInfo, entries) == 8, "travels between hosts");
 
 /* The WWPNs of a host's ports. */
 typedef struct RM_NodeAddrList {
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `ports`, after it the number of ports */
     uint32_t reserved;
     HBA_NAME ports[];
 } RM_NodeAddrList;
@@ -104,14 +105,15 @@ typedef struct RM_VPORT_ENTRY {
     uint32_t reserved;
 } RM_VPORT_ENTRY;
 
+/* The virtual ports of a port. */
 typedef struct RM_VPORT_LIST {
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of virtual ports */
     RM_VPORT_ENTRY entries[];
 } RM_VPORT_LIST;
 
 /* The LUNs that a virtual port has found. */
 typedef struct RM_VPORT_TARGET_LIST {
-    uint32_t count;
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of LUNs */
     uint32_t reserved;
     RM_FcpScsiEntry entries[];
 } RM_VPORT_TARGET_LIST;

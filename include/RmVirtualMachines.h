@@ -17,7 +17,7 @@
 
 #include "RmStorage.h"
 
-/* Describes the host of a hypervisor. Its management agent defines what the fields contain. */
+/* Describes a host that runs virtual machines. Only the documentation of its management agent explains the fields. */
 typedef struct RM_VM_HOST_INFO {
     wchar_t texts[3][64];
     uint32_t number;
@@ -28,17 +28,18 @@ typedef struct RM_VM_ID {
     wchar_t text[128];
 } RM_VM_ID;
 
+/* The virtual machines of a host. */
 typedef struct RM_VM_LIST {
-    uint32_t count; /* number of entries */
+    uint32_t count; /* before the call the capacity of `entries`, after it the number of virtual machines */
     RM_VM_ID entries[];
 } RM_VM_LIST;
 
 /* A virtual machine. */
 typedef struct RM_VM_INFO {
-    uint32_t number; /* the remote host defines its meaning */
+    uint32_t number; /* only the documentation of the remote host's agent explains it */
     RM_VM_HOST_INFO host;
     wchar_t name[64];
-    uint32_t memory; /* the remote host defines the unit */
+    uint32_t memory; /* size of the memory; only the documentation of the remote host's agent says in which unit */
     /* 1 turned off, 2 saved, 3 turning on, 4 restoring, 5 running, 6 paused, 7 saving, 8 turning off, 9 merging drives,
      * 10 being deleted, 0 or 11 unknown */
     uint32_t state;
@@ -53,10 +54,11 @@ typedef struct RM_VPORT_KEY {
 /* The virtual machine that uses a virtual port. */
 typedef struct RM_VM_NAME {
     char name[256];
-    char text[256]; /* the remote host defines its meaning */
+    char text[256]; /* only the documentation of the remote host's agent explains it */
 } RM_VM_NAME;
 
-#define RM_VM_LONGEST_NAME 539 /* in bytes, without the terminating NUL */
+/* The longest name of a virtual machine that RM_GetVPortFromVM() accepts, in bytes, without the terminating NUL. */
+#define RM_VM_LONGEST_NAME 539
 
 static_assert(sizeof(RM_VM_HOST_INFO) == 772 && sizeof(RM_VM_ID) == 512 && offsetof(RM_VM_LIST, entries) == 4,
               "travels between hosts");
@@ -65,11 +67,11 @@ static_assert(sizeof(RM_VM_INFO) == 1296 && offsetof(RM_VM_INFO, memory) == 1032
 /**
  * Reads a description of a remote host that runs virtual machines.
  *
- * This library does not know what the description contains. It is only useful if you know the management agent of the
- * remote host, or display it to a user who does.
+ * The description consists of three texts and a number. Only the documentation of the remote host's management agent
+ * explains them.
  *
  * @param port WWPN of any port of the remote host.
- * @param info Receives the description: three texts and a number, which the agent defines.
+ * @param info Receives the description.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request, for example because it has no hypervisor;
@@ -137,8 +139,9 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
  * @param port WWPN of any port of the remote host.
  * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME bytes.
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
- *        number of entries. Ignore entries whose `wwpn` is zero. The library does not convert `fcId` to the byte order
- *        of this host.
+ *        number of entries. Ignore entries whose `wwpn` is zero. Do not use `fcId` either, because its byte order
+ *        depends on the remote host. If you need the Fibre Channel address, RM_VPList() reads it in the byte order of
+ *        this host.
  * @return RM_STATUS_OK if the virtual ports have been listed. Those that do not fit into the list are left out without
  *         an error. So if the list is full afterwards, repeat the call with a larger list;
  *         RM_STATUS_ERROR_MORE_DATA if the remote host reports that the list is too small. `count` is then the capacity

@@ -35,13 +35,14 @@ enum RM_VportReadiness {
     VPORT_READY_FABRIC_RESOURCES = 0x80, /* the fabric has resources for another virtual port */
 };
 
-#define RM_VPORT_VERSION 3
+#define RM_VPORT_VERSION 3     /* the version of RM_VPORT_ATTRIBUTES that this header declares */
 #define RM_VPORT_NAME_SIZE 100 /* the name of a new virtual port on a remote host is cut to this size, with its NUL */
 
-/* A virtual port. The driver defines the meaning of the fields whose names begin with "driver". */
+/* A virtual port: a further WWPN with which a port has logged in to its fabric. Ignore the fields whose names begin
+ * with "driver": their meaning is not documented. */
 #pragma pack(push, 4)
 typedef struct RM_VPORT_ATTRIBUTES {
-    /* The caller sets the version to RM_VPORT_VERSION. The call replaces it by the version that the driver supports. */
+    /* Set it to RM_VPORT_VERSION before a call. The call replaces it by the version that the driver supports. */
     uint8_t version;
     uint8_t driverBytes[3];
     HBA_NAME wwpn;
@@ -49,9 +50,11 @@ typedef struct RM_VPORT_ATTRIBUTES {
     char name[256];
     uint32_t reserved1;
     uint32_t fcId; /* Fibre Channel address */
-    uint8_t state; /* 0: unknown; 3 to 6: the login to the fabric has failed; 7: the login is not complete */
+    /* 1 or 2: the virtual port has logged in to the fabric. 3 to 6: the login has failed. 7: the login is still
+     * running. 0: the driver has not reported a state yet. */
+    uint8_t state;
     uint8_t driverByte;
-    uint8_t flags; /* defined by the driver; only from version 3 on */
+    uint8_t flags; /* flags of the driver, whose meaning is not documented; only from version 3 on */
     uint8_t driverByte2;
     uint64_t driverValue;
     uint32_t reserved2;
@@ -66,18 +69,19 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
               "travels between hosts");
 
 /**
- * Creates a virtual port, and waits until it has logged in to the fabric.
+ * Creates a virtual port, which is a further WWPN with which a port logs in to its fabric.
  *
- * The call can wait for one second more than the driver parameter nodev-tmo, which is usually 30 seconds. A remote host
- * accepts the request even if secure management is enabled and no user has logged in.
+ * The call waits for the login, usually at most 31 seconds (the driver parameter nodev-tmo and one second). A remote
+ * host does not ask for a login of the user, even if secure management is enabled.
  *
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
  *        virtual port. After the call, the record describes the virtual port.
  * @param name A text for users that describes the virtual port. It must not be null. For a remote host, it is cut after
  *        99 characters.
- * @return RM_STATUS_OK if the virtual port has been created. It has logged in, unless its `state` is 0;
- *         RM_STATUS_ERROR_VPORT_FAILED if it has been created, but has not logged in. It continues to exist until
- *         RM_VPDelete() is called. `attributes` then describes it only if `port` belongs to this host;
+ * @return RM_STATUS_OK if the virtual port exists and has logged in. But if its `state` is 0, the driver has not yet
+ *         reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
+ *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
+ *         time. It exists until you call RM_VPDelete(). For a remote host, `attributes` does not describe it;
  *         RM_STATUS_ERROR_VPORT_EXISTS if the fabric already has a port with this WWPN;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the driver does not accept the names;
  *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
@@ -96,7 +100,7 @@ RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* 
 RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
- * Like RM_VPCreate(), but generates the WWPN and the WWNN of the virtual port.
+ * Creates a virtual port like RM_VPCreate(), but generates its WWPN and its WWNN.
  *
  * The names consist of the factory WWNN of the port and a number from 1 to 255. The adapter stores the next number. The
  * call skips names that the fabric already has.
@@ -106,8 +110,10 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * @param name A text for users that describes the virtual port. With the text "***RESET***", the call does not create a
  *        virtual port: the numbers begin at 1 again, and the call returns RM_STATUS_ERROR. "***reset***" does the same.
  *        "***READONLY***" does nothing, and also returns RM_STATUS_ERROR.
- * @return RM_STATUS_OK if the virtual port has been created. It has logged in, unless its `state` is 0;
- *         RM_STATUS_ERROR_VPORT_FAILED if it has been created, but has not logged in;
+ * @return RM_STATUS_OK if the virtual port exists and has logged in to the fabric. But if its `state` is 0, the driver
+ *         has not yet reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
+ *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
+ *         time. It continues to exist until you call RM_VPDelete();
  *         another status code of RM_VPCreate();
  *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
  *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter could not read or

@@ -18,8 +18,8 @@
  * A job works on up to 15 hosts at the same time, and on the ports of each host one after the other. A firmware job
  * writes to this host after all other hosts, because they may be reached through the adapters of this host.
  *
- * A job consists of phases. A firmware job first copies its file to the remote hosts, then it writes the file to the
- * ports. A parameter job has only the second phase.
+ * A firmware job has two phases: it first copies its file to the remote hosts, and then writes the file to the ports. A
+ * parameter job has only the second phase.
  */
 #ifndef BOE_H
 #define BOE_H
@@ -29,19 +29,22 @@
 /* The result of a call. It says nothing about the ports: their results go to the callback. */
 typedef uint32_t BOE_RESULT;
 enum {
-    BOE_RSLT_SUCCESS = 6000,        /* the call has done its work, or has started the phase */
+    BOE_RSLT_SUCCESS = 6000,        /* the call has done its work, or the job has started its work in the background */
     BOE_RSLT_BAD_JOB_TYPE = 6001,   /* the type is not a BoeJobType */
     BOE_RSLT_NO_HOSTS = 6002,       /* the job has no ports */
     BOE_RSLT_ADD_JOB_FAILED = 6003, /* a pointer is null, or the system has no thread for the job */
     /* The job is closed, or was created before this process was forked. Also the result of starting a cancelled job. */
     BOE_RSLT_NO_SUCH_JOB = 6004,
-    BOE_RSLT_BUSY = 6006 /* the job is running, or another job is using a different file of the same name */
+    /* The job is running. Or another firmware job is running whose file has the same name, but is in another directory:
+     * hosts store firmware files under their names only. Wait until the other job has ended, or rename the file. */
+    BOE_RSLT_BUSY = 6006
 };
 
+/* What a job writes to its ports. */
 enum BoeJobType {
-    BOE_JOB_FIRMWARE = 1,
-    BOE_JOB_DRIVER_PARAMS = 2,
-    BOE_JOB_CHIP_FIRMWARE = 3 /* firmware for the FCoE chip of some adapters (see RmChip.h) */
+    BOE_JOB_FIRMWARE = 1,      /* firmware for the adapters */
+    BOE_JOB_DRIVER_PARAMS = 2, /* driver parameters */
+    BOE_JOB_CHIP_FIRMWARE = 3  /* firmware for the FCoE chip of some adapters (see RmChip.h) */
 };
 
 #define BOE_LOCAL_HOST "LocalHost" /* the hostName of this host */
@@ -61,7 +64,7 @@ static_assert(sizeof(BOE_BATCH_ARG) == 148 && offsetof(BOE_BATCH_ARG, hostName) 
 /* What a callback reports. Unless noted otherwise, the callback receives a record. */
 typedef uint32_t BOE_CALLBACK_REASON;
 enum {
-    /* The end of a phase. The record is null. */
+    /* The end of the whole job, and the end of copying the firmware file. The record is null. */
     BOE_CB_JOB_DONE = 100,     /* all ports have been processed, successfully or not */
     BOE_CB_PREEXEC_DONE = 101, /* the firmware file has been copied to the remote hosts, or could not be copied */
 
@@ -72,7 +75,9 @@ enum {
     BOE_CB_FWDL_REBOOT_REQUIRED = 104, /* the new firmware is written, and runs after a restart of the host */
     BOE_CB_FWDL_FAILED = 105,
     BOE_CB_FWDL_DOWNLOAD_TWICE = 115, /* restart the host, then write the same file again */
-    BOE_CB_FWDL_RESET_PENDING = 116,  /* the new firmware is written; other changes take effect after a reset */
+    /* The new firmware is running. But some settings of the adapter, which were changed earlier, take effect only after
+     * a reset (see RM_ResetHBA()). */
+    BOE_CB_FWDL_RESET_PENDING = 116,
 
     /* Copying the firmware file to a remote host: the start, then one result. hbaAddress is all zeros. */
     BOE_CB_COPY_START = 106,
@@ -117,7 +122,8 @@ static_assert(sizeof(BOE_CALLBACK_RECORD) == 184 && offsetof(BOE_CALLBACK_RECORD
  * functions of this header, except BOE_PreExecuteBatchJob() with `wait`.
  *
  * @param reason What has happened, for example BOE_CB_FWDL_SUCCESS.
- * @param record The port or host that is concerned. Valid only until the function returns. Null at the end of a phase.
+ * @param record The port or host that is concerned. It is valid only until the function returns. It is null for
+ *        BOE_CB_JOB_DONE and BOE_CB_PREEXEC_DONE, which concern the whole job.
  * @param userData The pointer that was passed to BOE_RegisterCallBack().
  */
 typedef void (*BOE_CALLBACK)(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData);
@@ -147,7 +153,9 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
  * @param type BOE_JOB_FIRMWARE, BOE_JOB_DRIVER_PARAMS, or BOE_JOB_CHIP_FIRMWARE for the FCoE chip that some adapters
  *        have.
  * @param fileName Path of the file. For firmware, a name without a directory can also mean a file that is already in
- *        the repository.
+ *        the repository, the directory in which this host keeps firmware files. For BOE_JOB_DRIVER_PARAMS, the file
+ *        must contain a BOE_PARAM_FILE_HEADER, and then the parameters as text, such as
+ *        "lun-queue-depth=30,nodev-tmo=30".
  * @param jobId Receives the id of the job, which all other calls need.
  * @return BOE_RSLT_SUCCESS if the job has been created;
  *         BOE_RSLT_BAD_JOB_TYPE if `type` is unknown;
@@ -189,8 +197,8 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
  *        fails then, BOE_ExecuteBatchJob() reports BOE_CB_FWDL_FAILED for each port of the host.
  * @return BOE_RSLT_SUCCESS if copying has started, or with `wait` if it has ended, successfully or not;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;
- *         BOE_RSLT_BUSY if the job is running, or if another job is using a different file of the same name. Try again
- *         after it has ended;
+ *         BOE_RSLT_BUSY if the job is running, or if another firmware job is running whose file has the same name, but
+ *         is in another directory. Try again after that job has ended;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist or has been cancelled.
  */
 RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
@@ -203,8 +211,8 @@ RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
  *
  * @return BOE_RSLT_SUCCESS if the job has started;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;
- *         BOE_RSLT_BUSY if the job is running, or if another job is using a different firmware file of the same name.
- *         Try again after it has ended;
+ *         BOE_RSLT_BUSY if the job is running, or if another firmware job is running whose file has the same name, but
+ *         is in another directory. Try again after that job has ended;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist or has been cancelled.
  */
 RM_API BOE_RESULT BOE_ExecuteBatchJob(uint32_t jobId);

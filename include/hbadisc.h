@@ -56,10 +56,11 @@ enum HbaDiscReason {
 };
 
 /**
- * Reports an event of discovery.
+ * A function of the program that discovery calls for each event. HBADisc_RegisterCallBack() registers it.
  *
  * The library calls the function on one of its own threads, and reports the next event only after it has returned. The
- * function must not start, pause or stop cycles: in libportscan, such a call could wait forever.
+ * function must not call HBADisc_StartDiscoveryCycle(), HBADisc_PauseDiscovery() or HBADisc_KillDiscoveryCycle(),
+ * because such a call could wait forever.
  *
  * @param reason HbaDiscReason flags.
  * @param userArgument The pointer that was passed to HBADisc_RegisterCallBack().
@@ -67,11 +68,11 @@ enum HbaDiscReason {
 typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
 
 /**
- * Registers a callback, before or after the start of discovery.
+ * Registers a callback for the events of discovery, before or after the start of discovery.
  *
- * The new callback replaces the former one. But in libdaruzirurazed, the former registration continues, and calls the
- * new callback, too. So after two calls of this function, the new callback receives each event twice. To avoid this,
- * end discovery with HBADisc_Terminate(), then register and start again.
+ * The new callback replaces the former one. But in libdaruzirurazed, the library that uses the discovery daemon, the
+ * former registration continues, and calls the new callback, too. So after two calls of this function, the new callback
+ * receives each event twice. To avoid this, end discovery with HBADisc_Terminate(), then register and start again.
  *
  * @param callback The function to call, or null for no reports.
  * @param mask The events that the callback wants to receive: flags of HbaDiscReason, for example DISC_REASON_CHANGED.
@@ -84,13 +85,15 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 #define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as interval: no out-of-band discovery */
 
 /**
- * Starts discovery.
+ * Starts discovery, which searches for the adapter ports of this host and of remote hosts.
  *
- * In libportscan, the first cycle begins at once, and the list of ports is empty until its end. In libdaruzirurazed,
- * the call reads the ports that the daemon has already found. If the daemon has just started, these are none.
+ * Two libraries have this function. libportscan searches for the ports itself: the first cycle begins at once, and the
+ * list of ports is empty until its end. libdaruzirurazed reads the ports that the discovery daemon has already found.
+ * If the daemon has just started, these are none.
  *
- * @param interval Seconds between two in-band cycles, at least 5. 0 means that they run only on request. Out-of-band
- *        cycles run every 90 seconds. libdaruzirurazed ignores this value, because the daemon has its own intervals.
+ * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that they run only
+ *        on request. The cycles for remote hosts run every 90 seconds. libdaruzirurazed ignores this value, because the
+ *        daemon has its own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
  *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
@@ -98,31 +101,39 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 RM_API int HBADisc_Startup(uint32_t interval);
 
 /**
- * Like HBADisc_Startup(), with options for out-of-band discovery. libdaruzirurazed ignores all parameters.
+ * Starts discovery like HBADisc_Startup(), with options for remote hosts (out-of-band discovery). libdaruzirurazed, the
+ * library that uses the discovery daemon, ignores all parameters.
  *
- * @param oobInterval Seconds between two out-of-band cycles, at least 5. 0 means that they run only on request.
- *        DISC_NO_OUT_OF_BAND switches out-of-band discovery off.
- * @param localOnly Any value except 0 also switches out-of-band discovery off.
+ * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that they run only
+ *        on request.
+ * @param oobInterval Seconds between two cycles that read the ports of remote hosts, at least 5. 0 means that they run
+ *        only on request. DISC_NO_OUT_OF_BAND switches these cycles off.
+ * @param localOnly Any value except 0 also switches the cycles for remote hosts off.
+ * @return The results of HBADisc_Startup().
  */
 RM_API int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly);
 
 /**
- * Ends discovery in this process, and clears its list of ports. The daemon continues to run.
+ * Ends discovery in this process, and clears its list of ports. If the library uses the discovery daemon, the daemon
+ * continues to run.
  *
- * The call waits until a callback that is running has returned. After the call, the callback is not called any more. In
- * libdaruzirurazed, it must be registered again before the next start. The call can take up to 20 seconds if adapters
- * or remote hosts do not reply.
+ * The call waits until a callback that is running has returned. After the call, the callback is not called any more.
+ * Before you start discovery again, register the callback again: libdaruzirurazed, the library that uses the daemon,
+ * forgets it. The call can take up to 20 seconds if adapters or remote hosts do not reply.
  */
 RM_API void HBADisc_Terminate(void);
 
 /* ---- Cycles ---- */
 
 /**
- * Requests a discovery cycle of both kinds (in band and out of band), and does not wait for its end. When both have
- * ended, the callback receives DISC_REASON_FORCED.
+ * Requests that discovery reads the ports of this host and of all remote hosts now, and does not wait for the end of
+ * these two cycles. When both have ended, the callback receives DISC_REASON_FORCED.
  *
  * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
  * (see HBADisc_PauseDiscovery()).
+ *
+ * Two libraries have this function: libportscan searches for ports itself, and libdaruzirurazed uses the discovery
+ * daemon.
  *
  * @return 1 if a new cycle has been started;
  *         0 if a requested cycle is already running. The callback then receives the end of that cycle. The first cycle
@@ -135,40 +146,46 @@ RM_API int HBADisc_StartDiscoveryCycle(void);
 /**
  * Pauses discovery until the next call of HBADisc_StartDiscoveryCycle().
  *
- * libportscan stops the running cycles of both kinds, waits for their end, and begins no other one. libdaruzirurazed
- * does not pause the daemon: it only stops reporting changes to the callback. There, HBADisc_DirectedDiscoveryUpdate()
- * ends the pause, too.
+ * The effect depends on the library. libportscan, which searches for ports itself, stops the running cycles, waits for
+ * their end, and begins no other ones. libdaruzirurazed, which uses the discovery daemon, does not pause the daemon: it
+ * only stops reporting changes to the callback. There, HBADisc_DirectedDiscoveryUpdate() ends the pause, too.
  */
 RM_API void HBADisc_PauseDiscovery(void);
 
 /**
- * Stops the running cycles of both kinds (in band and out of band), and waits for their end. The callback does not
- * receive this end. The next cycles run as scheduled. In libdaruzirurazed, the call does nothing.
+ * Stops the cycles that are reading the ports of this host and of remote hosts, and waits for their end. The callback
+ * does not receive this end. The next cycles run as scheduled. In libdaruzirurazed, the library that uses the discovery
+ * daemon, the call does nothing.
  */
 RM_API void HBADisc_KillDiscoveryCycle(void);
 
 /**
- * Checks whether an in-band cycle is running.
+ * Checks whether discovery is reading the ports of this host at the moment (an in-band cycle).
  *
- * @return 1 if a cycle is running, otherwise 0. libdaruzirurazed always returns 0.
+ * @return 1 if such a cycle is running, otherwise 0. libdaruzirurazed, the library that uses the discovery daemon,
+ *         always returns 0.
  */
 RM_API int HBADisc_InDiscoveryCycle(void);
 
 /**
- * Changes the time between two in-band cycles. After a change, the next cycle begins at once. In libdaruzirurazed, the
- * change concerns the daemon with all its clients, and is kept when the daemon restarts.
+ * Changes the time between two cycles that read the ports of this host (in-band cycles). After a change, the next cycle
+ * begins at once. If the library uses the discovery daemon (libdaruzirurazed), the change concerns all programs that
+ * use the daemon, and is kept when the daemon restarts.
  *
- * @param seconds At least 5. 0 means that in-band cycles run only on request.
+ * @param seconds At least 5. 0 means that these cycles run only on request (see HBADisc_StartDiscoveryCycle()).
  */
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
- * Like HBADisc_ChangeDiscoveryInterval(), for out-of-band cycles. After a change to 0, scheduled cycles begin again
- * only after a call of HBADisc_StartDiscoveryCycle().
+ * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles), like
+ * HBADisc_ChangeDiscoveryInterval() for this host.
+ *
+ * @param seconds At least 5. 0 means that these cycles run only on request. To let them run regularly again after 0,
+ *        set another time, and then call HBADisc_StartDiscoveryCycle().
  */
 RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-/* What HBADisc_DirectedDiscoveryUpdate() reads. */
+/* What HBADisc_DirectedDiscoveryUpdate() reads: the attributes of the port, its targets, or its virtual ports. */
 enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DISC_UPDATE_VPORTS = 0x4 };
 
 /**
@@ -179,23 +196,24 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
  *        reads everything.
  * @return 1 if the request has been accepted;
- *         0 from libportscan if discovery has not been started, or has not found the port;
- *         0 from libdaruzirurazed if the daemon does not reply.
+ *         0 if discovery has not been started or has not found the port. But libdaruzirurazed, the library that uses
+ *         the discovery daemon, returns 0 only if the daemon does not reply.
  */
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
 /* ---- The discovered ports ---- */
 
-#define DISC_MAX_FOUND_ON 4
+#define DISC_MAX_FOUND_ON 4                /* size of the array foundOn, which is not used */
 #define DISC_MAX_SYSTEM_HBAS 256           /* the largest number of ports in a system_discovery_info */
 #define LINK_STATUS_OVERHEATED 0xEE000000u /* as linkStatus: the adapter has stopped because it is too hot */
 
+/* The fields with which each record of a discovered port begins. */
 #define HBA_DISCOVERY_FIELDS                                                                                       \
     uint32_t localPort; /* 1 for a port of this host, otherwise 0 */                                               \
     HBA_info info;                                                                                                 \
     uint32_t foundOnCount; /* not used: always 0, and foundOn is empty */                                          \
     HBA_NAME foundOn[DISC_MAX_FOUND_ON];                                                                           \
-    uint32_t targetCount;    /* see HBADisc_GetTargetMappings() */                                                 \
+    uint32_t targetCount;    /* number of targets (see HBADisc_GetTargetMappings()) */                             \
     uint32_t targetBindType; /* RM_BindingSupport flags (see RmBindings.h) */                                      \
     HBA_NAME proxyHost;      /* the address of the port's host; all zeros for this host */                         \
     uint32_t proxyOnly;      /* 1 if the port is managed through a management agent, otherwise 0 */                \
@@ -203,6 +221,7 @@ RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
                               * next byte: the state of the physical port, only for converged adapters.            \
                               * Or LINK_STATUS_OVERHEATED */
 
+/* A discovered port, with the fewest fields. hba_discovery_info_V3 has the most. */
 typedef struct hba_discovery_info {
     HBA_DISCOVERY_FIELDS
 } hba_discovery_info;
@@ -219,6 +238,7 @@ typedef union discovery_port_id {
     char text[8]; /* a text of 8 characters has no terminating NUL */
 } discovery_port_id;
 
+/* The fields with which hba_discovery_info_V2 and hba_discovery_info_V3 begin. */
 #define HBA_DISCOVERY_V2_FIELDS                                                       \
     HBA_DISCOVERY_FIELDS                                                              \
     char serialNumber[60]; /* a text of 60 characters has no terminating NUL */       \
@@ -226,17 +246,19 @@ typedef union discovery_port_id {
     uint32_t vportCount;      /* number of virtual ports (see HBADisc_GetVPorts()) */ \
     uint32_t specialFeatures; /* flags of RM_FunctionFlag (see RmAdapterInfo.h) */
 
+/* A discovered port, with its serial number and its number of virtual ports. */
 typedef struct hba_discovery_info_V2 {
     HBA_DISCOVERY_V2_FIELDS
 } hba_discovery_info_V2;
 
+/* A discovered port, with all fields. */
 typedef struct hba_discovery_info_V3 {
     HBA_DISCOVERY_V2_FIELDS
     uint32_t hasProxyIp; /* 1 if proxyIp is valid, otherwise 0 */
     /* The IP address of the management agent through which the port is reached. If secure management is enabled, this
      * is 127.0.0.1 for ports of this host. */
     RM_IP_INFO proxyIp;
-    uint32_t virtualFunctionCount;
+    uint32_t virtualFunctionCount; /* see HBADisc_GetVirtualFunctionAddrs() */
 } hba_discovery_info_V3;
 
 static_assert(sizeof(hba_discovery_info) == 236 && offsetof(hba_discovery_info, foundOnCount) == 176, "on a socket");
@@ -246,15 +268,18 @@ static_assert(sizeof(hba_discovery_info_V3) == 340 && offsetof(hba_discovery_inf
 /**
  * Begins an iteration over the discovered ports, and reads the first port.
  *
- * Continue with HBADisc_GetNextHba() until it returns 0, even if you only need the number of ports: in libportscan,
- * other threads that begin an iteration wait until then. In libdaruzirurazed, all threads share one iteration: a thread
- * that begins a new one ends that of another thread.
+ * Continue with HBADisc_GetNextHba() until it returns 0, even if you only need the number of ports, because other
+ * threads that begin an iteration can wait until then. Only one thread at a time should iterate: in libdaruzirurazed,
+ * the library that uses the discovery daemon, a thread that begins an iteration ends that of another thread.
  *
- * @param info Receives the port, or null.
+ * @param info Receives the port. Pass a null pointer if you only need the number of ports.
  * @return The number of ports, or 0 if there are none.
  */
 RM_API int HBADisc_GetFirstHba(hba_discovery_info* info);
-/** Like HBADisc_GetFirstHba(), with a longer record. Continue with HBADisc_GetNextHbaV2(). Only in libportscan. */
+/**
+ * Like HBADisc_GetFirstHba(), with a longer record. Continue with HBADisc_GetNextHbaV2(). Only libportscan, the library
+ * that works without the discovery daemon, has this function.
+ */
 RM_API int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info);
 /** Like HBADisc_GetFirstHba(), with the longest record. Continue with HBADisc_GetNextHbaV3() until it returns 0. */
 RM_API int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info);
@@ -262,12 +287,15 @@ RM_API int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info);
 /**
  * Reads the next port of the iteration that HBADisc_GetFirstHba() has begun.
  *
- * @param info Receives the port, or null.
+ * @param info Receives the port. Pass a null pointer to skip it.
  * @return 1 if there was another port;
  *         0 at the end of the iteration. `info` is then unchanged.
  */
 RM_API int HBADisc_GetNextHba(hba_discovery_info* info);
-/** Like HBADisc_GetNextHba(), after HBADisc_GetFirstHbaV2(). Only in libportscan. */
+/**
+ * Like HBADisc_GetNextHba(), after HBADisc_GetFirstHbaV2(). Only libportscan, the library that works without the
+ * discovery daemon, has this function.
+ */
 RM_API int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info);
 /** Like HBADisc_GetNextHba(), after HBADisc_GetFirstHbaV3(). */
 RM_API int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info);
@@ -283,8 +311,8 @@ typedef struct system_discovery_info {
 static_assert(offsetof(system_discovery_info, hbas) == 40, "a caller's format");
 
 /**
- * Begins an iteration over the hosts of the discovered ports, and reads the first host. Only libportscan supports this:
- * libdaruzirurazed always returns 0.
+ * Begins an iteration over the hosts of the discovered ports, and reads the first host. Only libportscan, the library
+ * that works without the discovery daemon, supports this: libdaruzirurazed always returns 0.
  *
  * @param info Receives the host with its ports. Must have space for DISC_MAX_SYSTEM_HBAS ports.
  * @return The number of hosts, or 0 if there are none.
@@ -306,20 +334,23 @@ RM_API int HBADisc_GetNextSystem(system_discovery_info* info);
  * - In libportscan, the details of other ports cannot be read while any thread iterates.
  * - In libdaruzirurazed, the details belong to the latest iteration. Before the first one, no port has any. */
 
+/* A virtual port of a discovered port. */
 typedef struct discovery_vport_info {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
-    uint32_t targetCount; /* see HBADisc_GetVPortTargets() */
+    uint32_t targetCount; /* number of targets (see HBADisc_GetVPortTargets()) */
 } discovery_vport_info;
 
+/* The names of an iSCSI function. */
 typedef struct discovery_iscsi_names {
-    char initiatorName[256];
-    char defaultName[256];
-    char alias[256];
+    char initiatorName[256]; /* the name under which targets know the function */
+    char defaultName[256];   /* the name that the adapter gives the function by default */
+    char alias[256];         /* a name for display */
 } discovery_iscsi_names;
 
+/* The addresses of a port's virtual functions. */
 typedef struct discovery_vf_addrs {
-    uint32_t count;       /* before a call: the capacity of addresses; after it: see the function */
+    uint32_t count; /* before HBADisc_GetVirtualFunctionAddrs() the capacity of `addresses`, after it their number */
     HBA_NAME addresses[]; /* each entry contains a MAC address (6 bytes) and two zeros */
 } discovery_vf_addrs;
 
@@ -327,24 +358,28 @@ static_assert(sizeof(discovery_vport_info) == 20 && sizeof(discovery_iscsi_names
 static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 
 /**
- * Reads the targets of a discovered port.
+ * Reads the targets of a discovered port. A target is a port of a storage device.
  *
  * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
  * always found. The details of other ports may not be available.
  *
  * @param port WWPN of the port.
- * @param targets Receives the targets. For an iSCSI function, each entry is an _RM_ISCSI_TARGET instead: cast the
- *        pointer to the entry (see RmIscsi.h). Pass null to get only the number of targets, as the return value.
+ * @param targets An array that receives the targets. Pass a null pointer to get only their number, as the return value.
+ *        For an iSCSI function, each RM_NodeInfoEntry contains an _RM_ISCSI_TARGET at its beginning: allocate and index
+ *        the array as usual, and cast the pointer to each entry (see RmIscsi.h).
  * @param count Before the call, set it to the capacity of `targets`, for example to the field `targetCount` of the
  *        port's record. After the call, it is the number of stored entries, which is 0 if `targets` is null.
  * @return 0 if all targets have been stored;
  *         otherwise the number of targets that have not been stored because `targets` is null or too small;
- *         0 also if the port was not found. libdaruzirurazed then sets `count` to 0, but libportscan does not change
- *         it.
+ *         0 also if the port was not found. libdaruzirurazed, the library that uses the discovery daemon, then sets
+ *         `count` to 0, but libportscan does not change it.
  */
 RM_API int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
-/** The same function as HBADisc_GetTargetMappings(). Only in libportscan. */
+/**
+ * The same function as HBADisc_GetTargetMappings(). Only libportscan, the library that works without the discovery
+ * daemon, has this name for it.
+ */
 RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
 /**
@@ -354,13 +389,14 @@ RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uin
  * always found. The details of other ports may not be available.
  *
  * @param port WWPN of the physical port.
- * @param vports Receives the virtual ports. Pass null to get only their number, as the return value.
+ * @param vports An array that receives the virtual ports. Pass a null pointer to get only their number, as the return
+ *        value.
  * @param count Before the call, set it to the capacity of `vports`, for example to the field `vportCount` of the port's
  *        record. After the call, it is the number of stored entries, which is 0 if `vports` is null.
  * @return 0 if all virtual ports have been stored;
  *         otherwise the number of virtual ports that have not been stored because `vports` is null or too small;
- *         0 also if the port was not found. libdaruzirurazed then sets `count` to 0, but libportscan does not change
- *         it.
+ *         0 also if the port was not found. libdaruzirurazed, the library that uses the discovery daemon, then sets
+ *         `count` to 0, but libportscan does not change it.
  */
 RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count);
 
@@ -372,7 +408,7 @@ RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32
  *
  * @param port WWPN of the physical port.
  * @param vport WWPN of the virtual port, as HBADisc_GetVPorts() has reported it.
- * @param targets Receives the targets. Pass null to get only their number, as the return value.
+ * @param targets An array that receives the targets. Pass a null pointer to get only their number, as the return value.
  * @param count Before the call, set it to the capacity of `targets`, for example to the field `targetCount` of the
  *        virtual port's record. After the call, it is the number of stored entries.
  * @return 0 if all targets have been stored, or if the virtual port was not found;
@@ -381,27 +417,25 @@ RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32
 RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count);
 
 /**
- * Reads the addresses of the virtual functions of a discovered port.
+ * Reads the MAC addresses of a discovered port's virtual functions, which are the parts of the port that virtual
+ * machines use.
  *
  * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
  * always found. The details of other ports may not be available.
  *
  * @param port WWPN of the port.
- * @param addresses Receives the addresses. Before the call, set `count` to the capacity, for example to the field
- *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3). After a successful call, it is the number
- *        of stored addresses.
- * @return 0 if all addresses have been stored. libdaruzirurazed also returns 0 if the port was not found: `count` is
- *         then 0;
- *         from libportscan: 1 if the capacity is too small. No address has been stored, and `count` is the capacity
- *         that is needed;
- *         from libportscan: 2 if the port was not found;
- *         from libdaruzirurazed: the number of addresses that have not been stored because the capacity is too small;
- *         1 if `addresses` is null.
+ * @param addresses Receives the addresses. Before the call, set `count` to the capacity: the field
+ *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is enough. If the call returns 0, `count`
+ *        is the number of addresses.
+ * @return 0 if all addresses have been stored, or if `count` is now 0 because none were found;
+ *         any other value if the call has failed. Do not use the addresses then. The usual cause is that the capacity
+ *         is too small: call HBADisc_GetFirstHbaV3() again, and use the new `virtualFunctionCount`. Other causes are an
+ *         unknown port, and a null pointer in `addresses`.
  */
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
 /**
- * Reads the names of a discovered iSCSI function.
+ * Reads the names of a discovered iSCSI function: the name under which targets know it, its default name and its alias.
  *
  * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
  * always found. The details of other ports may not be available.
@@ -441,11 +475,12 @@ enum OobHostResult {
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
  * @return An OobHostResult;
- *         1 from libportscan if out-of-band discovery is not running.
+ *         1 if discovery is not running, or runs without remote hosts (see HBADisc_StartupEx()). Only libportscan, the
+ *         library that works without the discovery daemon, returns this value.
  */
 RM_API int HBADisc_AddOOBHostA(char* host);
 
-/** Not supported: does nothing and returns 1. Only in libportscan. */
+/** Not supported: does nothing and returns 1. Only libportscan has this function. */
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 
 /**
@@ -459,16 +494,18 @@ RM_API int HBADisc_AddOOBHostW(wchar_t* host);
  */
 RM_API int HBADisc_RemoveOOBHostA(char* host);
 
-/** Not supported: does nothing and returns 1, although no host has been removed. Only in libportscan. */
+/** Not supported: does nothing and returns 1, although no host has been removed. Only libportscan has this function. */
 RM_API int HBADisc_RemoveOOBHostW(wchar_t* host);
 
+/* A remote host in the host list. */
 typedef struct hbadiscovery_oob_host {
     char address[48];  /* with the TCP port, if the host list contains one */
     char hostName[32]; /* "*UNKNOWN HOST NAME*" if the host list does not contain the name */
 } hbadiscovery_oob_host;
 
+/* The host list: the remote hosts whose ports discovery reads. */
 typedef struct hbadiscovery_oob_host_list {
-    uint32_t count; /* before a call: the capacity of hosts; after it: the number of hosts in the host list */
+    uint32_t count; /* before a call the capacity of `hosts`, after it the number of hosts in the host list */
     uint32_t reserved;
     hbadiscovery_oob_host hosts[];
 } hbadiscovery_oob_host_list;
@@ -477,8 +514,8 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
               "a caller's format");
 
 /**
- * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. The management library
- * must be running, but neither discovery nor the daemon needs to run.
+ * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. Before the call, start
+ * the management library with RM_InitLib(). You need not start discovery.
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
@@ -507,7 +544,7 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 
 /**
  * Removes a host from the file of CIM hosts, tvxhbacimhosts.so, like HBADisc_RemoveCimHost(). Despite its name, the
- * function cannot add a host. Only in libdaruzirurazed.
+ * function cannot add a host. Only libdaruzirurazed, the library that uses the discovery daemon, has this function.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @param request Pass 12. 11 is not supported: it adds no host, whatever the result is. Do not pass other values.
@@ -517,8 +554,8 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 
 /**
- * Counts the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. The management library
- * must be running, but discovery need not.
+ * Counts the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. Before the call, start
+ * the management library with RM_InitLib(). You need not start discovery.
  *
  * @param count Receives the number of hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if the hosts have been counted;
@@ -527,8 +564,8 @@ RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 
 /**
- * Reads the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. The management library
- * must be running, but discovery need not.
+ * Reads the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. Before the call, start the
+ * management library with RM_InitLib(). You need not start discovery.
  *
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
  * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more
@@ -544,7 +581,7 @@ RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
  * the file contains no host.
  *
  * @return 0 if the hosts have been replaced, or if the file contains none;
- *         1 if a host could not be added, for example because the management library is not running.
+ *         1 if a host could not be added, for example because RM_InitLib() has not been called.
  */
 RM_API int HBADisc_UpdateCimEntries(void);
 

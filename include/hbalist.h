@@ -23,9 +23,10 @@
 
 /* ---- Events ---- */
 
-/* What a callback reports. Unless noted otherwise, the callback receives the port as it is after the change. */
+/* The events that the list reports to the callback of HBAList_EnumHbas(). Unless noted otherwise, the callback receives
+ * the port as it is after the change. */
 enum HbaListEvent {
-    HBALIST_ADDED = 1,
+    HBALIST_ADDED = 1,        /* a port has been found; at the start of the list, each known port is reported once */
     HBALIST_REMOVED = 2,      /* the port is about to leave the list */
     HBALIST_INFO_CHANGED = 3, /* a field of the port's record has changed, for example the state of its link */
     /* Discovery does not find the port any more. The port stays in the list for a while (see
@@ -33,8 +34,9 @@ enum HbaListEvent {
     HBALIST_UNDISCOVERED = 4,
     HBALIST_REDISCOVERED = 5, /* discovery finds the port again */
     HBALIST_TARGETS_CHANGED = 6,
-    HBALIST_VPORTS_CHANGED = 7,        /* the number of virtual ports has changed */
-    HBALIST_VPORT_TARGETS_CHANGED = 8, /* the targets of a virtual port have changed, or a new one has replaced it */
+    HBALIST_VPORTS_CHANGED = 7, /* the number of virtual ports has changed */
+    /* The targets of a virtual port have changed, or a virtual port has been replaced by another virtual port. */
+    HBALIST_VPORT_TARGETS_CHANGED = 8,
     HBALIST_ISCSI_NAMES_CHANGED = 9,
     HBALIST_VFS_CHANGED = 10, /* the number of virtual functions has changed */
     /* A port has been read again after HBAList_DirectedDiscoveryUpdate(), perhaps for another program. The record is
@@ -47,9 +49,12 @@ enum HbaListEvent {
  * without entries is null. */
 typedef struct hbalist_entry_info {
     hba_discovery_info discInfo;
-    RM_NodeInfoEntry* targets; /* discInfo.targetCount entries; those of an iSCSI function contain _RM_ISCSI_TARGET */
+    /* An array with discInfo.targetCount entries. For an iSCSI function, each entry contains an _RM_ISCSI_TARGET at its
+     * beginning: index the array as usual, and cast the pointer to each entry (see RmIscsi.h). */
+    RM_NodeInfoEntry* targets;
 } hbalist_entry_info;
 
+/* Like hbalist_entry_info, with the virtual ports of the port. */
 typedef struct hbalist_entry_info_v2 {
     hba_discovery_info_V2 discInfo;
     RM_NodeInfoEntry* targets;
@@ -57,6 +62,7 @@ typedef struct hbalist_entry_info_v2 {
     RM_NodeInfoEntry** vportTargets; /* for each virtual port an array with vports[i].targetCount entries */
 } hbalist_entry_info_v2;
 
+/* Like hbalist_entry_info_v2, with the names of an iSCSI function. */
 typedef struct hbalist_entry_info_v3 {
     hba_discovery_info_V2 discInfo;
     RM_NodeInfoEntry* targets;
@@ -65,6 +71,7 @@ typedef struct hbalist_entry_info_v3 {
     discovery_iscsi_names* iscsiNames; /* null if the port is not an iSCSI function */
 } hbalist_entry_info_v3;
 
+/* Like hbalist_entry_info_v3, with a longer discInfo, which also contains the IP address of the management agent. */
 typedef struct hbalist_entry_info_v4 {
     hba_discovery_info_V3 discInfo;
     RM_NodeInfoEntry* targets;
@@ -73,6 +80,7 @@ typedef struct hbalist_entry_info_v4 {
     discovery_iscsi_names* iscsiNames;
 } hbalist_entry_info_v4;
 
+/* Like hbalist_entry_info_v4, with the addresses of the virtual functions. */
 typedef struct hbalist_entry_info_v5 {
     hba_discovery_info_V3 discInfo;
     RM_NodeInfoEntry* targets;
@@ -83,10 +91,11 @@ typedef struct hbalist_entry_info_v5 {
 } hbalist_entry_info_v5;
 
 /**
- * Receives a port or an event of the list.
+ * A function of the program that receives the events of the list. HBAList_EnumHbas() registers it.
  *
  * The library calls the function on its own threads, and locks the list meanwhile. So the function must not start or
- * end the list, and must not remove hosts.
+ * end the list, and must not remove hosts: a call of HBAList_EnumHbas(), HBAList_TerminateEnum() or
+ * HBAList_RemoveOOBHostsA() would wait forever.
  *
  * @param type What has happened, for example HBALIST_ADDED (see HbaListEvent).
  * @param entry The port. Null for events that concern no single port.
@@ -105,17 +114,19 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
 /* ---- Start and end ---- */
 
 /**
- * Starts the list. The callback receives each known port as HBALIST_ADDED, and from then on each change.
+ * Starts the list of discovered adapter ports. The callback receives each known port as HBALIST_ADDED, and from then on
+ * each change.
  *
- * The call may return before the callback has received all ports. If the daemon cannot be started, the callback
- * receives nothing: then call the function again later. If the list has already started, the new callback replaces the
- * former one, and also receives all ports.
+ * The call may return before the callback has received all ports. If the discovery daemon cannot be started, the
+ * callback receives nothing: then call the function again later. If the list has already started, the new callback
+ * replaces the former one, and also receives all ports.
  *
  * A process that calls daemon() or fork() should start the list afterwards. In a forked child, the callback of the
  * parent is not called.
  *
  * This version reports neither iSCSI and NIC ports, nor the ports of hosts that are only reached over IPv6.
  *
+ * @param callback A function of the program that receives the ports and the changes (see HbaListCallBack).
  * @param userData Passed to each call of `callback`.
  */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
@@ -151,30 +162,31 @@ RM_API void HBAList_TerminateEnum(void);
 /* ---- Discovery cycles ---- */
 
 /**
- * Pauses the reports of changes until this process requests a cycle or an update of a port, for example with
- * HBAList_DoDiscoveryNow(). The callback then also receives what has changed during the pause. The daemon continues its
- * discovery.
+ * Pauses the reports of changes to the callback of HBAList_EnumHbas(). The discovery daemon continues its work.
+ *
+ * The pause ends when this process requests a discovery cycle or an update of a port, for example with
+ * HBAList_DoDiscoveryNow(). The callback then also receives what has changed during the pause.
  */
 RM_API void HBAList_PauseDiscovery(void);
 
 /**
- * Requests a discovery cycle of both kinds (in band and out of band), and does not wait for its end. When both have
- * ended, the callback receives HBALIST_ON_DEMAND_CYCLE_DONE. If a requested cycle is already running, no other one
- * begins, and the callback receives the end of that cycle.
+ * Requests that the discovery daemon reads the ports of this host and of all remote hosts now, and does not wait for
+ * the end. When all ports have been read, the callback of HBAList_EnumHbas() receives HBALIST_ON_DEMAND_CYCLE_DONE. If
+ * the daemon is already working on such a request, the callback receives the end of that one.
  *
  * If the daemon does not reply, the callback may not receive this event. So do not wait for it without a time limit.
  */
 RM_API void HBAList_DoDiscoveryNow(void);
 
 /**
- * Suppresses the event HBALIST_ON_DEMAND_CYCLE_DONE of the cycle that HBAList_DoDiscoveryNow() has requested. Despite
- * its name, the function does not stop the cycle, and the callback still receives the changes that the cycle finds.
+ * Suppresses the event HBALIST_ON_DEMAND_CYCLE_DONE after a call of HBAList_DoDiscoveryNow(). Despite its name, the
+ * function does not stop the discovery cycle, and the callback still receives the changes that the cycle finds.
  */
 RM_API void HBAList_KillDiscoveryCycle(void);
 
 /**
- * Requests that the daemon reads one port again, without waiting for the next cycle. The call returns at once. When the
- * port has been read, the callback receives HBALIST_DIRECTED_DONE.
+ * Requests that the discovery daemon reads one port again now. The call returns at once. When the port has been read,
+ * the callback of HBAList_EnumHbas() receives HBALIST_DIRECTED_DONE.
  *
  * @param port WWPN of the port.
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
@@ -188,8 +200,8 @@ RM_API int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
  *
  * They are stored in the settings of discovery, which all programs of this host share. */
 
-#define HBALIST_EXPIRE_NEVER (-1)
-#define HBALIST_EXPIRE_AT_ONCE 0
+#define HBALIST_EXPIRE_NEVER (-1) /* as expiration time: a port that discovery has lost stays in the list */
+#define HBALIST_EXPIRE_AT_ONCE 0  /* as expiration time: such a port leaves the list at once */
 
 /**
  * Sets how long a port stays in the list after discovery has lost it.
@@ -207,15 +219,15 @@ RM_API void HBAList_SetUndiscoveredHbaExpirationTime(int32_t seconds);
 RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
 
 /**
- * Changes the time between two in-band cycles of the daemon. These cycles read the ports of this host.
+ * Changes the time between two in-band cycles of the discovery daemon. These cycles read the ports of this host.
  *
- * @param seconds At least 5. 0 means that in-band cycles run only on request.
+ * @param seconds At least 5. 0 means that in-band cycles run only on request (see HBAList_DoDiscoveryNow()).
  */
 RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
- * Reads the present time between two in-band cycles of the daemon, also if another program has changed it. These cycles
- * read the ports of this host.
+ * Reads the present time between two in-band cycles of the discovery daemon, also if another program has changed it.
+ * These cycles read the ports of this host.
  *
  * @return The time in seconds. 0 means that in-band cycles run only on request.
  */
@@ -227,11 +239,12 @@ RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 /** Like HBAList_GetDiscoveryInterval(), for out-of-band cycles. These cycles read the ports of remote hosts. */
 RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
 
-/* The times between two cycles, in seconds: first for in-band cycles, then for out-of-band cycles. */
+/* The times between two discovery cycles, in seconds. The first three fields concern in-band cycles, which read the
+ * ports of this host. The others have the same meaning for out-of-band cycles, which read the ports of remote hosts. */
 typedef struct hbalist_disco_interval_info {
-    uint32_t interval;        /* the default, if cycles run only on request */
-    uint32_t defaultInterval; /* used if the settings contain no valid value */
-    uint32_t minInterval;     /* the smallest value that can be set, except 0 */
+    uint32_t interval;        /* the present time; but defaultInterval if the cycles run only on request */
+    uint32_t defaultInterval; /* the time that is used if the settings contain no valid value */
+    uint32_t minInterval;     /* the shortest time that can be set, except 0 */
     uint32_t oobInterval;
     uint32_t defaultOobInterval;
     uint32_t minOobInterval;
@@ -270,19 +283,21 @@ RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
  * Announces that many calls of HBAList_AddOOBHostA() follow. Until the next requested cycle, discovery then closes its
  * connections to remote hosts after each request.
  *
- * @return OOB_HOST_ADDED, or another OobHostResult if the daemon does not reply.
+ * @return OOB_HOST_ADDED, or another OobHostResult if the discovery daemon does not reply.
  */
 RM_API int HBAList_StartAddMultipleOOBHosts(void);
 
 /**
- * Removes remote hosts from the host list, so that discovery does not read their ports any more, and requests a
- * discovery cycle. At the end of the cycle, the callback receives HBALIST_REMOVED for the ports of these hosts, and for
- * all other ports that discovery does not find then. The call takes at least 2 seconds.
+ * Removes remote hosts from the host list, so that discovery does not read their ports any more.
+ *
+ * The call also requests a discovery cycle. At its end, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for
+ * the ports of these hosts, and for all other ports that discovery does not find then. The call takes at least 2
+ * seconds.
  *
  * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
  * @return 0 if at least one host has been removed;
- *         1 if no host has been removed: none was in the list, or the daemon does not reply.
+ *         1 if no host has been removed: none was in the list, or the discovery daemon does not reply.
  */
 RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
 
@@ -293,20 +308,20 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
  * Removes hosts from the file of CIM hosts, tvxhbacimhosts.so in the installation directory.
  *
  * Discovery does not report the ports of these hosts, so their removal causes no events. But the call also requests a
- * discovery cycle. At its end, the callback receives HBALIST_REMOVED for all ports that discovery does not find then.
- * The call takes at least 2 seconds.
+ * discovery cycle. At its end, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for all ports that discovery
+ * does not find then. The call takes at least 2 seconds.
  *
  * @param hosts The hosts. Only the `address` of each record is used. It must be written as in the file. Null pointers
  *        are skipped.
  * @param count The number of pointers in `hosts`.
  * @return 0 if at least one host has been removed;
- *         1 if no host has been removed, for example because the daemon does not reply.
+ *         1 if no host has been removed, for example because the discovery daemon does not reply.
  */
 RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
 
 /**
- * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. The call does not need
- * the daemon. The management library must be running.
+ * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. Before the call, start
+ * the management library with RM_InitLib(). The call works without the discovery daemon.
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
