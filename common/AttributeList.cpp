@@ -24,8 +24,8 @@ static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, si
 }
 
 // Appends an entry. Its value consists of the `length` bytes at `value`, followed by zeros up to paddedLength bytes.
-static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
-                         size_t paddedLength, uint16_t* used, uint16_t bufferSize)
+static char* appendPaddedBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
+                               size_t paddedLength, uint16_t* used, uint16_t bufferSize)
 {
     char* to = appendEntryHeader(count, position, tag, paddedLength, used, bufferSize);
     if (!to)
@@ -34,6 +34,13 @@ static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const vo
         memcpy(to, value, length);
     memset(to + length, 0, paddedLength - length);
     return to + paddedLength;
+}
+
+static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
+                         uint16_t* used, uint16_t bufferSize)
+{
+    const size_t paddedLength = length;  // only texts are padded
+    return appendPaddedBytes(count, position, tag, value, length, paddedLength, used, bufferSize);
 }
 
 // Returns the length of a text after padding. The padding consists of one to four NULs, so that the length is a
@@ -46,32 +53,32 @@ static size_t computePaddedTextLength(size_t length)
 char* appendBinaryCharAttribute(uint32_t* count, char* position, uint16_t tag, const void* value, uint16_t length,
                                 uint16_t* used, uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, value, length, length, used, bufferSize);
+    return appendBytes(count, position, tag, value, length, used, bufferSize);
 }
 
 char* appendInt16Attribute(uint32_t* count, char* position, uint16_t tag, uint16_t value, uint16_t* used,
                            uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, &value, sizeof value, sizeof value, used, bufferSize);
+    return appendBytes(count, position, tag, &value, sizeof value, used, bufferSize);
 }
 
 char* appendInt32Attribute(uint32_t* count, char* position, uint16_t tag, uint32_t value, uint16_t* used,
                            uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, &value, sizeof value, sizeof value, used, bufferSize);
+    return appendBytes(count, position, tag, &value, sizeof value, used, bufferSize);
 }
 
 char* appendInt64Attribute(uint32_t* count, char* position, uint16_t tag, uint64_t value, uint16_t* used,
                            uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, &value, sizeof value, sizeof value, used, bufferSize);
+    return appendBytes(count, position, tag, &value, sizeof value, used, bufferSize);
 }
 
 char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const char* text, uint16_t* used,
                             uint16_t bufferSize)
 {
     const size_t length = strlen(text);
-    return appendBytes(count, position, tag, text, length, computePaddedTextLength(length), used, bufferSize);
+    return appendPaddedBytes(count, position, tag, text, length, computePaddedTextLength(length), used, bufferSize);
 }
 
 char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length)
@@ -109,7 +116,7 @@ bool AttributeWriter::advance(char* next)
 
 bool AttributeWriter::addBytes(uint16_t tag, const void* value, size_t length)
 {
-    return ok() && advance(appendBytes(m_count, m_position, tag, value, length, length, &m_listLength, m_size));
+    return ok() && advance(appendBytes(m_count, m_position, tag, value, length, &m_listLength, m_size));
 }
 
 bool AttributeWriter::addNumber32(uint16_t tag, uint32_t value)
@@ -124,8 +131,8 @@ bool AttributeWriter::addNumber64(uint16_t tag, uint64_t value)
 
 bool AttributeWriter::addText(uint16_t tag, std::string_view value)
 {
-    return ok() && advance(appendBytes(m_count, m_position, tag, value.data(), value.size(),
-                                       computePaddedTextLength(value.size()), &m_listLength, m_size));
+    return ok() && advance(appendPaddedBytes(m_count, m_position, tag, value.data(), value.size(),
+                                             computePaddedTextLength(value.size()), &m_listLength, m_size));
 }
 
 AttributeReader::AttributeReader(const void* list, size_t size)

@@ -40,7 +40,8 @@ constexpr bool isAllowedInterval(uint32_t seconds)
 // ---- Reading and writing
 
 // Opens a log for appending. The settings with the keys modeKey and pathKey contain the mode and the path of the log.
-// Returns an empty descriptor if the mode is 0 or missing, if the path is missing, or if the file cannot be opened.
+// `mode` receives the mode. Returns an empty descriptor if the mode is 0 or missing, if the path is missing, or if the
+// file cannot be opened.
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode);
 
 extern "C" {
@@ -49,8 +50,8 @@ extern "C" {
 void getDiscConfigIntValue(int32_t* value, const char* key);
 // Reads a text of at most size - 1 characters. The text is empty if the key is missing.
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key);
-// These functions write a value. They return 0 on success, and another number on failure. They wait up to 5 seconds for
-// the lock.
+// These functions write a value. They return 0 on success, and another number on failure. If another thread or process
+// is changing these settings, they wait up to 5 seconds for its lock file.
 int setDiscConfigIntValue(int32_t value, const char* key);
 int setDiscConfigStrValue(const char* value, const char* key);
 }

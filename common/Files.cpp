@@ -182,27 +182,30 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
     return false;
 }
 
-// Replaces the content of an open file. Other processes may be reading the file, and must not see the remainder of an
-// old line after the new text. So the new text is first padded with line ends to the size of the old text, and written
-// with one call. After that, the function removes the padding.
-static bool overwriteFile(int fd, std::string_view content, size_t oldSize)
+// Replaces the content of an open file. If the new content is shorter than paddedSize, the function first appends line
+// ends up to this size, and writes everything with one call. After that, it removes these line ends again.
+static bool overwriteFile(int fd, std::string_view content, size_t paddedSize)
 {
     std::string padded(content);
-    padded.resize(std::max(content.size(), oldSize), '\n');
+    padded.resize(std::max(content.size(), paddedSize), '\n');
     return lseek(fd, 0, SEEK_SET) == 0 && writeAll(fd, padded) && ftruncate(fd, content.size()) == 0 && fsync(fd) == 0;
 }
 
+// Writes the content into the existing file, without a temporary file.
 static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
 {
     const Descriptor file = openInDirectory(place, place.name, O_RDWR);
     std::string old;
     if (!file || !readUntilEnd(file.get(), old, SIZE_MAX - 1))
         return false;
+    // Other processes may be reading the file. If the new content is shorter, they must not see the end of the old
+    // content after it. So the new content is padded to the old size until the file has been shortened.
     if (overwriteFile(file.get(), content, old.size()))
         return true;
+    // Restore the old content.
     const int error = errno;
     constexpr size_t NO_PADDING = 0;
-    overwriteFile(file.get(), old, NO_PADDING);  // restore the old content
+    overwriteFile(file.get(), old, NO_PADDING);
     errno = error;
     return false;
 }

@@ -62,6 +62,8 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         const bool isForeignLink = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isForeignLink)
             return createResolveFailure(EACCES, isForeignLink);
+        // A link in /proc at the end of the path is not followed here. The kernel follows it when the caller opens the
+        // file (see isInProc()).
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
             return {std::move(directory), name};
         if (!isLink) {
@@ -93,10 +95,13 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
     const ResolvedPath place = resolvePath(path, followsLastLink);
     if (!place.directory)
         return Descriptor();
+    // With O_NOFOLLOW, openat() refuses a link that another user has put here since resolvePath() checked the path.
+    // Links in /proc are an exception, because only the kernel can follow them (see isInProc()).
     const int linkFlag = isInProc(place.directory) ? 0 : O_NOFOLLOW;
     return Descriptor(openat(place.directory.get(), place.name.c_str(), flags | linkFlag | O_CLOEXEC, mode));
 }
 
+// A foreign link is a symbolic link that belongs neither to root nor to the caller.
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
 {
     // Opening a pipe can wait, and opening a device can start it. So the file is first opened with O_PATH, to check its
@@ -110,6 +115,7 @@ Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
         errno = EINVAL;
         return Descriptor();
     }
+    // Open the checked file for reading. Its path may lead to another file now.
     return Descriptor(open(("/proc/self/fd/" + std::to_string(found.get())).c_str(), O_RDONLY | O_CLOEXEC));
 }
 

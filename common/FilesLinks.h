@@ -19,15 +19,17 @@ struct ResolvedPath {
 };
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 
-// Like open(), but refuses foreign links. Use this function for logs, lock files and other files that are not replaced
-// as a whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
+// Like open(), but refuses foreign links: it fails with EACCES if a part of the path is a symbolic link that belongs
+// neither to root nor to the caller. Use this function for logs, lock files and other files that are not replaced as a
+// whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
 
 // Opens a file for reading. Fails with EINVAL if the file is not a regular file. So the function never waits, while
-// open() would wait if the path led to a pipe that no process writes to.
+// open() would wait if the path led to a pipe that no process writes to. followsForeignLinks says whether the path may
+// lead through symbolic links that belong neither to root nor to the caller.
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
 
-// Like mkdir(), but refuses foreign links. Returns false and sets errno if it fails.
+// Like mkdir(), but refuses foreign links, as openWithoutForeignLinks() does. Returns false and sets errno if it fails.
 bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 
 // Like replaceFile(), for a directory in which several users write files. If the caller may write the directory, but

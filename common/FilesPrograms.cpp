@@ -22,9 +22,6 @@ static constexpr int ADDITIONAL_FD = 3;
 
 // The directory and the descriptors of a started program. posix_spawn() changes to the directory, opens the standard
 // streams, and closes all other descriptors except for `additional`.
-//
-// The constructor first copies `output` and `additional` to higher numbers. Otherwise one of them could have the number
-// of a standard stream, and would be replaced when this stream is opened.
 class SpawnFiles {
 public:
     SpawnFiles(int output, int directory, int additional)
@@ -49,6 +46,8 @@ public:
     const posix_spawn_file_actions_t* get() const { return &m_actions; }
 
 private:
+    // Returns a copy of the descriptor, with a number above ADDITIONAL_FD. posix_spawn() uses the lower numbers for the
+    // streams of the new program. So it could replace a descriptor with a lower number before it has copied it.
     static Descriptor copyToHigherNumber(int fd)
     {
         return Descriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, ADDITIONAL_FD + 1));

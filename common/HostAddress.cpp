@@ -34,7 +34,9 @@ int RIZ_IsIpv4(const char* text)
 
 int RIZ_IsIpv6(const char* text)
 {
-    constexpr int MAX_DIGITS = 4;  // in each group between two colons
+    // Only groups before a colon have a maximum length. The last group may be longer, because a zone can follow it, as
+    // in "fe80::1%2". The '%' counts as a digit. A zone with letters above 'f', such as "%eth0", is refused.
+    constexpr int MAX_DIGITS = 4;
     int colons = 0, digits = 0;
     for (; *text; ++text) {
         if (*text != ':') {
@@ -117,6 +119,7 @@ void RIZ_CompressIPv6Address(char* text)
     replaceAll(address, "::0:", "::");
     if (address.starts_with("0::"))
         address.erase(0, 1);
+    // At the end of an address, "::" is written as "::0". CRM_IPtoStrA() does the same.
     if (address.ends_with(':'))
         address += '0';
     strcpy(text, address.c_str());

@@ -17,8 +17,8 @@ RM_API int RIZ_IsIpv4(const char* text);
 RM_API int RIZ_IsIpv6(const char* text);
 // Returns whether the user probably meant an IP address, and not a host name. Use this to report a mistyped address.
 RM_API int RIZ_IsPossibleIpAddress(const char* text);
-// Shortens an IPv6 address, and does not change other texts. The result can be one character longer than the text, so
-// the buffer needs space for one more character.
+// Shortens an IPv6 address, and does not change other texts. At the end of the address, "::" becomes "::0". So the
+// result can be one character longer than the text, and the buffer needs space for this character.
 RM_API void RIZ_CompressIPv6Address(char* text);
 RM_API int RIZ_ValidateHostAddress(const char* text);  // whether the name or address can be resolved
 RM_API int RIZ_IsLocalHostAddress(const char* text);   // whether this is a name or an address of the local host

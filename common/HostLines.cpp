@@ -24,9 +24,9 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // The password is the last field, and may contain commas. So the commas can divide the line into more parts than it
-    // has fields. The function checks that the first CHECKED_PARTS parts are not empty, and that no further comma
-    // follows directly.
+    // Two commas in succession mean that a field is empty. A line has six fields. The last one is the password, which
+    // may contain commas itself. The function does not distinguish these commas from the others, so it also refuses
+    // some passwords with two commas in succession. It examines only CHECKED_PARTS parts, and the character after them.
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');
@@ -36,14 +36,14 @@ bool ValidateCredentialsString(std::string_view text)
             return true;
         text.remove_prefix(end + 1);
         if (part == PARTS_BEFORE_NAME_SPACE && text.starts_with(','))
-            text.remove_prefix(1);  // the name space may be empty
+            text.remove_prefix(1);  // the fourth field is the name space, which may be empty
     }
     return !text.starts_with(',');
 }
 
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
 {
-    constexpr size_t MIN_LINE_LENGTH = 7;
+    constexpr size_t MIN_LINE_LENGTH = std::string_view("1.1.1.1").size();  // no IPv4 address is shorter
     if (line.size() < MIN_LINE_LENGTH)
         return std::nullopt;
     const std::string entry = RemoveAllWhiteSpaces(withoutLineEnd(line).substr(0, line.find('#')));

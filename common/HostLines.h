@@ -7,7 +7,8 @@
 
 #include "RmCim.h"
 
-// The names of the two files. They are in the install directory.
+// The names of the two files in the install directory that list other hosts. Both are text files, also the one whose
+// name looks like the name of a shared library.
 constexpr char HOST_LIST_FILE_NAME[] = "hbahosts.lst", CIM_HOSTS_FILE_NAME[] = "tvxhbacimhosts.so";
 
 constexpr char BLANKS[] = " \t";

@@ -161,6 +161,7 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
 void setDefaultLogOptions()
 {
     Options = {};
+    // How many words of a mailbox are sent and received, see OPTIONS. The other options are 0.
     Options.regionReadInputWords = Options.regionWriteInputWords = 32;
     Options.regionReadOutputWords = Options.regionWriteOutputWords = 128;
 }
@@ -181,8 +182,11 @@ struct OptionKey {
     uint32_t maximum = UINT32_MAX;
 };
 
-static constexpr uint32_t MAILBOX_WORDS = 128;  // capacity of the mailbox buffers; the limit of INSIZER and OUTSIZER
+// The capacity of the mailbox buffers for regions, in 32-bit words. The options INSIZER and OUTSIZER say how many words
+// of these buffers are used, so they must not be larger.
+static constexpr uint32_t MAILBOX_WORDS = 128;
 
+// The options of rm.conf, and the variables that store their values
 static constexpr OptionKey OPTION_KEYS[] = {
     {"DBG_MODE", &Options.debugMode},
     {"LOG_MODE", &Options.traceFlags},
@@ -281,7 +285,7 @@ void OpenLogFile()
     rm_fprintf(LogFp, "\n\nVTM VERSION:  %s", PRODUCT_VERSION);
 }
 
-static timespec timerStart, timerStop;
+static timespec timerStart, timerStop;  // in system time
 
 void riz_start_timer()
 {
@@ -297,7 +301,7 @@ void riz_stop_timer()
 void diff_timer(uint32_t* seconds, uint32_t* fraction)
 {
     constexpr long NANOSECONDS_PER_SECOND = 1000000000L;
-    constexpr int UNIT_BITS = 10;  // the unit of the fraction is 1024 nanoseconds
+    constexpr int UNIT_BITS = 10;  // the fraction is returned in units of 1024 nanoseconds
     const bool borrow = timerStop.tv_nsec < timerStart.tv_nsec;
     *seconds = uint32_t(timerStop.tv_sec - timerStart.tv_sec - borrow);
     *fraction = uint32_t((timerStop.tv_nsec - timerStart.tv_nsec + borrow * NANOSECONDS_PER_SECOND) >> UNIT_BITS);

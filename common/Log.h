@@ -35,22 +35,23 @@ enum TraceBit : uint32_t {
     TRACE_LIBRARY_VERSION = 0x1000000,
 };
 
+// The options in the file rm.conf
 struct OPTIONS {
     uint32_t debugMode;
     uint32_t traceFlags;
     uint32_t param[4];
-    // Buffer sizes, in 32-bit words, of the mailbox commands that read and write the regions with boot settings.
+    // How many 32-bit words the mailbox commands send and receive that read and write the regions with boot settings.
     uint32_t regionReadInputWords;  // at most 128, like regionReadOutputWords
     uint32_t regionReadOutputWords;
-    uint32_t regionWriteInputWords;
+    uint32_t regionWriteInputWords;  // has no effect, like regionWriteOutputWords
     uint32_t regionWriteOutputWords;
     uint8_t fillByte;
 };
 
 extern OPTIONS Options;
-RM_API_DATA FILE* LogFp;  // null until the log is open; all functions below accept null
-extern char LogFnFull[256];
-extern char IniFnFull[256];
+RM_API_DATA FILE* LogFp;     // null until the log is open; all functions below accept null
+extern char LogFnFull[256];  // the path of the log file
+extern char IniFnFull[256];  // the path of rm.conf
 
 inline bool isTracing(uint32_t bits)
 {
@@ -81,13 +82,14 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
 // When the library is started, it calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile()
 // has opened rm.conf and returned 1. OpenLogFile() can be called again. LogFp then remains the same stream, so that
 // other threads can continue to write to it.
-void setDefaultLogOptions();
+void setDefaultLogOptions();  // sets all members of Options to their defaults
 int OpenIniFile();
-void ProcessIniFile();
+void ProcessIniFile();  // reads rm.conf into Options
 void OpenLogFile();
 
 // These functions measure how long something takes. A process has only one timer. The fraction of a second is a number
-// of units of 1024 nanoseconds.
+// of units of 1024 nanoseconds, which is nearly a microsecond. The timer uses the system time. So the result is wrong
+// if the system time is changed during the measurement.
 void riz_start_timer();
 void riz_stop_timer();
 void diff_timer(uint32_t* seconds, uint32_t* fraction);

@@ -21,9 +21,10 @@
 
 static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settings file that setKeyValue() creates
 
-// Reads the file that contains the value of a critical setting. Sets isNote to true if this file is the note.
+// Reads the file from which root must take this setting: the settings file, or the settings note. Sets isNote to true
+// if this file is the note.
 //
-// The note is a copy of the critical settings that only root can write (see SettingsNote.h). It exists as long as
+// The settings note is a copy of some settings that only root can write (see SettingsNote.h). It exists as long as
 // members of the management groups can write the settings files. Root then uses the note instead. The note can appear
 // while this function reads the settings file. So the function uses the settings file only if the note is missing
 // before and after the settings file is read.
@@ -52,12 +53,12 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
-    const bool isRead = isCopiedToSettingsNote(path, key) ? readSettingsOrNote(path, key, content, isNote)
-                                                          : readWholeFile(path, content);
+    const bool isRead =
+        usesSettingsNote(path, key) ? readSettingsOrNote(path, key, content, isNote) : readWholeFile(path, content);
     if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
-    // In the note (see SettingsNote.h), an empty value means that the settings file did not contain the key.
+    // In the settings note (see SettingsNote.h), an empty value means that the settings file did not contain the key.
     if (!found || (isNote && found->empty()))
         return RM_STATUS_ERROR_READING_RESOURCE;
     value[found->copy(value, size - 1)] = 0;
@@ -70,9 +71,9 @@ RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
     return editSettingsFile(
         path, ':', values, NEW_FILE_MODE_OF_SETTER,
         [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
-        // This function changes the note (see SettingsNote.h). setKeyValue() appends a line to the settings file, but
-        // readers use the first line of a key. So the new value takes effect only if the key had no value before, and
-        // the note changes only in this case.
+        // This function changes the settings note (see SettingsNote.h). setKeyValue() appends a line to the settings
+        // file, but readers use the first line of a key. So the new value takes effect only if the key had no value
+        // before, and the note changes only in this case.
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;
@@ -91,7 +92,7 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 struct Setting {
     const char* key;
     const char* defaultValue;
-    const char* readError;   // the message if the file cannot be read
+    const char* readError;   // the message if the file cannot be read; it may name the key differently
     const char* writeError;  // the message if the default cannot be written
 };
 
@@ -102,12 +103,12 @@ static RM_STATUS printFailure(const char* message)
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// Reads a value into a buffer of 256 bytes. The value is empty if the key is missing. Returns false if the file cannot
-// be read.
+// Reads a value into a buffer of TEXT_BUFFER_SIZE bytes. The value is empty if the key is missing. Returns false if the
+// file cannot be read.
 static bool readMainSetting(const char* key, char* value)
 {
     createFileIfMissing(MAIN_SETTINGS_FILE);
-    return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
+    return getKeyValue(MAIN_SETTINGS_FILE, key, value, TEXT_BUFFER_SIZE) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
 // Writes the default value of a key. Does nothing if the key already has a value, because another process may have just
@@ -132,44 +133,52 @@ static RM_STATUS readOrWriteDefault(const Setting& setting, char* value)
         return RM_STATUS_OK;
     if (writeDefaultIfUnset(setting.key, setting.defaultValue) != RM_STATUS_OK)
         return printFailure(setting.writeError);
-    snprintf(value, 256, "%s", setting.defaultValue);
+    snprintf(value, TEXT_BUFFER_SIZE, "%s", setting.defaultValue);
     return RM_STATUS_OK;
 }
 
 RM_STATUS getInstallDirPath(char* path)
 {
-    return readOrWriteDefault(
-        {"InstallDir", "/opt/dovove/vorevuzad/", "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
-         "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
-        path);
+    return readOrWriteDefault({.key = "InstallDir",
+                               .defaultValue = "/opt/dovove/vorevuzad/",
+                               .readError = "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
+                               .writeError = "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
+                              path);
 }
 
 RM_STATUS getOptDirPath(char* path)
 {
-    return readOrWriteDefault(
-        {"OptDir", "/var/opt/dovove/vorevuzad", "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
-         "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
-        path);
+    return readOrWriteDefault({.key = "OptDir",
+                               .defaultValue = "/var/opt/dovove/vorevuzad",
+                               .readError = "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
+                               .writeError = "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
+                              path);
 }
 
 RM_STATUS getLogFilePath(char* path)
 {
-    return readOrWriteDefault({"LogFilePath", LOG_FILE_PATH_DEFAULT, "getLogFilePath: call to getKeyValue failed\n",
-                               "getLogFileName: call to setKeyValue failed\n"},
+    return readOrWriteDefault({.key = "LogFilePath",
+                               .defaultValue = LOG_FILE_PATH_DEFAULT,
+                               .readError = "getLogFilePath: call to getKeyValue failed\n",
+                               .writeError = "getLogFileName: call to setKeyValue failed\n"},
                               path);
 }
 
 RM_STATUS getIniFilePath(char* path)
 {
-    return readOrWriteDefault({"ConfFilePath", SETTINGS_DIR "rm.conf", "getIniFilePath: call to getKeyValue failed\n",
-                               "getIniFileName: call to setKeyValue failed\n"},
+    return readOrWriteDefault({.key = "ConfFilePath",
+                               .defaultValue = SETTINGS_DIR "rm.conf",
+                               .readError = "getIniFilePath: call to getKeyValue failed\n",
+                               .writeError = "getIniFileName: call to setKeyValue failed\n"},
                               path);
 }
 
-static RM_STATUS createDirectoryIfMissing(const char* path)
+// Creates the directory for firmware files, the repository, if it is missing.
+static RM_STATUS createRepositoryIfMissing(const char* path)
 {
     struct stat status;
-    if (stat(path, &status) == 0 || errno != ENOENT || createDirectoryWithoutForeignLinks(path, 0770))
+    const bool isMissing = stat(path, &status) != 0 && errno == ENOENT;  // after another error, it may exist
+    if (!isMissing || createDirectoryWithoutForeignLinks(path, 0770))
         return RM_STATUS_OK;
     rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);
     return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -200,19 +209,20 @@ RM_STATUS getRepository(char* path)
             return printFailure("getRepository: call to setKeyValue failed\n");
     }
     // The caller receives this path even if a later step fails.
-    snprintf(path, 256, "%s", repository);
+    snprintf(path, TEXT_BUFFER_SIZE, "%s", repository);
     // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
     // may have made the settings unreadable, and root must be able to start the library nevertheless.
     if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canMembersWriteSettings())
         return status;
-    if (RM_STATUS status = createDirectoryIfMissing(repository))
+    if (RM_STATUS status = createRepositoryIfMissing(repository))
         return status;
-    snprintf(path, 256, "%s/", repository);
+    snprintf(path, TEXT_BUFFER_SIZE, "%s/", repository);
     return RM_STATUS_OK;
 }
 
 // ---- Flags and the management host
 
+// Reads a setting into *flag. isSet(value) returns whether a value of the setting means 1.
 static RM_STATUS readFlag(const Setting& setting, bool (*isSet)(std::string_view value), uint32_t* flag)
 {
     char value[256];
@@ -226,32 +236,40 @@ static RM_STATUS readFlag(const Setting& setting, bool (*isSet)(std::string_view
 RM_STATUS getServerOperatingMode(uint32_t* enabled)
 {
     return readFlag(
-        {"ServerRemoteOperation", "disabled", "getServerOperatingMode: call to getKeyValue failed\n",
-         "getServerOperatingMode: call to setKeyValue failed\n"},
+        {.key = "ServerRemoteOperation",
+         .defaultValue = "disabled",
+         .readError = "getServerOperatingMode: call to getKeyValue failed\n",
+         .writeError = "getServerOperatingMode: call to setKeyValue failed\n"},
         [](std::string_view value) { return value == "enabled"; }, enabled);
 }
 
 RM_STATUS getSecurityMode_Lin(uint32_t* enabled)
 {
     return readFlag(
-        {"SecureManagement", "disabled", "getServerSecurityMode: call to getKeyValue failed\n",
-         "getServerSecurityMode: call to setKeyValue failed\n"},
+        {.key = "SecureManagement",
+         .defaultValue = "disabled",
+         .readError = "getServerSecurityMode: call to getKeyValue failed\n",
+         .writeError = "getServerSecurityMode: call to setKeyValue failed\n"},
         [](std::string_view value) { return value == "enabled"; }, enabled);
 }
 
 RM_STATUS getManagementHostMode(uint32_t* enabled)
 {
     return readFlag(
-        {"ManagementHost", "false", "getManagementHostMode: call to getKeyValue failed for 'management_host' key\n",
-         "getManagementHostMode: call to setKeyValue failed\n"},
+        {.key = "ManagementHost",
+         .defaultValue = "false",
+         .readError = "getManagementHostMode: call to getKeyValue failed for 'management_host' key\n",
+         .writeError = "getManagementHostMode: call to setKeyValue failed\n"},
         [](std::string_view value) { return value != "false"; }, enabled);
 }
 
 RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 {
     return readFlag(
-        {"ExclusiveHostMgmnt", "false", "getExclusiveHostMgmnt: call to getKeyValue failed for 'exclusive' key\n",
-         "getExclusiveHostMgmnt: call to setKeyValue failed\n"},
+        {.key = "ExclusiveHostMgmnt",
+         .defaultValue = "false",
+         .readError = "getExclusiveHostMgmnt: call to getKeyValue failed for 'exclusive' key\n",
+         .writeError = "getExclusiveHostMgmnt: call to setKeyValue failed\n"},
         [](std::string_view value) { return value == "true"; }, enabled);
 }
 
@@ -262,6 +280,8 @@ RM_STATUS getMgmntHostIpAddress(char* address)
     return RM_STATUS_OK;
 }
 
+// Writes a setting. If this fails, the function prints a message that begins with the text `caller`. In the message,
+// the key is called keyInMessage, which can differ from the real key.
 static RM_STATUS writeMainSetting(const char* key, const char* value, const char* caller, const char* keyInMessage)
 {
     char old[256];
@@ -278,12 +298,13 @@ static RM_STATUS writeMainSetting(const char* key, const char* value, const char
 RM_STATUS setManagementHostMode(const uint32_t* enabled)
 {
     return writeMainSetting("ManagementHost", *enabled ? "true" : "false", "setManagementHostMode",
-                            "'management host'");
+                            /* keyInMessage */ "'management host'");
 }
 
 RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 {
-    return writeMainSetting("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt", "'exclusive'");
+    return writeMainSetting("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt",
+                            /* keyInMessage */ "'exclusive'");
 }
 
 RM_STATUS setMgmntHostIpAddress(const char* address)
@@ -293,7 +314,8 @@ RM_STATUS setMgmntHostIpAddress(const char* address)
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
-    return writeMainSetting("MngmtHostIpAddress", address, "setMgmntHostIpAddress", "MngmtHostIpAddress");
+    return writeMainSetting("MngmtHostIpAddress", address, "setMgmntHostIpAddress",
+                            /* keyInMessage */ "MngmtHostIpAddress");
 }
 
 // ---- The discovery settings file
@@ -319,7 +341,7 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
     RM_STATUS status = RM_STATUS_ERROR_READING_RESOURCE;
     std::string_view content = file;
     while (!content.empty()) {
-        constexpr size_t MAX_LINE_LENGTH = 255;  // one more than in other settings files
+        constexpr size_t MAX_LINE_LENGTH = 255;  // a longer line is read in pieces of this length
         const std::string_view line = takeLine(content, MAX_LINE_LENGTH);
         if (line.find(AGENT_PORT_KEY) == std::string_view::npos)
             continue;
@@ -328,9 +350,10 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
         if (field.empty())
             continue;
         const long number = strtol(field.c_str(), nullptr, 0);
+        // Other numbers below 1024 are refused, but 0 is returned to the caller.
         if (number != 0 && !isValidAgentPort(number)) {
             rm_printf("Port number must be greater than 1023 and less than 65536.\n");
-            return RM_STATUS_ERROR_CNA_MAXIMUM;
+            return RM_STATUS_ERROR_CNA_MAXIMUM;  // means that a number is out of range, not only for CNAs
         }
         *port = uint16_t(number);
     }

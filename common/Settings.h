@@ -2,7 +2,6 @@
 //
 // A settings file contains one line "key:value" for each key. If a key has several lines, the first one is used. A line
 // is also used for all longer keys that begin with its key: the line "Log:x" is found for the key "LogFilePath" too.
-// All buffers for texts have 256 bytes, unless the function has a parameter for the size.
 #pragma once
 
 #include "RmTypes.h"
@@ -13,6 +12,9 @@
 #define PREF_SETTINGS_FILE SETTINGS_DIR "dovoveRMPref"
 #define OPTIONS_SETTINGS_FILE SETTINGS_DIR "dovoveRMOptions"
 #define SECRET_SETTINGS_FILE SETTINGS_DIR "dovoveRMKeys"  // keys for encryption, see Secrets.h
+
+// The size of all buffers for texts that callers pass, unless the function has a parameter for the size.
+constexpr int TEXT_BUFFER_SIZE = 256;
 
 // Reads the value of a key. The value is empty if the function fails. Returns
 //   RM_STATUS_OK,

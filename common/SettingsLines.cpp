@@ -94,13 +94,13 @@ static bool changeSettingsFile(const char* path, char separator, std::span<const
     return replaceSettingsFile(path, content, newFileMode);
 }
 
-// Changes the note (see SettingsNote.h) if it exists and contains some of these settings. oldNote receives its former
-// content, or an empty text if the note does not change.
+// Changes the settings note (see SettingsNote.h) if it exists and contains some of these settings. oldNote receives its
+// former content, or an empty text if the note does not change.
 static bool changeSettingsNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
     std::vector<KeyValue> noted;
     std::ranges::copy_if(values, std::back_inserter(noted),
-                         [&](const KeyValue& value) { return isCopiedToSettingsNote(path, value.key); });
+                         [&](const KeyValue& value) { return usesSettingsNote(path, value.key); });
     if (noted.empty())
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
@@ -117,8 +117,8 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // Change the note (see SettingsNote.h) first, because root reads its settings from the note. If the settings file
-    // cannot be changed after that, restore the old note.
+    // Change the settings note (see SettingsNote.h) first, because root reads some settings only from there. If the
+    // settings file cannot be changed after that, restore the old note.
     std::string oldNote;
     if (editNote && !changeSettingsNote(path, values, editNote, oldNote))
         return RM_STATUS_ERROR_OPENING_RESOURCE;

@@ -1,5 +1,7 @@
-// Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value. A line is also
-// used for all longer keys that begin with its key. The comments below call such a line a line that matches the key.
+// Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value.
+//
+// A line also sets the value of all longer keys that begin with its key. For example, the line "Log:x" sets the value
+// of the key "LogFilePath" to "x". In this file, a line "matches" a key if it sets the value of the key.
 #pragma once
 
 #include <optional>
@@ -9,7 +11,8 @@
 
 #include "RmTypes.h"
 
-// The maximum length of a line, including its line end. A longer line is read as several lines.
+// The maximum length of a line, including its line end. A longer line is read in pieces of this length, as if each
+// piece were a line.
 constexpr size_t MAX_SETTINGS_LINE_LENGTH = 254;
 constexpr unsigned SETTINGS_FILE_MODE = 0660;
 
@@ -27,14 +30,14 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
 std::string formatSettingsLine(const KeyValue& value, char separator = ':');
 std::string appendLine(std::string content, std::string_view line);
 // Returns the content after all lines that match the key have been replaced by the new line. If no line matches, the
-// new line is appended. If the new line is empty, the matching lines are removed. If a line is longer than
-// MAX_SETTINGS_LINE_LENGTH, each part that is read as a separate line is also replaced separately.
+// new line is appended. If the new line is empty, the matching lines are removed. In a line that is longer than
+// MAX_SETTINGS_LINE_LENGTH, only those pieces of this length are replaced that match the key.
 std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine,
                                 char separator = ':');
 
 // Changes the lines of several keys, and replaces the file only once. For each key, edit(content, key, line, separator)
-// returns the new content. Some settings are also stored in a second file, the note (see SettingsNote.h). editNote
-// changes the lines of these settings in the note. If editNote is null, the note does not change.
+// returns the new content. Some settings are also stored in a second file, the settings note (see SettingsNote.h).
+// editNote changes the lines of these settings in the note. If editNote is null, the note does not change.
 //
 // Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if a file cannot be changed, or if a new line contains an
 // additional line end or is too long. In this case the file does not change.

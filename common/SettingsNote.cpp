@@ -12,6 +12,7 @@
 #include "common/locks/RootLock.h"
 
 namespace {
+// A setting that is copied to the settings note (see SettingsNote.h)
 struct NotedSetting {
     const char *file, *key;
 };
@@ -25,19 +26,21 @@ static constexpr NotedSetting NOTED_SETTINGS[] = {
     {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {MAIN_SETTINGS_FILE, SECURE_MODE},
 };
 
-bool isCopiedToSettingsNote(const char* path, std::string_view key)
+bool usesSettingsNote(const char* path, std::string_view key)
 {
     const auto isThisSetting = [&](const NotedSetting& noted) {
         std::error_code missing;
         return key == noted.key &&
                (strcmp(path, noted.file) == 0 || std::filesystem::equivalent(path, noted.file, missing));
     };
-    // Only root can read the note.
+    // Only root can read the settings note. All other users read and write the settings files.
     return std::ranges::any_of(NOTED_SETTINGS, isThisSetting) && geteuid() == 0;
 }
 
 bool isInNote(std::string_view note, std::string_view key)
 {
+    // Each note contains all settings of NOTED_SETTINGS. Only SECURE_MODE can be missing: older versions did not write
+    // it.
     return key != SECURE_MODE || findValue(note, key);
 }
 
@@ -48,8 +51,8 @@ bool writeSettingsNote()
     for (const auto& [file, key] : NOTED_SETTINGS) {
         char value[256];
         if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE) {
-            // If the file does not exist, the setting has no value. But if the file exists and cannot be read, the note
-            // would be incomplete.
+            // If the file does not exist, the setting has no value. But if the file exists and cannot be read, the
+            // settings note would be incomplete.
             const bool isMissing = access(file, F_OK) != 0 && errno == ENOENT;
             if (!isMissing)
                 return false;
@@ -59,8 +62,9 @@ bool writeSettingsNote()
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
 
-// Writes the settings of the note back to their file. A member of the management groups may still have the old file
-// open, and could write to it later. So this function replaces the file by a new one, even if no setting has changed.
+// Writes the values in the settings note back to their file. A member of the management groups may still have the old
+// file open, and could write to it later. So this function replaces the file by a new one, even if no setting has
+// changed.
 static bool restoreSettings(const char* file)
 {
     const FileChangeLock lock(file);
@@ -84,7 +88,7 @@ bool restoreSettingsAndRemoveNote()
 {
     if (!restoreSettings(MAIN_SETTINGS_FILE) || !restoreSettings(DISC_SETTINGS_FILE))
         return false;
-    // Without this lock, another process that is just changing the note could create it again.
+    // Without this lock, another process that is just changing the settings note could create it again.
     const FileChangeLock lock(SETTINGS_NOTE_FILE);
     return lock && unlink(SETTINGS_NOTE_FILE) == 0;
 }

@@ -1,4 +1,4 @@
-// The note: a copy of some settings, which only root can write.
+// The settings note: a file with a copy of some settings, which only root can read and write.
 //
 // The management groups can write the settings files. So a member could change where programs of root write their logs
 // and locks, and he could switch off secure management. To prevent this, root copies these settings to the note before
@@ -18,24 +18,27 @@
 
 #define SETTINGS_NOTE_FILE SETTINGS_DIR "dovoveRootPaths"
 
-// Returns whether members of the management groups may be able to write the settings files. The note exists as long as
-// a group has access.
+// Returns whether members of the management groups may be able to write the settings files. The settings note exists as
+// long as a group has access.
 inline bool canMembersWriteSettings()
 {
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
 
-// Returns whether this is one of the settings that are copied to the note, and the caller is root. Other users cannot
-// read the note.
-bool isCopiedToSettingsNote(const char* path, std::string_view key);
-// Returns false if the note was written by an older version, which did not yet copy this key. In this case, read the
-// key from the settings file.
+// Returns whether this process must use the settings note for this setting, if the note exists. This is so if the note
+// contains a copy of the setting, and the caller is root. Other users cannot read the note, and use the settings file.
+bool usesSettingsNote(const char* path, std::string_view key);
+// Returns false if the settings note was written by an older version, which did not yet copy this key. In this case,
+// read the key from the settings file.
 bool isInNote(std::string_view note, std::string_view key);
 
-// Callers of these two functions must hold RootLock("groups"). If the functions fail, an existing note remains.
-bool writeSettingsNote();
+// Callers of these two functions must hold RootLock("groups"). If the functions fail, an existing settings note
+// remains.
+bool writeSettingsNote();             // copies the settings to the note
 bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 
-// Computes the value that a path variable of Settings.h has in another installation. `global` is this variable.
-// installDir and optDir are the values of gInstallDir and gOptDir in the other installation.
+// Computes the value that a path variable of Settings.h would have if gInstallDir and gOptDir had the values installDir
+// and optDir. `global` is this variable. This function is necessary because the settings may have changed since this
+// process has read them: the files of the installation can then be in other directories than those in gInstallDir and
+// gOptDir.
 std::string derivePathForInstallation(const char* global, const std::string& installDir, const std::string& optDir);

@@ -42,6 +42,7 @@ char DUMP_PATH_ROFS[256];
 char clientRepository[256];
 char REP_DIR_DEFAULT[256];
 
+// A path variable of Settings.h. Its value is the path `base`, followed by the suffix.
 struct DerivedPath {
     char* path;
     size_t size;
@@ -106,8 +107,7 @@ std::string derivePathForInstallation(const char* global, const std::string& ins
     for (const DerivedPath& derived : DERIVED_PATHS)
         if (derived.path == global)
             return derivePathForInstallation(derived.base, installDir, optDir) + derived.suffix;
-    // This path does not depend on the two directories. So it has the same value in the other installation.
-    return global;
+    return global;  // this path does not depend on the two directories
 }
 
 bool IsReadOnlyFS(void)
@@ -136,20 +136,20 @@ static SplitPath splitPath(const std::string& path)
 void splitpath(const char* path, char* directory, char* name, char* extension)
 {
     const SplitPath parts = splitPath(path);
-    snprintf(directory, 256, "%s", parts.directory.c_str());
-    snprintf(name, 256, "%s", parts.name.c_str());
-    snprintf(extension, 256, "%s", parts.extension.c_str());
+    snprintf(directory, TEXT_BUFFER_SIZE, "%s", parts.directory.c_str());
+    snprintf(name, TEXT_BUFFER_SIZE, "%s", parts.name.c_str());
+    snprintf(extension, TEXT_BUFFER_SIZE, "%s", parts.extension.c_str());
 }
 
 void GenerateRepositoryNameUNIX(const char* source, char* path)
 {
     if (IsReadOnlyFS()) {
-        snprintf(path, 256, "%s", source);
+        snprintf(path, TEXT_BUFFER_SIZE, "%s", source);
         return;
     }
     SplitPath parts = splitPath(source);
     std::replace(parts.name.begin(), parts.name.end(), ' ', '_');
-    snprintf(path, 256, "%s%s%s", clientRepository, parts.name.c_str(), parts.extension.c_str());
+    snprintf(path, TEXT_BUFFER_SIZE, "%s%s%s", clientRepository, parts.name.c_str(), parts.extension.c_str());
 }
 
 void GenerateRepositoryNameA(const char* source, char* path)
@@ -157,7 +157,10 @@ void GenerateRepositoryNameA(const char* source, char* path)
     GenerateRepositoryNameUNIX(source, path);
 }
 
-void GenerateRepositoryNameW(const wchar_t*, wchar_t*) {}
+void GenerateRepositoryNameW(const wchar_t*, wchar_t*)
+{
+    // Wide texts are not supported. The buffer of the caller does not change.
+}
 
 RM_STATUS GetAppInstallDirA(char* path, uint32_t size)
 {

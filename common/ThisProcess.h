@@ -11,5 +11,7 @@
 // instead.
 #pragma once
 
-// Returns a number above 0. It differs from the number of the parent process, and from those of all earlier parents.
+// Returns the number that an object stores to detect later whether it was copied by fork(). The number is above 0. It
+// differs from the numbers of the parent process and of all earlier parents, because only their objects can have been
+// copied to this process. Other processes can have the same number.
 unsigned thisProcess();

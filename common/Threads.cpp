@@ -26,7 +26,8 @@ int CRizThreadLock::ReleaseLock()
 
 CRizThread::CRizThread()
 {
-    // Without a handler, SIGALRM would end the process. If the program has its own handler, this handler is kept.
+    // Make SIGALRM harmless, in case other code of this process calls alarm(). Without a handler, this signal would end
+    // the process. If the program has its own handler, this handler is kept.
     struct sigaction action;
     if (sigaction(SIGALRM, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
         action.sa_handler = [](int) {};
@@ -55,7 +56,8 @@ pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int
     m_isEndRequested = false;
     m_procedure = procedure;
     m_userData = userData;
-    // Unless `direct` is set, the thread calls RunThread(), which then calls the procedure.
+    // If `direct` is set, the thread calls the procedure itself. Otherwise it calls RunThread(), which then calls the
+    // procedure. The effect is the same.
     if (pthread_create(&m_id, nullptr, direct ? procedure : runThread, direct ? userData : this) != 0) {
         m_id = 0;
         printf("ERROR: CRizThread::Create: pthread_create\n");
@@ -133,15 +135,19 @@ int CRizThread::WaitForTermination(int)
     return 1;
 }
 
+// Despite its name, this function does not wake the thread. It withdraws the request of Terminate() or
+// TerminateImmediate() that the thread should end.
 void CRizThread::Resume()
 {
-    // Withdraw the request that the thread should end.
     std::lock_guard lock(m_mutex);
     if (m_id)
         m_isEndRequested = false;
 }
 
-void CRizThread::Suspend() {}
+void CRizThread::Suspend()
+{
+    // Not supported: threads cannot be suspended.
+}
 
 void CRizThread::CleanUp()
 {

@@ -65,7 +65,7 @@ public:
 
     // Starts the thread. Returns its id, or 0 if this object already has a thread or if the thread cannot be created.
     // The thread calls RunThread(), which calls the procedure. If `direct` is not 0, the thread calls the procedure
-    // directly, without RunThread().
+    // itself. Both have the same effect, so callers can always pass 0.
     pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int direct = 0);
     void* RunThread();
 
@@ -80,9 +80,9 @@ public:
     void TerminateImmediate();  // requests the end of the thread, and does not wait
     bool Terminated() const;    // whether the end of the thread was requested
     int WaitForTermination(int milliseconds = -1);  // waits without a limit, whatever the argument is; returns 1
-    void Resume();                                  // withdraws the request of Terminate()
-    void Suspend();                                 // does nothing
-    void CleanUp();                                 // does the same as Terminate()
+    void Resume();   // withdraws the request that the thread should end; does not wake the thread
+    void Suspend();  // not supported: does nothing
+    void CleanUp();  // does the same as Terminate()
 
 protected:
     std::mutex m_mutex;  // guards m_id, and is locked when a signal is set, so that no thread misses the signal

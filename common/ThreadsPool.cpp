@@ -121,12 +121,13 @@ static void* runWorker(void* workerStart)
     return nullptr;
 }
 
-// Returns null if the thread cannot be started.
+// Returns null if the thread cannot be started. `direct` is passed to CRizThread::Create().
 static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* userData, int direct)
 {
     auto worker = std::make_unique<CRizTpThread>();
     auto start = std::make_unique<WorkerStart>(WorkerStart{worker.get(), function, userData});
-    if (!worker->Create(runWorker, start.get(), 0, direct))
+    constexpr int UNUSED = 0;
+    if (!worker->Create(runWorker, start.get(), UNUSED, direct))
         return nullptr;
     start.release();  // runWorker() deletes it
     return worker;

@@ -19,9 +19,10 @@
 #include "common/Settings.h"
 
 namespace {
+// The names of disks, which the script get_udev_name.pl prints
 struct UdevTable {
     std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
-    std::map<std::string, std::string> names;  // maps the name of each device to the name from udev
+    std::map<std::string, std::string> names;  // maps the device name of each disk ("sda") to the name from udev
     unsigned loader = 0;                       // the value of thisProcess() in the process that last read all names
 };
 }  // namespace
@@ -33,8 +34,8 @@ static void unlockTable()
     gTable.mutex.unlock();
 }
 
-// A forked child uses the names that its parent has read, because a child that is no longer root may be unable to run
-// the script that prints them. So fork() waits until no thread is changing the table.
+// gTable contains the names of disks, which a script prints. A forked child uses the table of its parent, because a
+// child that is no longer root may be unable to run this script. So fork() waits until no thread is changing the table.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
 // Creates a new file, and removes an old file with this path. Members of the management groups can write the directory
@@ -69,8 +70,9 @@ static std::optional<std::string> runScript(std::vector<std::string> command, co
     return output;
 }
 
-// Finds the word "device:name" in a line that begins with '0'. If the line contains n blanks, this is the n-th word.
-// Returns an empty text if the line has fewer words.
+// Finds the word "device:name" in a line that begins with '0'. In such a line, the number of blanks is the position of
+// this word. For example, "0  sdb:disk/by-id/b" has two blanks, so the function returns the second word. Returns an
+// empty text if the line has fewer words than blanks.
 static std::string_view findWordByBlankCount(std::string_view text)
 {
     std::string_view word;
@@ -92,8 +94,8 @@ static std::string_view findDeviceAndName(std::string_view line)
     return line[0] == '0' ? findWordByBlankCount(line) : line;
 }
 
-// Adds a device and its name to the table. The entry is a text "device:name" with a line end. Returns false if the
-// entry is malformed.
+// Adds a device and its name to `names`, unless the device already has a name there. The entry is a text "device:name"
+// with a line end. Returns false if the entry is malformed.
 static bool addDeviceAndName(std::string_view entry, std::map<std::string, std::string>& names)
 {
     const size_t colon = entry.find(':');
@@ -133,11 +135,11 @@ RM_STATUS establish_udev_hash_table(void)
         gTable.names.clear();  // remove the older names that the parent process has read
         gTable.loader = thisProcess();
     }
-    gTable.names.merge(names);
+    gTable.names.merge(names);  // devices that are already in the table keep their names
     return status;
 }
 
-static bool hasNamesFromParentProcess()
+static bool hasDiskNamesFromParentProcess()
 {
     const std::lock_guard lock(gTable.mutex);
     return gTable.loader != 0 && gTable.loader != thisProcess();
@@ -147,7 +149,7 @@ RM_STATUS find_udev_name(char* device, char* name)
 {
     static constinit ProcessWide<std::once_flag, AfterFork::Recreate> isLoaded;
     std::call_once(isLoaded.get(), [] {
-        if (!hasNamesFromParentProcess())
+        if (!hasDiskNamesFromParentProcess())
             establish_udev_hash_table();
     });
 

@@ -12,6 +12,8 @@
 
 using namespace std::chrono_literals;
 
+static constexpr char NO_SUFFIX[] = "";  // for create(), which then creates the file with its final name
+
 static std::string getSharedMemoryPath(const std::string& file)
 {
     return "/dev/shm/" + file;
@@ -39,8 +41,8 @@ static bool replaceForeignFile(const std::string& file, const std::function<bool
     if (!create(suffix))
         return false;
     for (int attempt = 0; attempt < ATTEMPTS && !isReplaced && !isRootSharedMemory(file); ++attempt)
-        isReplaced =
-            renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
+        isReplaced = renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 ||
+                     create(NO_SUFFIX);
     // After an exchange, the temporary path leads to the file of the other user. If this is a directory with contents,
     // it cannot be removed, and remains.
     remove(temporaryPath.c_str());
@@ -51,12 +53,13 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
 {
     if (isRootSharedMemory(file))
         return CreateResult::UseExisting;
-    // Without this lock, two processes that start at the same time could replace each other's file.
+    // Without this lock, two processes that start at the same time could replace each other's file. A process that is
+    // not root cannot get the lock. For this process, the lock does not count as busy, and the function continues.
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
         return CreateResult::Busy;
-    if (create("") || (lock && replaceForeignFile(file, create)))
+    if (create(NO_SUFFIX) || (lock && replaceForeignFile(file, create)))
         return CreateResult::Created;
-    // A process that is not root does not get the lock, and can only use the existing file.
+    // A process without the lock can only use the existing file.
     return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

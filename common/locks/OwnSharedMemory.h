@@ -22,7 +22,9 @@ enum class CreateResult {
 };
 
 // Creates a file, unless root has already created it. create(suffix) must create a file whose name is `file` plus this
-// suffix, and fail if such a file exists (O_EXCL). A caller who is not root, or who cannot write /run, does not replace
-// the files of other users.
+// suffix, and fail if such a file exists (O_EXCL).
+//
+// If another user has created the file, the function replaces it only while it holds RootLock("shm"). So the caller
+// must be root, and must be able to create the file of this lock, which is in /run.
 CreateResult createRootSharedMemory(const std::string& file,
                                     const std::function<bool(const std::string& suffix)>& create);

@@ -140,6 +140,7 @@ RM_STATUS closeHbaSemaphore()
 int printSemaphoreTable()
 {
     std::lock_guard lock(gTable.mutex);
+    // The library does not count how often a semaphore is used. So the last column, semaphore_count, always contains 0.
     printf("Semaphore Table:\n\nEntry\tPortWWN\t\t\tSerialNumber\tsemaphore_handle\tsemaphore_count\n");
     int entry = 0;
     for (const Port& port : gTable.ports)
@@ -256,6 +257,7 @@ RM_STATUS acquireHbaSemaphoreByBoardNumber(int board)
     return acquirePort(*port);
 }
 
+// The same as acquireHbaSemaphoreByBoardNumber(). It does not wait longer.
 RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board)
 {
     return acquireHbaSemaphoreByBoardNumber(board);
@@ -273,6 +275,7 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
     return releasePort(*port);
 }
 
+// Like releaseHbaSemaphoreByBoardNumber(), but returns RM_STATUS_ERROR_INVALID_HANDLE for all unknown boards.
 RM_STATUS releaseHbaSemaphoreByBoardNumberLong(int board)
 {
     if (!findPort(board))
@@ -299,6 +302,7 @@ RM_STATUS acquireHbaSemaphore(HBA_NAME port)
     return acquirePortByName(port, "acquireHbaSemaphore");
 }
 
+// The same as acquireHbaSemaphore(). It does not wait longer.
 RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 {
     return acquirePortByName(port, "acquireHbaSemaphoreLong");
@@ -308,11 +312,13 @@ RM_STATUS releaseHbaSemaphore(HBA_NAME name)
 {
     const auto port = findPort(name);
     const RM_STATUS status = port ? releasePort(*port) : RM_STATUS_ERROR;
+    // The same message is written if the port is unknown, and if it could not be released.
     if (status != RM_STATUS_OK)
         traceUnknownPort("releaseHbaSemaphore", name);
     return status;
 }
 
+// The same as releaseHbaSemaphore()
 RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
 {
     return releaseHbaSemaphore(port);

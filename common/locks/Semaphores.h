@@ -26,6 +26,9 @@
 // The functions that release a semaphore do nothing if this process does not hold the port, and still return
 // RM_STATUS_OK. If the port is unknown, or if releasing fails, they return RM_STATUS_ERROR_INVALID_HANDLE or
 // RM_STATUS_ERROR.
+//
+// Each function whose name ends with "Long" does the same as the function without "Long". It does not wait longer. Only
+// releaseHbaSemaphoreByBoardNumberLong() differs: it returns RM_STATUS_ERROR_INVALID_HANDLE for all unknown boards.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);

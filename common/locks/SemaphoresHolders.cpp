@@ -24,7 +24,7 @@
 using namespace std::chrono_literals;
 using Clock = HolderLock::Clock;
 
-static constexpr char FILE_NAME[] = "/RizHbaSem_holders";
+static constexpr char FILE_NAME[] = "/RizHbaSem_holders";  // the holders' file, see SemaphoresHolders.h
 // If a process dies, it does not wake the threads that wait for its slot (see SemaphoresHolders.h). So these threads
 // check the slot at least this often.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
@@ -199,6 +199,9 @@ static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
+// Each waiting thread has locked the byte of the holders' file whose offset computeQueueOffset() returns for the time
+// at which the thread began to wait. So a locked byte between two offsets means that a thread began to wait between the
+// two times.
 bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before) const
 {
     const off_t start = computeQueueOffset(m_slotNumber, from);
@@ -212,8 +215,11 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
     const Clock::time_point arrival = Clock::now();
     for (Clock::time_point now = arrival;; now = Clock::now()) {
         const uint32_t releases = m_slot->releases;
+        // A thread tries to lock the slot only if no other thread has waited longer. There are two exceptions: threads
+        // that have waited longer than MAX_WAIT do not count, because their processes have been stopped. And at the end
+        // of its time, each thread tries once, so that a call without waiting time can get a free slot.
         const bool isLastTry = now >= until;
-        if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {  // no other thread has waited longer
+        if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {
             // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and
             // the slot.
             if (setFileLock(m_file, F_WRLCK, m_slotNumber))
@@ -237,7 +243,7 @@ HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(sl
 {
     if (open())
         m_state = waitForSlot(until);
-    else
+    else  // after a failure that is not temporary, the file cannot be used, as if it were missing
         m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;
 }
 

@@ -60,6 +60,7 @@ public:
 private:
     bool open();
     State waitForSlot(Clock::time_point until);
+    // Returns whether another thread is waiting for this slot that has begun to wait in this period.
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_slotNumber;

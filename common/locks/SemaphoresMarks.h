@@ -28,6 +28,6 @@ void clearPortMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readPortMarks(int board);
 
-// Sets the function that brings a port back into service. Each thread that acquires a port with marks calls this
-// function. The function must clear the marks of everything that it has repaired.
+// Sets the restorer: the function that brings a port back into service. If a thread acquires a port that has marks, the
+// thread calls the restorer with these marks. The restorer must clear the marks of everything that it has repaired.
 void setPortRestorer(void (*restorer)(int board, uint8_t marks));

@@ -14,8 +14,11 @@ using Clock = HolderLock::Clock;
 
 // sem_open() and sem_close() lock a list in the C library. If another thread held this internal lock during a fork, the
 // child could never open a semaphore. So we call both functions only while gListLock is locked, and fork() waits for
-// gListLock. To prevent deadlocks, do not hold another lock for which fork() waits while you lock gListLock. Do not
-// lock any other lock while you hold gListLock.
+// gListLock.
+//
+// Two rules prevent deadlocks between gListLock and the other locks for which fork() waits:
+// - Release these locks before you lock gListLock.
+// - Do not lock another lock before you have released gListLock.
 static std::mutex gListLock;
 static void unlockList()
 {
@@ -46,7 +49,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
         return existing;
     // Lock the slot before createRootSharedMemory() acquires RootLock("shm"). Locking the slot can need the same
     // RootLock, to create the holders' file. In the opposite order, this process would wait for itself.
-    HolderLock lock(slot, Clock::now());
+    const Clock::time_point noWait = Clock::now();  // so that HolderLock tries only once
+    HolderLock lock(slot, noWait);
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
         constexpr unsigned INITIAL_VALUE = 1;  // the semaphore is free
@@ -63,8 +67,9 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned, uintptr_t))
     : m_slot(slot), m_isLockOnly(sizeof(void*) < sizeof(uint64_t)), m_isOwnedByRoot(geteuid() == 0)
 {
-    // A 32-bit process uses only the lock of the slot, because its semaphores have another layout in memory than those
-    // of 64-bit processes.
+    // A 32-bit process does not open the semaphore, because semaphores of 64-bit processes have another layout in
+    // memory. It uses only HolderLock, which locks the slot of this semaphore in the holders' file (see
+    // SemaphoresHolders.h).
     sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreateSemaphore(name, slot);
     if (semaphore == SEM_FAILED)
         return;
@@ -148,8 +153,9 @@ bool SemaphoreHold::release()
 {
     bool isPosted = true;
     if (m_semaphore && m_lock && !m_lock->isCopyInForkedChild()) {
-        // Do not post a semaphore whose value is already above 0. This happens if this process has taken the semaphore
-        // over from another program that seemed to be dead, and this program has posted the semaphore after all.
+        // Do not post a semaphore whose value is already above 0. This can happen if another program held the semaphore
+        // and seemed to be dead, so that this process has taken the semaphore over. If the other program is still
+        // alive, it has posted the semaphore itself.
         int value = 0;
         sem_getvalue(m_semaphore.get(), &value);
         isPosted = value > 0 || sem_post(m_semaphore.get()) == 0;

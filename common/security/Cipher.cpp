@@ -168,7 +168,7 @@ void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uin
 const char* getKeyName(int keyIndex)
 {
     switch (keyIndex) {
-        case CIPHER_KEY_THIRD:
+        case CIPHER_KEY_UNUSED:
             return THIRD_CIPHER_KEY;
         case CIPHER_KEY_CREDENTIALS:
             return CREDENTIALS_CIPHER_KEY;
@@ -221,6 +221,7 @@ RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint
     return RM_STATUS_OK;
 }
 
+// Despite its name, this function also decrypts, if direction is CIPHER_DECRYPT.
 RM_STATUS encryptCredentials(int direction, char* user, char* password)
 {
     const bool isEncrypting = direction == CIPHER_ENCRYPT;
@@ -243,6 +244,7 @@ RM_STATUS encryptCredentials(int direction, char* user, char* password)
     return status;
 }
 
+// Despite its name, this function also decrypts, if direction is CIPHER_DECRYPT.
 RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets)
 {
     constexpr uint32_t SECRET_SIZE = 16;

@@ -3,8 +3,9 @@
 
 #include "RmTypes.h"
 
-// No request uses CIPHER_KEY_THIRD.
-enum CipherKeyIndex { CIPHER_KEY_THIRD = 1, CIPHER_KEY_CREDENTIALS = 2, CIPHER_KEY_CHAP = 3 };
+// The keys for RM_3DES_Crypt(). No request of this library uses CIPHER_KEY_UNUSED, but other programs can call
+// RM_3DES_Crypt() with this key.
+enum CipherKeyIndex { CIPHER_KEY_UNUSED = 1, CIPHER_KEY_CREDENTIALS = 2, CIPHER_KEY_CHAP = 3 };
 enum CipherDirection { CIPHER_ENCRYPT = 0, CIPHER_DECRYPT = 1 };
 
 constexpr size_t USER_FIELD_SIZE = 32;

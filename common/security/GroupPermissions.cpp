@@ -32,9 +32,9 @@ static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // ---- The management groups
 
-// Returns the id that a group had when it was given access, or an empty text. The note (see SettingsNote.h) contains
-// these ids. They are necessary because a group gets a new id if it is deleted and created again. The old id can then
-// belong to another group.
+// Returns the id that a group had when it was given access, or an empty text. The settings note (see SettingsNote.h)
+// contains these ids. They are necessary because a group gets a new id if it is deleted and created again. The old id
+// can then belong to another group.
 static std::string readNotedGroupId(const char* group)
 {
     char id[32] = "";
@@ -193,14 +193,14 @@ static bool removeAccess(const Removal& removal, const Paths& paths, int levelsB
 // ---- The installed files
 
 namespace {
-// The paths of the installed files. They are read from the note (see SettingsNote.h) if it exists. Otherwise they are
-// the paths that this process uses.
+// The paths of the installed files. They are read from the settings note (see SettingsNote.h) if it exists. Otherwise
+// they are the paths that this process uses.
 class Installation {
 public:
-    explicit Installation(bool isNoted)
-        : m_install(readPathFromSettings(isNoted, "InstallDir", gInstallDir)),
-          m_opt(readPathFromSettings(isNoted, "OptDir", gOptDir)),
-          m_repository(readPathFromSettings(isNoted, "RepositoryDir", REP_DIR_DEFAULT))
+    explicit Installation(bool hasSettingsNote)
+        : m_install(readPathFromNote(hasSettingsNote, "InstallDir", gInstallDir)),
+          m_opt(readPathFromNote(hasSettingsNote, "OptDir", gOptDir)),
+          m_repository(readPathFromNote(hasSettingsNote, "RepositoryDir", REP_DIR_DEFAULT))
     {
     }
 
@@ -215,10 +215,10 @@ public:
     const std::string& repository() const { return m_repository; }
 
 private:
-    static std::string readPathFromSettings(bool isNoted, const char* key, const char* defaultPath)
+    static std::string readPathFromNote(bool hasSettingsNote, const char* key, const char* defaultPath)
     {
         char value[256] = "";
-        if (isNoted)
+        if (hasSettingsNote)
             getKeyValue(SETTINGS_NOTE_FILE, key, value, sizeof value);
         return *value ? value : defaultPath;
     }
@@ -260,12 +260,16 @@ static void grantAccessToLockFiles(const Installation& installation)
     grantAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
+// Returns whether the path begins with this directory. The directory must end with a slash. Otherwise "/opt/ab" would
+// count as a path in "/opt/a".
 static bool isInDirectory(const fs::path& path, const fs::path& directory)
 {
     return path.lexically_normal().string().starts_with(directory.lexically_normal().string());
 }
 
-// In the install directory, members can rename the links of root. A renamed link could give them the right to write a
+// Gives the management groups access to all installed files that their members need.
+//
+// Members can rename the links of root in the install directory. A renamed link could give them the right to write a
 // file in another place. So the function passes O_NOFOLLOW for paths in this directory that members may write.
 static bool grantAccessToInstalledFiles(const Installation& installation)
 {
@@ -312,8 +316,8 @@ static bool removeAccessToInstalledFiles(const Installation& installation, const
     return isRemoved;
 }
 
-// ---- The note (see SettingsNote.h). It exists before the first group gets access, and until all groups have lost
-// their access.
+// ---- The settings note (see SettingsNote.h). It exists before the first group gets access, and until all groups have
+// lost their access.
 
 static bool canReadNote()
 {
@@ -321,8 +325,8 @@ static bool canReadNote()
     return readWholeFile(SETTINGS_NOTE_FILE, note);
 }
 
-// Writes the current ids of the management groups to the note. If a group has a new id, its old id first loses its
-// access. If a group is not found, for example because a directory service does not reply, it keeps its access.
+// Writes the current ids of the management groups to the settings note. If a group has a new id, its old id first loses
+// its access. If a group is not found, for example because a directory service does not reply, it keeps its access.
 static bool updateNotedGroups(const Installation& installation)
 {
     std::string note;
@@ -330,7 +334,7 @@ static bool updateNotedGroups(const Installation& installation)
         return false;
     std::map<std::string, std::string> ids;  // for each group, the id that the note will contain
     std::vector<KeyValue> changes;           // the new lines of the note; their texts are stored in ids
-    Removal former;
+    Removal formerAccess;                    // removes the access of ids that no longer belong to a management group
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
         const std::string notedId(findValue(note, group).value_or("")), currentId = findGroupId(group);
@@ -339,20 +343,21 @@ static bool updateNotedGroups(const Installation& installation)
         if (newId != notedId)
             changes.push_back({entry->first, entry->second});
         if (!notedId.empty())
-            former.groups.push_back(notedId);
+            formerAccess.groups.push_back(notedId);
     }
-    // Until here, former.groups contains all ids of the note. Remove the ids that still belong to a group, so that
-    // these groups keep their access.
-    std::erase_if(former.groups, [&](const std::string& id) {
+    // Until here, formerAccess.groups contains all ids of the note. Remove the ids that still belong to a group, so
+    // that these groups keep their access.
+    std::erase_if(formerAccess.groups, [&](const std::string& id) {
         return std::ranges::any_of(ids, [&](const auto& current) { return current.second == id; });
     });
-    for (const std::string& id : former.groups)
-        former.commands.push_back({"-n", "-x", "g:" + id});
+    // The options of setfacl: -x removes the entry of a group, and -n keeps the permission mask of the file.
+    for (const std::string& id : formerAccess.groups)
+        formerAccess.commands.push_back({"-n", "-x", "g:" + id});
     const auto removeFormerAccess = [&] {
-        return removeAccess(former, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
-               removeAccessToInstalledFiles(installation, former);
+        return removeAccess(formerAccess, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
+               removeAccessToInstalledFiles(installation, formerAccess);
     };
-    if (!former.groups.empty() && !removeFormerAccess())
+    if (!formerAccess.groups.empty() && !removeFormerAccess())
         return false;
     return changes.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changes) == RM_STATUS_OK;
 }
@@ -364,11 +369,12 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    // Write the note (see SettingsNote.h) if it is missing. Without a readable note, no group may get access.
-    const bool isNoted = canReadNote() || (errno == ENOENT && writeSettingsNote());
-    if (!isNoted)
+    // When members of the groups can write the settings files, root must read some settings from the settings note
+    // instead (see SettingsNote.h). So the groups get access only if the note exists, or can be written now.
+    const bool hasSettingsNote = canReadNote() || (errno == ENOENT && writeSettingsNote());
+    if (!hasSettingsNote)
         return RM_STATUS_ERROR_WRITING_FILE;
-    const Installation installation(/* isNoted */ true);
+    const Installation installation(hasSettingsNote);
     return updateNotedGroups(installation) && grantAccessToInstalledFiles(installation) ? RM_STATUS_OK
                                                                                         : RM_STATUS_ERROR_WRITING_FILE;
 }
@@ -380,15 +386,15 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    const bool isNoted = canReadNote();
-    const bool isUnreadable = !isNoted && errno != ENOENT;  // the note exists, but cannot be read
+    const bool hasSettingsNote = canReadNote();
+    const bool isUnreadable = !hasSettingsNote && errno != ENOENT;  // the settings note exists, but cannot be read
     if (isUnreadable)
         return RM_STATUS_ERROR_WRITING_FILE;
     Removal all{{{"-b"}}, listManagementGroupIds(findGroupId)};  // the option -b removes all entries of an access list
     std::ranges::copy(listManagementGroupIds(readNotedGroupId), std::back_inserter(all.groups));
-    if (!removeAccessToInstalledFiles(Installation(isNoted), all))
+    if (!removeAccessToInstalledFiles(Installation(hasSettingsNote), all))
         return RM_STATUS_ERROR_WRITING_FILE;
-    if (!isNoted)
+    if (!hasSettingsNote)
         return RM_STATUS_OK;
     const bool hasAccessList = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
     return !hasAccessList && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;

@@ -4,7 +4,8 @@
 // These keys are the same on all hosts that use secure management:
 //
 //   AntiReplayStaticKey: 24 bytes
-//   CipherKey1, Credentials3DESKey, ChapRc4Key: 24 bytes each. They consist of three keys for triple-DES.
+//   CipherKey1, Credentials3DESKey, ChapRc4Key: 24 bytes each. They consist of three keys for triple-DES. This is also
+//   true for ChapRc4Key, despite its name.
 //
 // These keys are for adapters that accept only signed firmware:
 //
@@ -19,10 +20,10 @@
 using SecretKey = std::array<uint8_t, 24>;
 
 #define ANTI_REPLAY_KEY "AntiReplayStaticKey"
-#define THIRD_CIPHER_KEY "CipherKey1"
+#define THIRD_CIPHER_KEY "CipherKey1"  // the key of CIPHER_KEY_UNUSED
 #define CREDENTIALS_CIPHER_KEY "Credentials3DESKey"
 #define CHAP_CIPHER_KEY "ChapRc4Key"
-#define DOWNLOAD_KEY "DownloadKek"  // append "1" or "2"
+#define DOWNLOAD_KEY "DownloadKek"  // append "1" or "2", the index of the key in gADL_KEK_Data (Signatures.cpp)
 
 // Reads a key, and keeps it for later calls. Returns false if the file or the key is missing, or if the key is
 // malformed or has another length. In this case, the next call tries again.

@@ -138,6 +138,7 @@ static RM_STATUS authenticateUser(const char* user, const char* password)
     return status;
 }
 
+// Despite its name, this function returns the name of the group that the caller passes.
 int getNextGroupName(uint32_t group, char* name)
 {
     static constexpr const char* names[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};
@@ -185,8 +186,9 @@ static uint32_t findManagementGroup(const char* groupName)
     return 0;
 }
 
-// Reads the list of the user's groups, and returns the first management group in this list, or 0. If the user has more
-// than `count` groups, the function returns 0, and sets `count` to their number. The caller can then try again.
+// Finds the management group of a user in the list of his groups. Returns the first management group in this list, or
+// 0. If the user has more than `count` groups, the function returns 0, and sets `count` to their number. The caller can
+// then try again.
 static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
@@ -215,7 +217,8 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// Returns the first management group that lists the user as a member, or 0.
+// Finds the management group of a user in the member lists of the groups. Returns the first management group that lists
+// the user as a member, or 0.
 static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
@@ -246,7 +249,8 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
 {
     constexpr int SHORT_LIST = 64;
 
-    // getUsersGroups() searches the list of the user's groups, and getGroupsUsers() the lists of the groups' members.
+    // There are two ways to find the management group of a user. getUsersGroups() reads to which groups the user
+    // belongs. getGroupsUsers() reads which members each management group has.
     int count = SHORT_LIST;
     uint32_t found = getUsersGroups(user, count);
     if (!found)

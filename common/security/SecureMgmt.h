@@ -2,8 +2,8 @@
 // request contains the encrypted name and password of a user of that host. It also contains a digest, which is valid
 // only once, so that nobody can record the request and send it again.
 //
-// This file declares the functions for the mode, for the login and its management groups, and for sending and receiving
-// such requests.
+// This file declares functions that read whether secure management is enabled, that check a login and find the
+// management group of its user, and that send and receive such requests.
 #pragma once
 
 #include <string>
@@ -11,6 +11,8 @@
 #include "RmTypes.h"
 #include "common/security/Cipher.h"
 
+// The groups of users who may use the libraries without being root. Only members of GROUP_LOCAL_ADMIN and GROUP_ADMIN
+// may send requests that need a login.
 enum ManagementGroup : uint32_t {
     GROUP_LOCAL_USER = 1,
     GROUP_USER = 2,
@@ -39,8 +41,8 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
-// Copies the name of a management group to `name`. group is a value of ManagementGroup. Returns 0, or 1 for other
-// values.
+// Copies the name of this management group to `name`, and not the name of the next one. `group` is a value of
+// ManagementGroup. Returns 0, or 1 for other values. So a loop can list all names.
 int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
@@ -57,10 +59,11 @@ enum ActiveCommands {
 // ActiveCommands).
 bool isActiveGsCommand(uint16_t command, int mode);
 
-// Adds the login that SM_AuthenticateUser() stored last to a request before it is sent. requestKey is the key that the
-// receiving agent has created for this request. The request is a header (see CtHeader.h) with its payload. A GS4 header
-// is filled in place. For a GS3 header, the function allocates a longer request with malloc(), and stores it in
-// *request, even if a later step fails. The caller must free both the old and the new request. Returns
+// Adds a login to a request that will be sent. The login consists of the user and the password that
+// SM_AuthenticateUser() has stored last. requestKey is the key that the receiving agent has created for this request.
+// The request is a header (see CtHeader.h) with its payload. A GS4 header is filled in place. For a GS3 header, the
+// function allocates a longer request with malloc(), and stores it in *request, even if a later step fails. The caller
+// must free both the old and the new request. Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_CT_CONVERSION if the header is invalid,
 //   RM_STATUS_ERROR if there is not enough memory,

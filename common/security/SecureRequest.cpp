@@ -141,8 +141,8 @@ static constexpr RequestKey NO_REQUEST_KEY{};
 static std::mutex requestKeyLock;
 static RequestKey gCurrentRequestKey;  // the key that was created last, or NO_REQUEST_KEY after a request has used it
 
-// A thread can hold requestKeyLock while it reads a secret from a file. So fork() does not wait for this lock, and a
-// child gets a new one.
+// A thread can hold requestKeyLock while it reads a secret from a file, which can take some time. So fork() does not
+// wait until this lock is released. Instead, the child gets a new lock.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { new (&requestKeyLock) std::mutex; });
 
 RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
@@ -176,6 +176,8 @@ static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t e
     return RM_STATUS_OK;
 }
 
+// Checks that the digest belongs to this login and to the current request key. If it does, verifyAntiReplayHash() makes
+// the key invalid, so that no other request can use it.
 static RM_STATUS checkDigestAndConsumeRequestKey(const CtGs4Header& header)
 {
     std::lock_guard guard(requestKeyLock);

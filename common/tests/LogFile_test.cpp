@@ -12,8 +12,8 @@
 // Each log begins with this text.
 static const std::string VERSION_LINE = "\n\nVTM VERSION:  14.0.326.24";
 
-// Writes this text to rm.conf, reads the options from there, and returns what was printed.
-static std::string readOptions(const std::string& text)
+// Writes this text to rm.conf, and reads the file into `Options`. Returns what was printed.
+static std::string setOptionsAndCaptureOutput(const std::string& text)
 {
     EXPECT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", text));
     setDefaultLogOptions();
@@ -42,7 +42,7 @@ TEST(LogFile, ReadsTraceFlagsFromOptions)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        EXPECT_EQ(readOptions(row.text), "") << "no line may be reported as an error";
+        EXPECT_EQ(setOptionsAndCaptureOutput(row.text), "") << "no line may be reported as an error";
         EXPECT_EQ(Options.traceFlags, row.flags);
     }
 }
@@ -50,15 +50,16 @@ TEST(LogFile, ReadsTraceFlagsFromOptions)
 TEST(LogFile, ReadsAllOptions)
 {
     // An empty file: the options have their defaults.
-    EXPECT_EQ(readOptions(""), "");
+    EXPECT_EQ(setOptionsAndCaptureOutput(""), "");
     EXPECT_EQ(Options.regionReadInputWords, 32u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
     EXPECT_EQ(Options.regionWriteInputWords, 32u);
     EXPECT_EQ(Options.regionWriteOutputWords, 128u);
 
     // The file sets each option to a different value. It also contains an unknown option, which must be reported.
-    EXPECT_EQ(readOptions("DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
-                          "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
+    EXPECT_EQ(setOptionsAndCaptureOutput(
+                  "DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
+                  "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
               "\nError, Unknown Token: file=/etc/dovove/vorevuzad/rm.conf, line=11, token=FOO");
     EXPECT_EQ(Options.debugMode, 1u);
     EXPECT_EQ(Options.param[0], 2u);
@@ -72,7 +73,7 @@ TEST(LogFile, ReadsAllOptions)
     EXPECT_EQ(Options.fillByte, 0xFA) << "only the last byte of 0x1FA can be used";
 
     // Two sizes are above the capacity of the buffers, which is 128 words.
-    readOptions("INSIZER=500\nOUTSIZER=129\n");
+    setOptionsAndCaptureOutput("INSIZER=500\nOUTSIZER=129\n");
     EXPECT_EQ(Options.regionReadInputWords, 128u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
 

@@ -99,7 +99,7 @@ TEST(Log, MeasuresTimeIfTheSecondChanges)
     uint32_t wholeSeconds = 99, fraction = 0;
     diff_timer(&wholeSeconds, &fraction);
 
-    constexpr double FRACTION_UNIT = 1024e-9;  // in seconds
+    constexpr double FRACTION_UNIT = 1024e-9;  // diff_timer() returns the fraction in units of 1024 nanoseconds
     const double elapsed = wholeSeconds + fraction * FRACTION_UNIT;
     constexpr double MINIMUM = 0.199;   // 200 milliseconds, less the rounding of the timer
     constexpr double TOLERANCE = 0.01;  // the timer uses another clock than this test

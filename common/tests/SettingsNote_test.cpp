@@ -1,7 +1,7 @@
 // CMake runs this file on a simulated host.
 // Members of the management groups can write the settings files and the install directory. In these tests, a member
 // changes paths and creates links there, so that root would write to files that only root may change. Root must not do
-// this. It reads the paths from the note, which is a copy that members cannot write (see SettingsNote.h).
+// this. It reads the paths from the settings note, which is a copy that members cannot write (see SettingsNote.h).
 #include "common/SettingsNote.h"
 
 #include <acl/libacl.h>
@@ -36,7 +36,8 @@ const std::string INSTALL = "/opt/dovove/vorevuzad/";
 // root change them.
 const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";
 
-// Runs the action in a new process of the member. The exit status of the process is 0 if the action returned true.
+// Runs the action in a new process of the user "member", who belongs to a management group. The exit status of the
+// process is 0 if the action returned true.
 pid_t startAsMember(const std::function<bool()>& action)
 {
     const passwd* member = getpwnam("member");
@@ -48,7 +49,7 @@ pid_t startAsMember(const std::function<bool()>& action)
     _exit(isMember && action() ? 0 : 1);
 }
 
-// Runs the action in a process of the member, and returns its result.
+// Runs the action in a process of a member of a management group, and returns its result.
 bool runAsMember(const std::function<bool()>& action)
 {
     int status = -1;
@@ -56,12 +57,13 @@ bool runAsMember(const std::function<bool()>& action)
     return status == 0;
 }
 
-// Changes a setting in a process of the member. Returns whether this has succeeded.
+// Changes a setting in a process of a member of a management group. Returns whether this has succeeded.
 bool changeSettingAsMember(const char* file, const char* key, const std::string& value)
 {
     return runAsMember([&] { return replaceKeyValue(file, key, value.c_str()) == RM_STATUS_OK; });
 }
 
+// Returns whether a member of a management group can write this file.
 bool canMemberWrite(const std::string& path)
 {
     return runAsMember([&] { return access(path.c_str(), W_OK) == 0; });
@@ -86,7 +88,8 @@ std::string readValue(const char* file, const char* key)
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : MISSING;
 }
 
-// The settings that are in the note. The last row contains OptDir a second time, with another path to the same file.
+// The settings that root copies to the settings note (see SettingsNote.h). The last row contains OptDir a second time,
+// with another path to the same file.
 constexpr struct {
     const char *file, *key;
 } NOTED_SETTINGS[] = {
@@ -107,7 +110,8 @@ std::vector<std::string> readNotedSettings()
     return all;
 }
 
-// After each test, the private directory must be unchanged.
+// The destructor checks that the directory PRIVATE is unchanged. Only root may write it, but in the tests, a member of
+// a management group tries to make root change it.
 class SettingsNote : public testing::Test {
 protected:
     SettingsNote()
@@ -131,9 +135,9 @@ protected:
 
 TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
-    // The note is a copy of some settings that only root can write. While members of the management groups can write
-    // the settings files, root reads these settings from the note. PRIVATE and VICTIM are a directory and a file that
-    // members cannot write.
+    // The settings note is a copy of some settings that only root can write. While members of the management groups can
+    // write the settings files, root reads these settings from the note. PRIVATE and VICTIM are a directory and a file
+    // that members cannot write.
     const auto before = readNotedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -164,23 +168,25 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 
     // Root removes the access of the groups. This restores the settings of the note, and removes the note. It must work
     // although this process has another install directory in memory, as if it had started with other settings.
-    const Descriptor openedByMember(open(MAIN_SETTINGS_FILE, O_WRONLY));
+    const Descriptor openedEarlier(open(MAIN_SETTINGS_FILE, O_WRONLY));
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_FALSE(fs::exists(SETTINGS_NOTE_FILE));
     EXPECT_FALSE(hasAccessList(INSTALL));
 
-    // A member may have opened the settings file before. What he writes now must have no effect.
-    ASSERT_TRUE(writeAll(openedByMember.get(), ":/etc/private\n"));
+    // A member may have opened the settings file while he had access. What he writes now must have no effect. This
+    // process writes the text for him, through a descriptor that it has opened at that time. The line has no key, so it
+    // would set all settings to "/etc/private".
+    ASSERT_TRUE(writeAll(openedEarlier.get(), ":/etc/private\n"));
     EXPECT_EQ(readNotedSettings(), before);
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7") << "a setting that is not in the note must remain";
 }
 
 TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
 {
-    // The note is a copy of some settings that only root can write. While members of the management groups can write
-    // the settings files, root reads these settings from the note.
+    // The settings note is a copy of some settings that only root can write. While members of the management groups can
+    // write the settings files, root reads these settings from the note.
     const auto before = readNotedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -218,7 +224,7 @@ uint32_t readSecureMode()
     return mode;
 }
 
-// Makes the note look like a note of an older version, which did not contain this setting.
+// Makes the settings note look like a note of an older version, which did not contain this setting.
 void removeSecureModeFromNote()
 {
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
@@ -226,8 +232,9 @@ void removeSecureModeFromNote()
 
 TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
 {
-    // The note is a copy of some settings that only root can write. A note of an older version does not contain the
-    // mode of secure management. Then root reads the mode from the settings file, which members can change.
+    // The settings note is a copy of some settings that only root can write. If an older version has written it, it
+    // does not contain the mode of secure management. Then root reads the mode from the settings file, which members of
+    // the management groups can change.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     removeSecureModeFromNote();
     for (const std::string value : {"enabled", "", "enabled"}) {
@@ -236,7 +243,7 @@ TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
         EXPECT_EQ(readSecureMode(), value == "enabled" ? ON : OFF);
     }
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readSecureMode(), ON) << "the mode must remain when the other settings are restored";
+    EXPECT_EQ(readSecureMode(), ON) << "RemoveGroupPrivileges() must restore only the settings that are in the note";
 
     // When root changes the mode of secure management, the mode is added to the note. After that, a member cannot
     // change the mode that root reads.
@@ -285,8 +292,8 @@ void makeReadOnly(const char* directory)
 
 TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
-    // The note is a file in SETTINGS_DIR, and protects the settings from members of the groups. While this directory is
-    // read-only, the note cannot be written, so the groups must not get access.
+    // The settings note is a file in SETTINGS_DIR, and protects the settings from members of the management groups.
+    // While this directory is read-only, the note cannot be written, so the groups must not get access.
     makeReadOnly(SETTINGS_DIR);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_FALSE(hasAccessList(INSTALL));
@@ -295,7 +302,8 @@ TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 
 TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 {
-    // In each row, a member changes the settings file so that root cannot restore the settings.
+    // In each row, a member of the management groups changes the settings file so that root cannot restore the
+    // settings.
     const std::string settings = contentOf(MAIN_SETTINGS_FILE);
     const struct {
         const char* title;
@@ -314,7 +322,7 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
 
         // The settings file is too large, or a change would make it too large. So root can neither restore its settings
-        // nor change a setting. The note (see SettingsNote.h) must remain, with its old values.
+        // nor change a setting. The settings note (see SettingsNote.h) must remain, with its old values.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         const std::string newPath = "/tmp/" + std::string(100, 'x');
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -331,9 +339,9 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // In the install directory, a member creates a link to the private directory. He also replaces a lock file by a
-    // link. Root must not open a file through these links. After the test, the fixture also checks that the private
-    // directory is unchanged.
+    // In the install directory, a member of the management groups creates a link to the directory PRIVATE. He also
+    // replaces a lock file by a link. Root must not open a file through these links. After the test, the fixture also
+    // checks that PRIVATE is unchanged.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
@@ -373,7 +381,8 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
     const std::string config = INSTALL + "config", repository = INSTALL + "repository";
     const std::string linkToDirectory = INSTALL + "link", linkToFile = INSTALL + "link2";
 
-    // Root has a program, a text file and two links in the install directory. Members may write the text file.
+    // Root has a program, a text file and two links in the install directory. Members of the management groups may
+    // write the text file.
     fs::create_directory(INSTALL + "jre");  // members get access to "config" only if this directory exists
     fs::create_directory(config);
     std::ofstream(program) << "#!/bin/sh\n";
@@ -422,8 +431,8 @@ TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
     const std::string hostList = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // A member replaces the host list and the repository by links. After the test, the fixture also checks that the
-    // private directory is unchanged.
+    // A member of the management groups replaces the host list and the repository by links. After the test, the fixture
+    // also checks that the directory PRIVATE is unchanged.
     ASSERT_TRUE(runAsMember([&] {
         fs::remove(hostList);
         fs::create_symlink(VICTIM, hostList);
@@ -434,7 +443,8 @@ TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
     Lines lines;
     EXPECT_FALSE(readLines(hostList.c_str(), lines));
     char name[256];
-    EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK) << "this function must not create its file behind the link";
+    EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK)
+        << "this function stores the output of a script in the repository, and must not do this behind the link";
 
     // The member replaces the host list by a pipe. Root must refuse the pipe too, instead of waiting for a process that
     // writes to it.
@@ -457,8 +467,9 @@ void exchangeWithLink(const std::string& directory)
 
 TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
 {
-    // A member replaces three directories by links to the private directory, then by the real directories, and so on.
-    // So a call of root can find a directory when it checks the path, and a link when it then uses the path.
+    // A member of the management groups replaces three directories by links to the directory PRIVATE, then by the real
+    // directories, and so on. So a call of root can find a directory when it checks the path, and a link when it then
+    // uses the path.
     const std::string directories[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const pid_t member = startAsMember([&] {

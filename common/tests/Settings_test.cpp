@@ -128,7 +128,7 @@ TEST(Settings, AreChangedQuicklyEvenWithManyLines)
         std::string content;
         for (int i = 0; i < LINES; ++i)
             content += line;
-        EXPECT_TRUE(canBeDoneWithin(2s, [&] { replaceOrAppendLine(content, "Key", "K:1\n"); })) << line;
+        EXPECT_TRUE(canBeDoneWithin(2s, [&] { replaceOrAppendLine(content, "Key", "Key:1\n"); })) << line;
     }
 }
 

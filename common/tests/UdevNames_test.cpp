@@ -97,10 +97,11 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
-    // Most lines consist only of a text "device:name". The first two lines have other characters before this text.
+    // Most lines consist only of a text "device:name". The first two lines have other characters before this text. If a
+    // line begins with '0', the number of its blanks is the position of the word that contains this text.
     const std::string lines =
-        "0  sdb:disk/by-id/b\n"  // begins with '0', so the number of blanks (2) says that the second word is the text
-        "3sdc:disk/by-id/c\n"    // begins with '3', so the text follows directly
+        "0  sdb:disk/by-id/b\n"  // two blanks: the text is the second word
+        "3sdc:disk/by-id/c\n"    // after a '3', the text follows directly
         "sdd:disk/by-id/d\n"
         "sdd:second\n"  // a second name for the same device
         "sde:\n"        // a device with an empty name
@@ -131,7 +132,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         RM_STATUS status;
     } rows[] = {
         {"sdh:h\n", RM_STATUS_OK},
-        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // one blank: the first word is used, which is "0"
+        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // one blank: the first word is read, which is "0"
         {"no colon\nsdj:j\n", RM_STATUS_ERROR},
         {"\nsdk:k\n", RM_STATUS_ERROR},
     };

@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --speed 10
 //
+// Time runs 10 times faster on this host, because a test waits until acquiring a port fails after 3 seconds.
+//
 // These tests use files in /dev/shm that another user has created before root first starts the library.
 #include "common/locks/OwnSharedMemory.h"
 
@@ -80,7 +82,8 @@ bool createNeededFilesAsStranger(bool (*create)(const std::string& path))
     });
 }
 
-bool startLibrary()
+// Opens the semaphores of all ports, as the start of the library does.
+bool openSemaphores()
 {
     return fillSemaphoreTable(PORTS) == RM_STATUS_OK;
 }
@@ -107,18 +110,20 @@ TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
         for (const std::string& path : NEEDED_FILES)
             openedByStranger.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
 
-        // Root starts the library and uses all ports. Meanwhile, the other user truncates his files. This would crash
+        // Root opens the semaphores and uses all ports. Meanwhile, the other user truncates his files. This would crash
         // the process of root if it had mapped one of them into its memory.
         EXPECT_TRUE(runInOtherProcess([&] {
-            const bool hasStarted = startLibrary();
+            const bool areOpen = openSemaphores();
             for (const Descriptor& file : openedByStranger)
                 (void)!ftruncate(file.get(), 0);  // fails for files that could not be opened, such as links
-            return hasStarted && canUseAllPorts();
+            return areOpen && canUseAllPorts();
         }));
 
         // The ports of a killed process are free again.
-        OtherProcess([] { return startLibrary() && acquireAllAdapterSemaphores(PORT_2.name) == RM_STATUS_OK; }).kill();
-        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
+        OtherProcess([] {
+            return openSemaphores() && acquireAllAdapterSemaphores(PORT_2.name) == RM_STATUS_OK;
+        }).kill();
+        EXPECT_TRUE(runInOtherProcess([] { return openSemaphores() && canUseAllPorts(); }));
         for (const std::string& path : NEEDED_FILES)
             EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename())) << path;
     }
@@ -135,10 +140,11 @@ TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
     for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
 
-    // The start of the library reports an error. Only PORT_0 cannot be used, because its semaphore cannot be replaced.
-    // The other ports work without the holders' file.
+    // Root cannot open all semaphores. PORT_0 cannot be used, because its semaphore cannot be replaced. For the other
+    // ports, their semaphores are sufficient. The holders' file, which contains an additional lock for each port, is
+    // not necessary.
     ChildProcess root([] {
-        EXPECT_FALSE(startLibrary());
+        EXPECT_FALSE(openSemaphores());
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR);
         EXPECT_TRUE(AdapterLock(PORT_1.board));
         EXPECT_TRUE(AdapterLock(PORT_2.board));
@@ -148,13 +154,14 @@ TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
     // When nothing is mounted on the files, they can be replaced.
     for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(umount(path), 0);
-    EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return openSemaphores() && canUseAllPorts(); }));
 }
 
 TEST(OwnSharedMemory, PortsAreBusyWhileAnotherProcessCreatesTheFile)
 {
-    // The holders' file is removed after the start. So this process has to create the file when it acquires a port.
-    ASSERT_TRUE(startLibrary());
+    // The holders' file is removed after the semaphores have been opened. So this process has to create the file when
+    // it acquires a port.
+    ASSERT_TRUE(openSemaphores());
     std::filesystem::remove(HOLDERS_FILE);
     {
         // Each process holds this lock while it creates the holders' file.
@@ -180,7 +187,7 @@ TEST(OwnSharedMemory, IsCreatedEvenIfAnotherUserKeepsCreatingTheSameFile)
             usleep(100);
 
         // The library must replace the file nevertheless. The other user continues until the end of the round.
-        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
+        EXPECT_TRUE(runInOtherProcess([] { return openSemaphores() && canUseAllPorts(); }));
         EXPECT_TRUE(isRootSharedMemory("sem.RizHbaSem_000"));
     }
 }

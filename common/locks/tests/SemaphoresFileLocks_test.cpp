@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --speed 20
 // ./test.sh tsan runs this file, too.
+//
+// Time runs 20 times faster on this host, because a test waits for a lock until the time limit of 30 seconds.
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <unistd.h>

@@ -18,7 +18,8 @@ inline constexpr SemaphorePort PORT_0 = {{0x10, 0, 0, 0, 0, 0, 0, 2}, "S2", 0};
 inline constexpr SemaphorePort PORT_1 = {{0x10, 0, 0, 0, 0, 0, 0, 3}, "S1", 1};
 inline constexpr SemaphorePort PORT_2 = {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2};
 
-// The order of this table differs from the order of the board numbers.
+// The ports are not sorted by their board numbers. So a test fails if the library confuses the position of a port in
+// this table with its board number.
 inline constexpr SemaphorePort PORTS[] = {PORT_2, PORT_0, PORT_1};
 
 // These functions return whether the call has succeeded.

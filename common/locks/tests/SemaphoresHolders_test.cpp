@@ -26,7 +26,9 @@ namespace {
 struct Waiters {
     struct Shared {
         std::atomic<bool> start;
-        std::atomic<int> holders, succeeded;
+        std::atomic<int> holders;    // how many processes hold the port now
+        std::atomic<int> succeeded;  // how many processes were the only holder of the port
+        std::atomic<int> refused;    // how many processes did not get the port
     };
     static constexpr int COUNT = 8;
     Shared& shared = createSharedObject<Shared>();
@@ -48,8 +50,10 @@ struct Waiters {
             std::this_thread::yield();
         prepare();
         const AdapterLock lock(PORT_0.board);
-        if (!lock)
+        if (!lock) {
+            ++shared.refused;
             return;
+        }
         const int holders = ++shared.holders;
         std::this_thread::sleep_for(1ms);
         if (holders == 1)
@@ -62,6 +66,13 @@ struct Waiters {
         while (wait(nullptr) > 0) {
         }
         return shared.succeeded;
+    }
+    // Returns a text for the message of a failed check.
+    std::string describeFailures() const
+    {
+        const int additionalHolders = COUNT - shared.succeeded - shared.refused;
+        return std::to_string(shared.refused) + " processes did not get the port, and " +
+               std::to_string(additionalHolders) + " got it while another process held it";
     }
 };
 }  // namespace
@@ -86,23 +97,24 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
         // After the holder has been killed, all processes get the port, but never two at the same time.
         holder.kill();
         waiters.shared.start = true;
-        EXPECT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT);
+        EXPECT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT) << waiters.describeFailures();
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 }
 
 TEST_F(SemaphoresHolders, ProcessesThatReplaceForeignFilesTogetherNeverHoldAPortTogether)
 {
-    // The holders' file and the semaphore of the port belong to another user. When a process fills its table of ports,
-    // it replaces these files by its own. The eight processes of Waiters do this at the same time, and then acquire the
-    // port.
+    // The holders' file contains a lock for each port. This file and the semaphore of the port belong to another user.
+    // When a process fills its table of ports, it replaces these files by its own. The eight processes of Waiters do
+    // this at the same time, and then acquire the port.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
         for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
             ASSERT_EQ(chown(file, OTHER_USER, OTHER_USER), 0);
         Waiters waiters(fillTable);
         waiters.shared.start = true;
-        ASSERT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT) << round;
+        ASSERT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT)
+            << waiters.describeFailures() << " in round " << round;
     }
 }
 

@@ -9,6 +9,8 @@
 
 namespace {
 
+// A mark on a port says what must be repaired if the process that holds the port dies. The next process that acquires
+// the port calls the restorer, a function that must repair this. The restorer of this fixture only records its calls.
 class SemaphoresMarks : public SemaphoresFixture {
 protected:
     SemaphoresMarks()
@@ -18,8 +20,7 @@ protected:
     }
     ~SemaphoresMarks() override { setPortRestorer(nullptr); }
 
-    // The restorer is called when a port with marks has been acquired. This list contains the board number and the
-    // marks of each call.
+    // The board number and the marks of each call of the restorer
     using FoundMarks = std::vector<std::pair<int, int>>;
     static inline FoundMarks foundMarks;
 };
@@ -28,8 +29,11 @@ protected:
 
 TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 {
-    // When a port with marks is acquired, the restorer of this fixture adds the port and its marks to foundMarks. While
-    // nobody holds the port, its marks can be neither written nor read.
+    // A mark says what must be repaired at a port, for example that the port is in a test mode. When a process acquires
+    // a port that has marks, the library calls a function of this fixture, which adds the port and its marks to
+    // foundMarks.
+
+    // While nobody holds the port, its marks can be neither written nor read.
     addPortMarks(PORT_0.board, IN_LOOPBACK);
     EXPECT_EQ(readPortMarks(PORT_0.board), std::nullopt);
 
@@ -55,7 +59,7 @@ TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
     }
     EXPECT_EQ(foundMarks, (FoundMarks{{PORT_0.board, IN_LOOPBACK | RESET_DUE}}));
 
-    // Another restorer clears the remaining mark before the port can be used.
+    // The function that the library calls now clears the remaining mark, before this process can use the port.
     setPortRestorer([](int board, uint8_t marks) { clearPortMarks(board, marks); });
     const AdapterLock lock(PORT_0.board);
     EXPECT_EQ(readPortMarks(PORT_0.board), 0);
@@ -92,8 +96,9 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
         addPortMarks(PORT_2.board, KERNEL_WRITTEN);
     }
 
-    // Acquire both ports again. The restorer is called for each port that has marks, so its calls show in which order
-    // the ports are acquired. This must be the order of the board numbers, although the table lists PORT_2 first.
+    // Acquire both ports again. For each port that has marks, a function of the fixture is called, which adds the port
+    // to foundMarks. So this list shows in which order the ports are acquired. This must be the order of the board
+    // numbers, although the table lists PORT_2 first.
     {
         const AllPortsLock lock(PORT_2.name);
         clearPortMarks(PORT_1.board, KERNEL_WRITTEN);

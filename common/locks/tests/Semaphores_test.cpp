@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --speed 10
 // ./test.sh tsan runs this file, too.
+//
+// Time runs 10 times faster on this host, because many tests wait until acquiring a port fails after 3 seconds.
 #include "common/locks/Semaphores.h"
 
 #include <chrono>
@@ -123,7 +125,8 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
     // This thread acquires the adapter, except for PORT_1, and another thread releases it. Then PORT_1 gets its board
-    // number back. When this thread now acquires and releases PORT_1, the semaphore must really be released.
+    // number back, and this thread acquires and releases PORT_1. The library has noted that this thread once acquired
+    // PORT_1 without its semaphore. Nevertheless, it must release the semaphore now.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
     hasLostBoardNumber = false;
@@ -191,8 +194,9 @@ TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 
 TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
-    // The holders' file belongs to another user. Root cannot replace it, because a directory has the name of the lock
-    // file that is necessary for this. So only the semaphore itself protects the port, and marks cannot be stored.
+    // The holders' file contains an additional lock for each port. It belongs to another user. Root cannot replace it,
+    // because a directory has the name of the lock file that is necessary for this. So only the semaphore itself
+    // protects the port, and marks cannot be stored.
     constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
     EXPECT_TRUE(AdapterLock(PORT_0.board));
     ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);
@@ -285,7 +289,8 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
 
 TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
 {
-    // The holders' file is missing. This process holds the lock that is necessary to create it.
+    // The holders' file is missing, in which each process locks a byte for each port that it holds. This process has
+    // the lock that is necessary to create the file.
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     std::optional<RootLock> lockForCreation(std::in_place, "shm", 3s);
 

@@ -22,7 +22,7 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
     const struct {
         int index;
         const char* name;
-    } keys[] = {{CIPHER_KEY_THIRD, THIRD_CIPHER_KEY},
+    } keys[] = {{CIPHER_KEY_UNUSED, THIRD_CIPHER_KEY},
                 {CIPHER_KEY_CREDENTIALS, CREDENTIALS_CIPHER_KEY},
                 {CIPHER_KEY_CHAP, CHAP_CIPHER_KEY}};
     for (const auto& [index, name] : keys) {
@@ -30,17 +30,19 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
         for (uint32_t size : {0, 8, 16, 24, 32, 40, 64, 4800}) {
             SCOPED_TRACE(std::string(name) + ", " + std::to_string(size) + " bytes");
 
-            // Encrypt a text. decryptUnits() decrypts it with OpenSSL.
+            // Encrypt a text, and decrypt it with OpenSSL.
             const ByteString clearText = createNumberedBytes(size);
             ByteString cipher(size);
             ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_ENCRYPT, size, clearText.data(), cipher.data()), RM_STATUS_OK);
-            EXPECT_EQ(decryptUnits(key, cipher), clearText);
+            EXPECT_EQ(decryptWithOpenSsl(key, cipher), clearText);
 
-            // Only a text of a single block is encrypted with the usual triple-DES.
+            // A text of a single block must be encrypted with the usual triple-DES. In longer texts, up to three blocks
+            // are also mixed with each other, so there the result differs.
             if (size == BLOCK_SIZE) {
                 EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clearText));
             }
 
+            // Decrypt the text with our own function.
             ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_DECRYPT, size, cipher.data(), cipher.data()), RM_STATUS_OK);
             EXPECT_EQ(cipher, clearText);
         }
@@ -134,11 +136,11 @@ TEST(Cipher, EncryptsOnlyExistingChapSecrets)
     const ByteString clearText = createNumberedBytes(SECRET_SIZE + 4);
     ByteString target = clearText, initiator = clearText;
 
-    // Encrypt only the secret of the initiator.
+    // Encrypt only the secret of the initiator. Decrypting it with OpenSSL must return the clear text.
     const SecretKey key = readSecretKey(CHAP_CIPHER_KEY);
     ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {.targetSecret = nullptr, .initiatorSecret = initiator.data()}),
               RM_STATUS_OK);
-    EXPECT_EQ(decryptUnits(key, {initiator.begin(), initiator.begin() + SECRET_SIZE}),
+    EXPECT_EQ(decryptWithOpenSsl(key, {initiator.begin(), initiator.begin() + SECRET_SIZE}),
               createNumberedBytes(SECRET_SIZE));
     EXPECT_EQ(initiator[SECRET_SIZE], clearText[SECRET_SIZE]);
 

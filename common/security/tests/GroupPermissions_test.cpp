@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --speed 20
+//
+// Time runs 20 times faster on this host, because a test waits for a lock until the time limit of 30 seconds.
 #include "common/security/GroupPermissions.h"
 
 #include <acl/libacl.h>
@@ -70,7 +72,7 @@ static constexpr gid_t NO_GROUP = 0;
 
 // Returns what a member of this group may do with a file, as some of the letters "rwx". NO_GROUP stands for a user who
 // is in none of the management groups.
-static std::string readAccess(gid_t group, const std::string& path)
+static std::string readPermissions(gid_t group, const std::string& path)
 {
     constexpr gid_t NOGROUP_OF_SYSTEM = 65534;
     constexpr uid_t USER = 1234;
@@ -97,9 +99,9 @@ static gid_t getGroupId(const char* name)
 }
 
 // Returns what a member of the highest management group may do with a file.
-static std::string readAccessOfAdmin(const std::string& path)
+static std::string readPermissionsOfAdmin(const std::string& path)
 {
-    return readAccess(getGroupId("vtmadmin"), path);
+    return readPermissions(getGroupId("vtmadmin"), path);
 }
 
 static ino_t readInode(const std::string& path)
@@ -150,8 +152,8 @@ TEST_F(GroupPermissions, MembersHaveAccessUntilItIsRemoved)
     for (const auto& [path, accessOfMembers, accessOfOthers] : INSTALLED_FILES) {
         SCOPED_TRACE(path);
         for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
-            EXPECT_EQ(readAccess(getGroupId(group), path), accessOfMembers) << group;
-        EXPECT_EQ(readAccess(NO_GROUP, path), accessOfOthers);
+            EXPECT_EQ(readPermissions(getGroupId(group), path), accessOfMembers) << group;
+        EXPECT_EQ(readPermissions(NO_GROUP, path), accessOfOthers);
     }
 
     // Afterwards, members have no more access than other users. Only the lock files keep their access lists.
@@ -159,7 +161,7 @@ TEST_F(GroupPermissions, MembersHaveAccessUntilItIsRemoved)
     for (const auto& [path, accessOfMembers, accessOfOthers] : INSTALLED_FILES) {
         SCOPED_TRACE(path);
         const bool isForLocks = path.starts_with(INSTALL + "misc");
-        EXPECT_EQ(readAccessOfAdmin(path), isForLocks ? accessOfMembers : accessOfOthers);
+        EXPECT_EQ(readPermissionsOfAdmin(path), isForLocks ? accessOfMembers : accessOfOthers);
         EXPECT_EQ(acl_extended_file(path.c_str()), isForLocks) << "whether the file has an access list";
     }
 }
@@ -187,9 +189,9 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     }
 
-    // The groups have access, and setfacl removes it from all files except for the repository. The script recognizes
-    // the repository by its inode, because setfacl gets only paths of descriptors, such as /proc/1/fd/3. /tmp/real is
-    // the real setfacl.
+    // The groups have access. Then a script replaces setfacl. It removes the access from all files except for the
+    // repository, so RemoveGroupPrivileges() must fail. The script recognizes the repository by its inode, because
+    // setfacl gets only paths of descriptors, such as /proc/1/fd/3. /tmp/real is the real setfacl.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
         const std::string repository = INSTALL + "repository";
@@ -199,8 +201,8 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
         const OtherSetfacl incomplete("for argument; do\n" + skipOptions + skipRepository +
                                       "/tmp/real -b $argument\ndone\n");
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
-        EXPECT_EQ(readAccessOfAdmin(repository), "rwx");
-        EXPECT_TRUE(canMembersWriteSettings());
+        EXPECT_EQ(readPermissionsOfAdmin(repository), "rwx");
+        EXPECT_TRUE(canMembersWriteSettings()) << "this must change only after all files have lost their access lists";
     }
 
     // setfacl works again.
@@ -215,7 +217,7 @@ TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
     runShell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
     runShell("mount -t ramfs ramfs '" + DATA + "'");
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "rw");
+    EXPECT_EQ(readPermissionsOfAdmin(MAIN_SETTINGS_FILE), "rw");
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     runShell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
@@ -236,8 +238,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     runShell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
     runShell("setfacl -x g:" + std::to_string(oldId) + " " PREF_SETTINGS_FILE);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccess(oldId, PREF_SETTINGS_FILE), "");
-    EXPECT_EQ(readAccess(oldId, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readPermissions(oldId, PREF_SETTINGS_FILE), "");
+    EXPECT_EQ(readPermissions(oldId, SECRET_SETTINGS_FILE), "r");
 
     // Both groups are created again: vtmuser with its old id, and vtmadmin with another one (the digit 7 is put before
     // the old id). If setfacl fails, the old id still has access, which must be reported.
@@ -251,10 +253,10 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     // access.
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
-        EXPECT_EQ(readAccess(oldId, path), readAccess(NO_GROUP, path)) << path;
-    EXPECT_EQ(readAccessOfAdmin(SECRET_SETTINGS_FILE), "r");
-    EXPECT_EQ(readAccess(idOfUsers, SECRET_SETTINGS_FILE), "r");
-    EXPECT_EQ(readAccess(NO_GROUP, log), "r") << "the access that the administrator has given must remain";
+        EXPECT_EQ(readPermissions(oldId, path), readPermissions(NO_GROUP, path)) << path;
+    EXPECT_EQ(readPermissionsOfAdmin(SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readPermissions(idOfUsers, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readPermissions(NO_GROUP, log), "r") << "the access that the administrator has given must remain";
 
     // Restore the groups for the next tests.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
@@ -280,12 +282,12 @@ TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
         ASSERT_TRUE(lockOfOtherProcess);
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
-        EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "rw");
+        EXPECT_EQ(readPermissionsOfAdmin(MAIN_SETTINGS_FILE), "rw");
     }
 
     // The other process has released the lock.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "");
+    EXPECT_EQ(readPermissionsOfAdmin(MAIN_SETTINGS_FILE), "");
 }
 
 TEST_F(GroupPermissions, MembersGetNoAccessToTheFrontEndWithoutJava)
@@ -294,13 +296,14 @@ TEST_F(GroupPermissions, MembersGetNoAccessToTheFrontEndWithoutJava)
     fs::remove_all(INSTALL + "jre");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const char* fileOfFrontEnd : {"vorevuzad", "config", "config/hosts"})
-        EXPECT_EQ(readAccessOfAdmin(INSTALL + fileOfFrontEnd), "") << fileOfFrontEnd;
-    EXPECT_EQ(readAccessOfAdmin(INSTALL + "bin/zoziro"), "rx") << "this program works without Java";
+        EXPECT_EQ(readPermissionsOfAdmin(INSTALL + fileOfFrontEnd), "") << fileOfFrontEnd;
+    EXPECT_EQ(readPermissionsOfAdmin(INSTALL + "bin/zoziro"), "rx") << "this program works without Java";
 }
 
 TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
 {
-    // Members can create links in the install directory. They must not get access to the files behind these links.
+    // Members of the management groups can create links in the install directory. They must not get access to the files
+    // behind these links.
 
     // A member replaces two directories and a file by links.
     constexpr uid_t MEMBER = 1234;
@@ -318,7 +321,7 @@ TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
         ASSERT_EQ(lchown((INSTALL + path).c_str(), MEMBER, MEMBER), 0);
     }
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccessOfAdmin("/tmp/secrets/key"), "");
+    EXPECT_EQ(readPermissionsOfAdmin("/tmp/secrets/key"), "");
     EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem")) << "the lock files of \"misc\" must not be created there";
 }
 

@@ -57,15 +57,18 @@ static std::string readText(const ByteString& field)
     return reinterpret_cast<const char*>(field.data());  // ends at the first NUL
 }
 
-// Converts the words of a header between host byte order and network byte order.
-static void convertWords(ByteString& request, size_t headerSize)
+// Converts the 32-bit words of a header between host byte order and network byte order.
+static void convertByteOrder(ByteString& request, size_t headerSize)
 {
     for (size_t i = 0; i + 4 <= std::min(headerSize, request.size()); i += 4)
         std::reverse(&request[i], &request[i] + 4);
 }
 
+// Any size is allowed. This one is not a multiple of 4, although the header consists of words with 4 bytes.
+static constexpr size_t PAYLOAD_SIZE = 69;
+
 // Creates a request with a GS3 header in host byte order. The payload contains numbered bytes.
-static ByteString createPlainRequest(uint16_t command, size_t size = 173)
+static ByteString createPlainRequest(uint16_t command, size_t size = GS3_HEADER_SIZE + PAYLOAD_SIZE)
 {
     ByteString request(size);
     std::iota(request.begin(), request.end(), uint8_t(0));
@@ -94,7 +97,7 @@ static ByteString createSecuredRequest(uint16_t command, const ByteString& reque
 {
     ByteString request = createPlainRequest(command);
     EXPECT_EQ(addLogin(request, requestKey), RM_STATUS_OK);
-    convertWords(request, GS4_HEADER_SIZE);
+    convertByteOrder(request, GS4_HEADER_SIZE);
     return request;
 }
 
@@ -103,7 +106,9 @@ struct Reply {
     ByteString data;
 };
 
-// Stands in for the agent of a remote host. It is another process, which creates request keys and checks requests.
+// Stands in for the management agent: the program on a remote host that receives our requests. This agent creates
+// request keys, and checks requests that need a login. It runs in another process, like a real agent. So it does not
+// share its request key and its stored login with the test.
 class Agent {
 public:
     Agent()
@@ -165,7 +170,7 @@ private:
                 status = SM_GetSecureRequestKey(NEW_KEY, data.data());
             } else {
                 const bool isGs4 = !data.empty() && data[REVISION] == REVISION_OF_GS4;
-                convertWords(data, isGs4 ? GS4_HEADER_SIZE : GS3_HEADER_SIZE);
+                convertByteOrder(data, isGs4 ? GS4_HEADER_SIZE : GS3_HEADER_SIZE);
                 uint32_t size = uint32_t(data.size());
                 status = SM_EnforceSecurityServer(data.data(), &size);
                 data.resize(size);
@@ -218,8 +223,8 @@ TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
     const SecretKey cipherKey = readSecretKey(CREDENTIALS_CIPHER_KEY);
     const ByteString reversedKey = {0xD4, 0xC3, 0xB2, 0xA1};
     EXPECT_EQ(getPart(request, DIGEST, DIGEST_SIZE), computeAntiReplayDigest("admins3cret", key));
-    EXPECT_EQ(readText(decryptUnits(cipherKey, getPart(request, USER, USER_FIELD_SIZE))), "admin");
-    EXPECT_EQ(readText(decryptUnits(cipherKey, getPart(request, PASSWORD, PASSWORD_FIELD_SIZE))), "s3cret");
+    EXPECT_EQ(readText(decryptWithOpenSsl(cipherKey, getPart(request, USER, USER_FIELD_SIZE))), "admin");
+    EXPECT_EQ(readText(decryptWithOpenSsl(cipherKey, getPart(request, PASSWORD, PASSWORD_FIELD_SIZE))), "s3cret");
     EXPECT_EQ(getPart(request, REQUEST_KEY, KEY_SIZE), reversedKey);
     EXPECT_EQ(request[LOGIN_FLAG], 1);
 
@@ -355,7 +360,9 @@ TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
 
 TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 {
-    // Of all 65536 possible numbers of requests, 93 need a login. 10 of them keep the GS4 header.
+    // Of all 65536 possible numbers of requests, 93 need a login. The agent checks the login, which is in the GS4
+    // header. After that, it converts this header to a GS3 header without a login, except for 10 numbers.
+    // ACTIVE_IN_SECURED_FORM selects these 10 numbers.
     const auto countCommands = [](int kind) {
         int count = 0;
         for (int command = 0; command <= 0xFFFF; ++command)
@@ -369,8 +376,8 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
     // Requests without a login are accepted only if they do not change anything.
     ByteString reading = createPlainRequest(READ_COMMAND), writing = createPlainRequest(SET_DRIVER_PARAMETER);
     // The headers of requests are sent in network byte order.
-    convertWords(reading, GS3_HEADER_SIZE);
-    convertWords(writing, GS3_HEADER_SIZE);
+    convertByteOrder(reading, GS3_HEADER_SIZE);
+    convertByteOrder(writing, GS3_HEADER_SIZE);
     EXPECT_EQ(Agent().check(reading).status, RM_STATUS_OK);
     EXPECT_EQ(Agent().check(writing).status, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
 

@@ -28,7 +28,8 @@ TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
     }
 }
 
-// The digest in requests with a login. The credentials are the user name and the password.
+// The following tests check generateAntiReplayHash(). This function computes the digest that protects requests with a
+// login. The credentials are the user name, followed by the password. This is their maximum length.
 static constexpr size_t MAX_CREDENTIALS_LENGTH = 96;
 
 TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)

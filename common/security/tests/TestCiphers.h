@@ -47,15 +47,14 @@ inline ByteString singleDes(const SecretKey& key, int part, int direction, const
     return tripleDes(repeated, direction, input);
 }
 
-// Decrypts data as RM_3DES_Crypt() does. Three blocks of 8 bytes are processed together, and exchange their halves
-// between the stages. If the number of blocks is not a multiple of three, the last one or two blocks are processed in
-// the same way.
-inline ByteString decryptUnits(const SecretKey& key, const ByteString& input)
+// Decrypts data as RM_3DES_Crypt() does, but with OpenSSL. Up to three blocks of 8 bytes form a unit. The blocks of a
+// unit are processed together, and exchange their halves between the stages.
+inline ByteString decryptWithOpenSsl(const SecretKey& key, const ByteString& input)
 {
     ByteString output;
-    constexpr size_t BLOCK = 8, HALF_BLOCK = 4, UNIT = 3 * BLOCK;
-    for (size_t at = 0; at < input.size(); at += UNIT) {
-        ByteString unit(input.begin() + at, input.begin() + std::min(at + UNIT, input.size()));
+    constexpr size_t BLOCK = 8, HALF_BLOCK = 4, MAX_UNIT = 3 * BLOCK;
+    for (size_t at = 0; at < input.size(); at += MAX_UNIT) {
+        ByteString unit(input.begin() + at, input.begin() + std::min(at + MAX_UNIT, input.size()));
         // Exchanges the second half of each block with the first half of the next block.
         const auto exchange = [&] {
             for (size_t next = BLOCK; next < unit.size(); next += BLOCK)
