@@ -6,7 +6,8 @@
 
 #include "RmAdapterInfo.h"
 
-// The subjects of log lines. A line can have several. It is written if DISCO_LOG_MODE contains at least one of them.
+// The subjects of log lines. A line can have several subjects. It is written if DISCO_LOG_MODE contains at least one of
+// them.
 enum DiscLogBit : uint32_t {
     DISC_LOG_PORT_ERRORS = 0x1,  // errors of local ports and of worker threads
     DISC_LOG_IN_BAND = 0x2,
@@ -16,7 +17,9 @@ enum DiscLogBit : uint32_t {
     DISC_LOG_OOB_SUMMARY = 0x40,
     DISC_LOG_OOB_HOSTS = 0x80,
     DISC_LOG_PORT_DETAILS = 0x100,
-    DISC_LOG_CYCLES = 0x200,  // start, end and requests of cycles; combined with DISC_LOG_IN_BAND or DISC_LOG_OOB
+    // The start, the end and the requests of cycles. Each of these lines also has the subject DISC_LOG_IN_BAND or
+    // DISC_LOG_OOB, so it is also written if DISCO_LOG_MODE contains only that bit.
+    DISC_LOG_CYCLES = 0x200,
     // The start and the end of discovery. These lines are written if DISCO_LOG_MODE contains any of the bits above,
     // except for DISC_LOG_PORT_DETAILS and DISC_LOG_CYCLES.
     DISC_LOG_ALWAYS = 0xF7,

@@ -23,17 +23,19 @@ CHbaDiscover& gHbaDiscover()
 
 // ---- Access to the ports, also for forked children
 
-static std::mutex gRunLock;  // guards gReadableRun and CHbaDiscover::m_run
-// The discovery run whose list of ports callers can read. A forked child uses the run of its parent until the child
-// itself starts or ends discovery. The child can only read the list, because it does not have the threads of the run.
+static std::mutex gRunLock;  // guards gOwnOrParentsRun and CHbaDiscover::m_run
+// The discovery run whose list of ports this process can read. A forked child uses the run of its parent until the
+// child itself starts or ends discovery. The child can only read the list, because it does not have the threads of the
+// run.
 //
 // This pointer is never destroyed, because threads can outlive main().
-static std::shared_ptr<DiscoveryRun>& gReadableRun = *new std::shared_ptr<DiscoveryRun>;
+static std::shared_ptr<DiscoveryRun>& gOwnOrParentsRun = *new std::shared_ptr<DiscoveryRun>;
 
-static std::shared_ptr<DiscoveryRun> getReadableDiscoveryRun()
+// Returns null if discovery is not running, neither in this process nor in the parent from which it was forked.
+static std::shared_ptr<DiscoveryRun> getOwnOrParentsRun()
 {
     std::lock_guard lock(gRunLock);
-    return gReadableRun;
+    return gOwnOrParentsRun;
 }
 
 // Locks all lists of ports before a fork, so that the child does not inherit a list that another thread is changing.
@@ -42,8 +44,8 @@ static std::shared_ptr<DiscoveryRun> getReadableDiscoveryRun()
 static void lockListsForFork()
 {
     gRunLock.lock();
-    if (gReadableRun)
-        gReadableRun->GetMainList()->lock();
+    if (gOwnOrParentsRun)
+        gOwnOrParentsRun->GetMainList()->lock();
     for (std::mutex* lock : {&g_TargetLock, &g_VFListLock, &g_VPortLock, &g_VPTargetLock})
         lock->lock();
 }
@@ -52,8 +54,8 @@ static void unlockListsAfterFork()
 {
     for (std::mutex* lock : {&g_VPTargetLock, &g_VPortLock, &g_VFListLock, &g_TargetLock})
         lock->unlock();
-    if (gReadableRun)
-        gReadableRun->GetMainList()->unlock();
+    if (gOwnOrParentsRun)
+        gOwnOrParentsRun->GetMainList()->unlock();
     gRunLock.unlock();
 }
 
@@ -120,7 +122,7 @@ std::shared_ptr<DiscoveryRun> CHbaDiscover::GetRun() const
 std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
 {
     std::lock_guard lock(gRunLock);
-    gReadableRun = run;
+    gOwnOrParentsRun = run;
     return std::exchange(m_run, std::move(run));
 }
 
@@ -236,21 +238,21 @@ static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
 
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
-    const auto run = getReadableDiscoveryRun();
+    const auto run = getOwnOrParentsRun();
     if (!run)
         return nullptr;
     const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
     uint32_t secure = 0;
     RM_GetSecureMgmtConfig(&secure);
     const COOBHbaDiscover* oobDiscover = run->GetOOBDiscover();
-    if (secure)
+    if (secure)  // then clients must use the local agent, which checks their rights
         setLocalAgentAsProxy(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
     return copies;
 }
 
 CSystemList CHbaDiscover::GetCurrentSystemList()
 {
-    const auto run = getReadableDiscoveryRun();
+    const auto run = getOwnOrParentsRun();
     if (!run)
         return {};
     const auto mainList = run->GetMainList();
@@ -263,7 +265,7 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
     if (!names)
         return false;
     *names = {};
-    const auto run = getReadableDiscoveryRun();
+    const auto run = getOwnOrParentsRun();
     const auto port = run ? run->GetMainList()->CopyEntry(name) : std::nullopt;
     if (!port || !(port->GetSpecialFeatures() & FUNCTION_ISCSI))
         return false;

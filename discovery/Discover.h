@@ -49,7 +49,8 @@ public:
     // itself starts or ends discovery.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
-    // Returns false if no iSCSI function has this name.
+    // Copies the iSCSI names of a port of the main list into `names`. Returns false if the list does not contain the
+    // port, or if the port is not an iSCSI function.
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
     // Reads a port of the main list again, on another thread. `items` are HbaDiscUpdate flags; 0 reads all items.
     // Returns false if the main list does not contain the port.

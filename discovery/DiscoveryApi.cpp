@@ -147,8 +147,8 @@ public:
         return LoadPorts();
     }
 
-    // Calls use(port), and returns its result. Returns nothing if the port is not found. During an iteration, only the
-    // current port can be found.
+    // Calls use(port), and returns its result. Returns nothing if the port is not found. While a thread iterates, the
+    // function finds only the current port of the iteration. "Details of a port" in hbadisc.h explains this to callers.
     template <typename Use>
     std::optional<int> CallWithPort(const HBA_NAME& name, const Use& use)
     {

@@ -72,7 +72,7 @@ void DiscoveryRun::EndCycle(bool forced)
 {
     const bool mustReport = m_cycles.EndCycle();
     if (mustReport) {
-        if (forced && m_oobDiscover)
+        if (forced && m_oobDiscover)  // the end of a requested cycle also reports the changes of the out-of-band cycle
             m_hasUnreportedChanges |= m_oobDiscover->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
         const bool changed = std::exchange(m_hasUnreportedChanges, false);
@@ -115,7 +115,7 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite
     }
     const auto newList = std::make_shared<CHbaList>();
     const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, FULL, NO_MARK);
-    if (!lite)
+    if (!lite)  // a cycle that began as a lite cycle has already logged the result that led to the full cycle
         logResult(result);
     return newList;
 }
@@ -135,6 +135,8 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
 }
 
+// Merges the ports that the running cycle has found so far into the main list. Reports an intermediate change if the
+// main list has changed. The log calls such a report an "int. callback".
 void DiscoveryRun::ReportProgress(CHbaList& newList)
 {
     disco_printf(LOG_IN_BAND_AND_OOB, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");

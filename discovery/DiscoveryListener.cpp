@@ -29,5 +29,5 @@ void DiscoveryListener::Notify(const DiscoveryNotification& notification, bool c
 
 void DiscoveryListener::WaitForCallback()
 {
-    std::lock_guard lock(m_lock);
+    std::lock_guard lock(m_lock);  // Notify() holds this mutex while the callback is running
 }

@@ -22,6 +22,7 @@ public:
     // `changed` says whether the main list has changed. Two callbacks never run at the same time.
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
     void ReportChange() { DoCallBack(/* changed */ true, /* forced */ false, /* intermediate */ false); }
+    // Here, `changed` has no effect: the reason of an intermediate event always contains DISC_REASON_CHANGED.
     void ReportIntermediateChange() { DoCallBack(/* changed */ false, /* forced */ false, /* intermediate */ true); }
     // Returns the seconds between two reports of changes while a cycle is running. If the value is 4 or less,
     // out-of-band cycles report changes only at their end.

@@ -22,7 +22,7 @@ DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoverySharedState> sharedState, co
       m_cycles(seconds(options.interval)),
       m_oobDiscover(createOOBDiscover(this, options))
 {
-    m_sharedState->adapterUsers.Add(1);
+    m_sharedState->adapterUsers.Add(1);  // this run, until its destructor has ended the threads of the cycles
 }
 
 bool DiscoveryRun::Start()
@@ -87,7 +87,7 @@ void DiscoveryRun::PauseDiscovery()
     KillDiscoveryCycle(WAIT_UNTIL_STOPPED);
     if (m_oobDiscover)
         m_oobDiscover->PauseDiscovery();
-    m_slowDiscover.Pause(true);
+    m_slowDiscover.Pause(BEGIN_PAUSE);
 }
 
 void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
@@ -125,6 +125,7 @@ void DiscoveryRun::StopCyclesForRequest()
     const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;
     if (!m_cycles.IsInCycle() && !isOutOfBandCycleRunning)
         return;
+    // These log lines do not show which of the cycles is running.
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Killing current in-band cycle");
     if (m_oobDiscover)
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Killing current OOB cycle");
@@ -142,7 +143,7 @@ bool DiscoveryRun::StartDiscoveryCycle()
         return false;
     }
     StopCyclesForRequest();
-    m_slowDiscover.Pause(false);
+    m_slowDiscover.Pause(END_PAUSE);
     if (m_oobDiscover) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Starting OOB cycle");
         m_oobDiscover->StartDiscoveryCycle();

@@ -19,8 +19,10 @@ struct DiscoverySharedState {
     unsigned maxWorkers = CRizThreadPool::MAX_THREADS;  // the maximum number of threads that read local ports
     std::atomic<bool> firstCyclePending = true;
     DiscoveryListener listener;
-    RunCounter activeRuns;    // counts the runs that have not been destroyed yet
-    RunCounter adapterUsers;  // counts the threads that may still call local adapters
+    RunCounter activeRuns;  // the number of DiscoveryRun objects that exist
+    // Greater than 0 while threads may still call local adapters. Each run counts as one user until the threads of its
+    // cycles have ended. A thread that reads a local port on request counts as another user.
+    RunCounter adapterUsers;
 };
 
 // The parameters of CHbaDiscover::Startup().
@@ -30,7 +32,8 @@ struct DiscoveryOptions {
     bool localOnly;
 };
 
-// Some functions have the same names as functions of CHbaDiscover, and are explained in Discover.h.
+// Discovery from its start to its end. CHbaDiscover passes the calls of its users to the current run. Discover.h
+// explains the functions that both classes have.
 class DiscoveryRun final : public DiscoveryOwner {
 public:
     DiscoveryRun(std::shared_ptr<DiscoverySharedState> sharedState, const DiscoveryOptions& options);

@@ -53,6 +53,7 @@ RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
 {
     if (const auto* target = std::get_if<RM_NodeInfoEntry>(&m_target))
         return *target;
+    // hbadisc.h promises callers an _RM_ISCSI_TARGET at the beginning of the record.
     RM_NodeInfoEntry record{};
     memcpy(&record, GetISCSITarget(), sizeof(_RM_ISCSI_TARGET));
     return record;

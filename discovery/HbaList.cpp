@@ -114,7 +114,7 @@ CSystemList CreateSystemListFromHbaList(const CHbaList& ports)
     CSystemList hosts;
     for (const auto& [name, port] : ports) {
         const std::string host = port.GetHostName();
-        hosts.AddEntry(CSystemEntry(host));
+        hosts.AddEntry(CSystemEntry(host));  // changes nothing if the list already contains the host
         hosts.FindEntry(host)->AddHbaEntry(port);
     }
     return hosts;

@@ -24,6 +24,7 @@
 #include <variant>
 #include <vector>
 
+#include "HbaApi.h"
 #include "RmIscsi.h"
 #include "hbadisc.h"
 
@@ -254,6 +255,7 @@ public:
     // Returns the number of lite cycles that must still read the targets again, and reduces this number by one. These
     // cycles are necessary because some targets appear late, although nothing else has changed.
     uint32_t GetTargetMapRetries() { return m_targetMapRetries ? m_targetMapRetries-- : 0; }
+    // Sets the number of these lite cycles to 0, unless some data are unread (see UnreadItem).
     void ResetTargetMapRetries()
     {
         if (!m_unreadItems)
@@ -287,8 +289,9 @@ public:
     // Returns 0, or 1 if the buffer is too small. In both cases, `addresses->count` receives the number of functions.
     int GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const;
 
-    // Copies from `copy` only the data that workers read: targets with their bind type, virtual ports, virtual
-    // functions and unread items. Returns true if the virtual ports or their targets have changed.
+    // Copies from `copy` only the data that workers read: targets with their bind type, virtual ports and virtual
+    // functions. Also copies the flags for data that could not be read (see UnreadItem). Returns true if the virtual
+    // ports or their targets have changed.
     bool CopyReadingsFrom(const CHbaEntry& copy);
     // Updates this entry from a newer copy of the port. Returns true if this entry has changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
@@ -300,7 +303,7 @@ private:
     bool m_localPort = false;
     bool m_infoValid = false;
     HBA_info_v4 m_info{};
-    uint32_t m_linkStatus = 2;  // HBA_PORTSTATE_ONLINE (see HbaApi.h) until the state has been read
+    uint32_t m_linkStatus = HBA_PORTSTATE_ONLINE;  // a port counts as online until its state has been read
     uint32_t m_specialFeatures = 0;
     uint32_t m_targetBindType = BIND_AUTOMAP | BIND_TO_WWPN;
     CDiscISCSINames m_iscsiNames;
@@ -359,7 +362,7 @@ public:
 
     const std::string& GetKey() const { return m_name; }
     const std::string& GetSystemName() const { return m_name; }
-    bool IsLocalSystem() const { return m_local; }  // true if at least one port belongs to this host
+    bool IsLocalSystem() const { return m_local; }  // true if the entry describes the host of this process
     uint32_t GetHbaCount() const { return m_ports.size(); }
     const CHbaEntry* GetHbaEntry(uint32_t index) const { return index < m_ports.size() ? &m_ports[index] : nullptr; }
     void AddHbaEntry(const CHbaEntry& port);

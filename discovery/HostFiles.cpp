@@ -37,8 +37,9 @@ static std::optional<HostEntry> parseHostInBrackets(std::string_view text, uint1
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
 {
-    constexpr size_t MIN_LENGTH = 6;  // a shorter line cannot contain an IPv4 address
-    if (line.size() < MIN_LENGTH)
+    // Shorter lines are ignored. No IPv4 address fits into them, only a very short IPv6 address such as "::1".
+    constexpr size_t MIN_LINE_LENGTH = 6;
+    if (line.size() < MIN_LINE_LENGTH)
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     text = text.substr(0, text.find('#'));
@@ -60,12 +61,13 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
 
 std::optional<ListedHost> ParseListedHost(std::string_view line)
 {
-    constexpr size_t MIN_LENGTH = sizeof "1.1.1.1" - 1;  // the shortest IPv4 address
+    // Lines that are shorter than the shortest IPv4 address are ignored. Blanks and the comment count, too.
+    constexpr size_t MIN_LINE_LENGTH = sizeof "1.1.1.1" - 1;
     const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     const size_t end = std::min(text.find_first_of(" \t#"), text.size());
-    const bool isLongEnough = withoutLineEnd(line).size() >= MIN_LENGTH;
+    const bool isLineLongEnough = withoutLineEnd(line).size() >= MIN_LINE_LENGTH;
     const bool isAddress = end > 0 && text.find_first_not_of("0123456789.:[]abcdefABCDEF") >= end;
-    if (!isLongEnough || !isAddress)
+    if (!isLineLongEnough || !isAddress)
         return std::nullopt;
     ListedHost host{std::string(text.substr(0, end)), "*UNKNOWN HOST NAME*"};
     const size_t comment = text.find('#', end + 1);

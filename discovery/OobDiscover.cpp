@@ -81,7 +81,8 @@ void COOBHbaDiscover::Terminate()
 
 bool COOBHbaDiscover::StartDiscoveryCycle()
 {
-    // AddOOBHost() may have switched this setting off, because a program has added many hosts.
+    // From now on, connections to remote hosts stay open for the next request. AddOOBHost() may have switched this off
+    // (see OOB_HOST_BATCH).
     int32_t keepOpen = OOB_CACHE_KEEP_OPEN;
     RM_OOBHandleCacheControl(&keepOpen);
     std::lock_guard lock(m_lock);
@@ -133,7 +134,7 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         m_interval = seconds;
     if (seconds == 0) {
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
-        m_state &= ~OOB_PERIODIC;
+        m_state &= ~OOB_PERIODIC;  // begins the pause; only StartDiscoveryCycle() ends it
         if (m_state & OOB_IN_CYCLE)
             // Do not wait for the end of the cycle. The caller may be a callback of this cycle, and would wait for
             // itself.
@@ -350,15 +351,16 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     // DiscoveryRun reports the changes of a running cycle at regular intervals. Merge the found ports 2 s before that
     // time, so that the next report includes them.
     constexpr auto TIME_BEFORE_REPORT = 2s;
-    const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
+    const auto mergeInterval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
+    // With such a short interval, the ports are merged only at the end of the cycle (see GetIntermediateCBInterval()).
+    constexpr auto TOO_SHORT_INTERVAL = 2s;
     const auto isFinished = [this] {
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
     };
     std::unique_lock lock(m_lock);
-    const bool isTooShort = interval <= TIME_BEFORE_REPORT;  // then changes are reported only at the end of the cycle
-    if (isTooShort)
+    if (mergeInterval <= TOO_SHORT_INTERVAL)
         return m_change.wait(lock, isFinished);
-    while (!m_change.wait_for(lock, interval, isFinished)) {
+    while (!m_change.wait_for(lock, mergeInterval, isFinished)) {
         lock.unlock();
         disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
         MergeFoundPorts(cycle, CYCLE_RUNNING);
@@ -374,8 +376,9 @@ void COOBHbaDiscover::MergeFoundPorts(Cycle& cycle, bool final)
         m_listChanged = true;
 }
 
-// Handles the ports in the main list that no remote host has reported in this cycle. If a port can be managed only
-// through a remote host, the function removes the port. Otherwise it only clears the proxy address of the port.
+// Updates the ports of the main list that are undiscovered: no remote host has reported them in this cycle. If such a
+// port can be managed only through a remote host, the function removes the port. Otherwise the port remains, but loses
+// its proxy address.
 void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();

@@ -52,7 +52,7 @@ public:
     int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
     int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 
-    // The next two functions are for hosts with a CIM server. Cycles do not call them, because discovery ignores these
+    // The next two functions are for hosts with a CIM server. Only tests call them, because discovery ignores these
     // hosts. ProcessCimHostsFile() adds the hosts in the file of CIM hosts to `hosts`, and to the table of CIM hosts in
     // the management library.
     void ProcessCimHostsFile(COobIpAddressList& hosts) const;
@@ -81,7 +81,7 @@ private:
     void EndCycle();
     bool IsStopRequested() const;
 
-    // The steps of a cycle, on the same thread
+    // The steps of a cycle. DiscoveryProc() calls them, so they also run on the thread that runs the cycles.
     void DoOOBDiscovery(Cycle& cycle);
     void ProcessHostsFile(Cycle& cycle) const;
     uint32_t ProbeHosts(Cycle& cycle);

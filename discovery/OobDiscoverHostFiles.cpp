@@ -65,6 +65,7 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
     EnteredHost host{std::string(extractAddress(text)), std::nullopt};
     if (host.address.empty())
         return std::nullopt;
+    // extractAddress() has removed the address from `text`. Now only a colon and a TCP port may remain.
     if (text.empty())
         return host;
     if (!text.starts_with(':'))
@@ -88,7 +89,7 @@ static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnLi
         return true;
     };
     const RM_STATUS status = callWithRetries(
-        nullptr, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
+        NO_WORKER, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
     if (!ports)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost could not allocate memory for HBA addresses (%d)",
                      ports.GetCapacity());
@@ -155,11 +156,13 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 {
     if (!host || !GetDiscoveryState())
         return OOB_HOST_INVALID;
-    // A program passes OOB_HOST_BATCH instead of a host to announce that it will add many hosts.
+    // A program passes OOB_HOST_BATCH instead of a host to announce that it will add many hosts. From now on, each
+    // connection is closed after its request. Otherwise a connection to each of these hosts would stay open.
     if (strcmp(host, OOB_HOST_BATCH) == 0) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost - turning off cache");
-        int32_t closeConnections = 0;
-        RM_OOBHandleCacheControl(&closeConnections);
+        constexpr int32_t CLOSE_AFTER_REQUEST = 0;
+        int32_t cacheControl = CLOSE_AFTER_REQUEST;
+        RM_OOBHandleCacheControl(&cacheControl);
         return OOB_HOST_ADDED;
     }
     const bool isNoHost = strcmp(host, "0.0.0.0") == 0 || strcmp(host, "255.255.255.255") == 0;
@@ -226,9 +229,12 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
 
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
+    // End the last line of the file, so that a program can append the line of a new host.
     EditHostsFile(CIM_HOSTS_FILE, addMissingNewline);
     const Lines lines = ReadHostsFileUnderLock(CIM_HOSTS_FILE).value_or(Lines());
-    return std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });
+    const bool isListed =
+        std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });
+    return isListed;
 }
 
 int COOBHbaDiscover::AddCimHost(const CIMCredentials*)

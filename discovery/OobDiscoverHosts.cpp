@@ -97,8 +97,9 @@ static bool canRetry(RM_STATUS status)
            status == RM_STATUS_ERROR || isAttributeMissing;
 }
 
-// Reads the attributes of a port, and tries again after some failures. `timeouts` counts the time-outs of the host in
-// succession. After MAX_TIMEOUTS_OF_PORT, the function does not try again, because each time-out takes long.
+// Reads the attributes of a port, and tries again after some failures. `timeouts` is the number of calls that have
+// timed out since the last reply of the host. From MAX_TIMEOUTS_OF_PORT on, the function does not try again, because
+// each time-out takes long.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
     const auto read = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
@@ -143,6 +144,7 @@ static void logPort(const CHbaEntry& port)
 RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const
 {
     const RM_STATUS status = readAttributes(port, worker, timeouts);
+    // The host also reports the attributes of an overheated port. So this port is listed, too, but without targets.
     const bool isOverheated = status == RM_STATUS_ERROR_HBA_OVERHEAT;
     if (!worker->IsEnabled())
         return status;

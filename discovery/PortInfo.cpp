@@ -95,7 +95,7 @@ private:
                 continue;
             if (CDiscoWWPNEntry* known = storage.FindEntry(target.wwpn)) {
                 known->SetDiscoveredDuringCycle(true);
-            } else if (RM_IsDovovePort(target.wwpn.wwn) != RM_STATUS_OK) {
+            } else if (RM_IsDovovePort(target.wwpn.wwn) != RM_STATUS_OK) {  // not a port of our own adapters
                 disco_printf(DISC_LOG_IN_BAND, &target.wwpn, "Adding non-Dovove port discovered ports list");
                 storage.AddEntry(CDiscoWWPNEntry(target.wwpn));
             }
@@ -134,7 +134,7 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
         status = RM_STATUS_ERROR_MORE_DATA;
     if (targets.GrowIfTooSmall(status))
         status = requestTargets();
-    if (!targets)
+    if (!targets)  // the message contains an older name of updateReportedStorage(), which calls this function
         disco_printf(DISC_LOG_IN_BAND, &port,
                      "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
                      targets.GetCapacity());
@@ -198,7 +198,8 @@ static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
 bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boardCount)
 {
     constexpr int TRIES = 3;
-    RM_LocalPort request{.adapterIndex = board, .word2 = boardCount};  // any value of word2 except 0 is accepted
+    // RM_GetLocalHBAInfoV4() only checks that word2 is not 0. The number of boards is never 0 here.
+    RM_LocalPort request{.adapterIndex = board, .word2 = boardCount};
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int i = 0; i < TRIES && status == RM_STATUS_ERROR_HBA_BUSY; ++i)
         status = RM_GetLocalHBAInfoV4(&request, &info);
@@ -272,15 +273,15 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             CopyKnownPort(port.info.wwpn);
             continue;
         }
-        // Only a lite cycle records the storage ports here. In a full cycle, RecordStoragePorts() records them after
-        // the workers have read the targets.
+        // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
+        // the last cycle. In a full cycle, RecordStoragePorts() does this after the workers have read the targets.
         if (m_isLiteCycle && canFindStorage(port.info))
             updateReportedStorage(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
         else if (const DiscoPortsResult changed = UpdateKnownPort(*known, port))
-            return changed;
+            return changed;  // a full cycle follows, which reads all boards again
     }
     return DISCO_PORTS_READY;
 }
@@ -336,7 +337,7 @@ static bool hasVirtualFunctionCountChanged(const CHbaEntry& known)
     constexpr uint32_t INITIAL_CAPACITY = 64;
     CallList<RM_VF_LIST, HBA_NAME> functions(INITIAL_CAPACITY);
     const RM_STATUS status = functions.Fill(
-        nullptr, [&](RM_VF_LIST* list) { return RM_GetVirtualFunctionList(THIS_HOST, known.GetKey(), list); });
+        NO_WORKER, [&](RM_VF_LIST* list) { return RM_GetVirtualFunctionList(THIS_HOST, known.GetKey(), list); });
     return status == RM_STATUS_OK && functions.GetEntries().size() != known.GetVFCount();
 }
 
@@ -353,13 +354,13 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
     if (port.HasFlag(FUNCTION_ISCSI))
         UpdateISCSIPort(known, port);
     else if (!port.HasFlag(FUNCTION_NIC))
-        QueueTargetRetry(known.GetKey());
+        QueueIfRetriesAreLeft(known.GetKey());
     return DISCO_PORTS_READY;
 }
 
-// Adds the port to the list for the workers, so that they read its targets again. Some targets appear late, although
-// nothing else has changed. So a few lite cycles read the targets again, until no retries are left.
-void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
+// Adds the port to the list for the workers if retries are left. The workers then read its targets again, because some
+// targets appear late, although nothing else has changed.
+void CPortInfo::QueueIfRetriesAreLeft(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
@@ -405,7 +406,7 @@ static bool haveTargetsChanged(const HBA_NAME& port, const CTargetList& oldTarge
 void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
 {
     const CTargetList oldTargets = known.CopyTargets();
-    iSCSI_AddTargetInfo(&known, nullptr, KNOWN_TARGETS);
+    iSCSI_AddTargetInfo(&known, NO_WORKER, KNOWN_TARGETS);  // replaces the targets in `known`
     const bool targetsChanged = haveTargetsChanged(known.GetKey(), oldTargets, known.CopyTargets());
     if (targetsChanged)
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local port iSCSI target list changed");
@@ -414,7 +415,7 @@ void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* stored = m_mainList->FindEntry(known.GetKey())) {
         stored->GetISCSINames() = port.names;
-        stored->CopyReadingsFrom(known);
+        stored->CopyReadingsFrom(known);  // copies the new targets
     }
     if (targetsChanged || namesChanged)
         m_mainList->SetModified(true);
@@ -442,6 +443,8 @@ bool CPortInfo::PrepareForReading(CHbaEntry& port, CHbaList* slowList)
                      known->GetHostName().c_str());
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
+        // A local port is in m_portsToRead only because it is new, or because QueueIfRetriesAreLeft() has already
+        // counted a retry for it.
         return known->IsLocalPort() || known->GetTargetMapRetries();
     }
     if (!slowList)

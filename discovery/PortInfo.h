@@ -12,7 +12,8 @@ enum DiscoPortsResult {
     DISCO_PORTS_FUNCTIONS_CHANGED = 3,
 };
 
-// Discover.h explains what full cycles and lite cycles are. Create a new CPortInfo object for each cycle.
+// Reads the local ports at the beginning of one in-band cycle, and collects the ports whose details workers must read.
+// Create a new object for each cycle. Discover.h explains what full cycles and lite cycles are.
 class CPortInfo {
 public:
     CPortInfo() = default;
@@ -39,7 +40,7 @@ private:
     void AddPort(const LocalPort& port);
     void CopyKnownPort(const HBA_NAME& name);
     std::optional<CHbaEntry> MarkAndCopyKnownPort(const HBA_NAME& name);
-    void QueueTargetRetry(const HBA_NAME& name);
+    void QueueIfRetriesAreLeft(const HBA_NAME& name);
     void ProcessLiteDiscovery(CHbaList* slowList);
     bool PrepareForReading(CHbaEntry& port, CHbaList* slowList);
 

@@ -45,7 +45,8 @@ static bool readTargetsAndVPorts(CHbaEntry& port, CRizTpThread* worker)
 {
     if (port.GetHbaInfo().adapterType & ADAPTER_TYPE_TARGET_MODE)
         return false;
-    const bool changed = AddTargetInfo(&port, worker, REFRESH_TARGETS, IN_BAND) != port.GetOldTargetCount();
+    const uint32_t targetCount = AddTargetInfo(&port, worker, REFRESH_TARGETS, IN_BAND);
+    const bool changed = targetCount != port.GetOldTargetCount();
     if (changed)
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got %d targets (oldcount=%d) for HBA (system: '%s')",
                      port.GetTargetCount(), port.GetOldTargetCount(), port.GetHostName().c_str());
@@ -64,13 +65,14 @@ static void updateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* wo
     if (port->CopyReadingsFrom(copy) || changed)
         results.SetModified(true);
     if (changed)
-        port->ResetTargetMapRetries();
+        port->ResetTargetMapRetries();  // lite cycles need not wait for a change of the targets any more
 }
 
 static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 {
-    if (readTargetsAndVPorts(port, worker))
-        port.ResetTargetMapRetries();
+    const bool changed = readTargetsAndVPorts(port, worker);
+    if (changed)
+        port.ResetTargetMapRetries();  // lite cycles need not wait for a change of the targets any more
     std::lock_guard lock(results);
     if (!worker->IsEnabled())
         return;

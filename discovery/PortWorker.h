@@ -21,8 +21,9 @@ constexpr int NO_TIME_LIMIT = -1;  // for CRizThread::WaitForSignal()
 // The lists for the workers of a cycle. The workers share the ownership of the lists. So the cycle can be stopped, and
 // its lists remain valid until the last worker has ended.
 struct PortJob {
-    std::shared_ptr<CHbaList> ports;    // the ports to read; each port is read by only one worker
-    std::shared_ptr<CHbaList> results;  // receives the ports that have been read; in a lite cycle, it is the main list
+    std::shared_ptr<CHbaList> ports;  // the ports to read; each port is read by only one worker
+    // Receives the ports that have been read. In a lite cycle (see Discover.h), this is the main list.
+    std::shared_ptr<CHbaList> results;
     std::shared_ptr<CHbaList> slowPorts;  // receives the ports that cannot be read; may be null
 };
 

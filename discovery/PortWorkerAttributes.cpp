@@ -118,7 +118,7 @@ static RM_STATUS readRequiredAttributes(const AttributeValues& block, CHbaEntry&
     return RM_STATUS_OK;
 }
 
-// ---- Location and type of the port
+// ---- Attributes that a port of any type can have
 
 static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
 {
@@ -141,7 +141,7 @@ static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
     disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: %s port", found->name);
 }
 
-static void readLocation(const AttributeValues& block, CHbaEntry& port)
+static void readOptionalAttributes(const AttributeValues& block, CHbaEntry& port)
 {
     constexpr uint32_t EXTENDED_SUPPORT = 2;
     HBA_info_v4& info = port.GetHbaInfo();
@@ -163,9 +163,10 @@ static void readLocation(const AttributeValues& block, CHbaEntry& port)
         info.functionFlags |= FUNCTION_EXTENDED_ATTRIBUTES;
 }
 
+// Reads the number of the physical port to which a function of a converged adapter belongs. The log calls such a
+// function a "DIZA port". Returns false if the attribute is missing.
 static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 {
-    // This attribute contains the number of the physical port.
     const auto number = block.findNumber32(CnaHbaAttr559);
     if (!number)
         return false;
@@ -226,6 +227,8 @@ static RM_STATUS readInitiatorNames(CHbaEntry& port, const CRizTpThread* worker)
     return RM_STATUS_OK;
 }
 
+// Reads the attributes of a NIC or iSCSI function. The log calls it a "DIZA port", like all functions of converged
+// adapters.
 static RM_STATUS readNetworkFunction(const AttributeValues& block, CHbaEntry& port, const CRizTpThread* worker)
 {
     HBA_info_v4& info = port.GetHbaInfo();
@@ -260,7 +263,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
 
     const AttributeValues values = block.values();
     RM_STATUS status = readRequiredAttributes(values, *port);
-    readLocation(values, *port);
+    readOptionalAttributes(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
         const RM_STATUS failed = readNetworkFunction(values, *port, worker);
         status = status ? status : failed;  // return the first failure

@@ -22,6 +22,7 @@
 
 constexpr int CALL_TRIES = 5;
 constexpr std::chrono::milliseconds CALL_PAUSE{100};
+constexpr CRizTpThread* NO_WORKER = nullptr;  // for parameters `worker`, if the work cannot be cancelled
 
 // Repeats `call` until mustRetry(status, triesLeft) returns false, at most `tries` times. Stops early if the worker has
 // been disabled. Returns the status of the last call, or RM_STATUS_ERROR if the worker was disabled before the first
@@ -59,10 +60,11 @@ RM_STATUS callAndCountTimeouts(int& timeouts, const Call& call)
 
 using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
-// Locks the mutex if the port is local. So local ports are read one after the other, and remote ports in parallel.
-//
-// A forked child gets a new mutex, because another thread of the parent may have locked the old mutex during the fork.
+// A mutex for lockIfLocal(). A forked child gets a new mutex, because another thread of the parent may have locked the
+// old mutex during the fork.
 using LocalPortsLock = ProcessWide<std::mutex, AfterFork::Recreate>;
+
+// Locks the mutex if the port is local. So local ports are read one after the other, and remote ports in parallel.
 inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, LocalPortsLock& mutex)
 {
     return port.IsLocalPort() ? std::unique_lock(mutex.get()) : std::unique_lock<std::mutex>();
@@ -102,5 +104,5 @@ constexpr uint32_t INITIAL_PORT_CAPACITY = 256;
 inline RM_STATUS listPorts(const HBA_NAME& host, PortWwnList& ports)
 {
     const auto requestList = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
-    return ports.Fill(nullptr, requestList);
+    return ports.Fill(NO_WORKER, requestList);
 }

@@ -12,18 +12,19 @@
 static LocalPortsLock gs_LocalTargetDiscoveryLock;
 static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 
-// The number of targets that the last port had, plus one. The list for the next port has this capacity. So one call is
-// enough if the next port does not have more targets.
+// The capacity of the list for the targets of the next port. It is the number of targets that the last port had, plus
+// one: so one call is enough even if the next port has one target more.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;
 
-static bool isBusy(RM_STATUS status)
+// Returns true if the targets cannot be read now, but perhaps later.
+static bool isTemporaryFailure(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
-static bool isBusyOrNotResponding(RM_STATUS status, int /* triesLeft */)
+static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
-    return isBusy(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
+    return isTemporaryFailure(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
 
 // ---- Fibre Channel
@@ -42,7 +43,7 @@ private:
     template <typename Call>
     RM_STATUS CallWithRetries(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
-        return callWithRetries(m_worker, CALL_TRIES, pause, call, isBusyOrNotResponding);
+        return callWithRetries(m_worker, CALL_TRIES, pause, call, canRetry);
     }
     bool AcceptsUnreadyTargets() const;
     void ReadBindType();
@@ -154,7 +155,7 @@ uint32_t FcTargets::Read()
         return oldCount;
     NodeList nodes(0);
     const RM_STATUS status = ReadNodes(nodes);
-    if (!m_worker->IsEnabled() || isBusy(status))
+    if (!m_worker->IsEnabled() || isTemporaryFailure(status))
         return oldCount;  // keep the old targets
     m_port.SetUnread(CHbaEntry::UNREAD_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)

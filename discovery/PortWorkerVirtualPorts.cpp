@@ -26,8 +26,9 @@ static RM_NodeInfoEntry convertToNode(const RM_FcpScsiEntry& target)
     return node;
 }
 
-// Reads the targets of a virtual port. `timeouts` counts the time-outs of the host in succession. If there are too
-// many, the function does not call the host any more, and returns RM_STATUS_ERROR_OOB_TIMEOUT.
+// Reads the targets of a virtual port. `timeouts` is the number of calls that have timed out since the last reply of
+// the host. From TIMEOUTS_OF_SILENT_HOST on, the function does not call the host any more, and returns
+// RM_STATUS_ERROR_OOB_TIMEOUT.
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
                              const std::string& logPrefix, CVPortEntry& vport, int& timeouts)
 {
@@ -90,12 +91,12 @@ static void AddSriovVFInfo(CHbaEntry& port)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64, NOTES = DISC_LOG_IN_BAND;
     CallList<RM_VF_LIST, HBA_NAME> functions(INITIAL_CAPACITY);
-    const RM_STATUS status = functions.Fill(nullptr, [&](RM_VF_LIST* list) {
+    const RM_STATUS status = functions.Fill(NO_WORKER, [&](RM_VF_LIST* list) {
         const RM_STATUS callStatus = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), list);
         disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", callStatus);
         return callStatus;
     });
-    if (!functions)
+    if (!functions)  // the list could not be allocated
         return;
     if (status == RM_STATUS_OK && !functions.GetEntries().empty()) {
         disco_printf(NOTES, &port.GetKey(), "Virtual Functions:");

@@ -103,6 +103,7 @@ void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         m_interval = MIN_PAUSE;  // during the pause, the thread checks at this interval whether the pause has ended
         return;
     }
+    // Slow discovery runs less often than the normal cycles: its interval is 2.5 times as long.
     const std::chrono::seconds adapted(std::min<int64_t>(int64_t(seconds) * 5 / 2, INT32_MAX));
     m_interval = std::max(adapted, m_configuredInterval.value_or(SHORTEST_INTERVAL));
     disco_printf(DISC_LOG_SLOW, nullptr, "New slow discovery interval = %d seconds", int(m_interval.count()));

@@ -5,6 +5,8 @@
 #include "discovery/DiscoveryOwner.h"
 #include "discovery/PortReaders.h"
 
+constexpr bool BEGIN_PAUSE = true, END_PAUSE = false;  // values for the parameter of CSlowHbaDiscover::Pause()
+
 class CSlowHbaDiscover {
 public:
     CSlowHbaDiscover();   // reads the interval from the settings
@@ -17,7 +19,7 @@ public:
     // then ends after the cycle.
     bool Terminate();
     void TerminateAndWait();  // waits for the thread and its workers
-    void Pause(bool pause);   // begins or ends a pause
+    void Pause(bool pause);   // pass BEGIN_PAUSE or END_PAUSE
     // Changes the interval of slow discovery to 2.5 times `seconds`, the interval of normal cycles. 0 begins a pause,
     // and any other value ends it.
     void ChangeDiscoveryInterval(uint32_t seconds);
@@ -39,7 +41,7 @@ private:
 
     mutable std::mutex m_lock;  // guards the members below, up to m_ended
     std::condition_variable m_change;
-    std::shared_ptr<CHbaList> m_list;  // the slow list
+    std::shared_ptr<CHbaList> m_list;  // the slow list: the ports that in-band cycles could not read
     std::chrono::seconds m_interval;
     Clock::time_point m_nextCycleTime;
     bool m_paused = false;

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host.
+// The tests change the settings of discovery, so they need a host of their own (see docs/testing.md).
 #include "discovery/DiscLog.h"
 
 #include <gtest/gtest.h>

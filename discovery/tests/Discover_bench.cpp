@@ -71,7 +71,7 @@ static void localCalls(benchmark::State& state)
         uint32_t boards[256], count = std::size(boards);
         RM_GetAllLocalHBAInstances(&count, boards);
         for (uint32_t i = 0; i < count; ++i) {
-            RM_LocalPort request{.adapterIndex = boards[i], .word2 = count};
+            RM_LocalPort request{.adapterIndex = boards[i], .word2 = 1};  // word2 must always be 1
             HBA_info_v4 info;
             RM_GetLocalHBAInfoV4(&request, &info);
             CHbaEntry port(info, /* localPort */ true);

@@ -1,5 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn
 // ./test.sh tsan runs this file, too.
+// The host of this scenario has two ports. docs/testing.md explains the lines above.
 #include "discovery/Discover.h"
 
 #include <sys/stat.h>

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host.
+// The tests change the settings of discovery, so they need a host of their own (see docs/testing.md).
 #include <sstream>
 
 #include "common/Files.h"
@@ -374,6 +375,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .isModified = false,
          .expectedList = "",
          .expectedLog = "MergeLists: No longer discovered" + REMOVED},
+        // From now on, the port can be managed only through its proxy. The merge does not count this as a change.
         {.situation = "a port that can still be managed through a proxy",
          .listed = {proxyAndInBandPort(5)},
          .found = {},

@@ -45,7 +45,7 @@ inline HBA_info_v4 portInfo(const HBA_NAME& wwpn, const char* host = "")
     return info;
 }
 
-// Returns the numbers of all entries, in the order of the list.
+// Returns the number of each entry, which is the last byte of its WWN. The order is that of the list.
 template <typename List>
 std::vector<int> numbersOf(const List& list)
 {

@@ -1,11 +1,13 @@
 // ./test.sh tsan runs this file, too.
+// So the thread sanitizer checks the tests with several threads, at the end of this file (see docs/testing.md).
 #include "discovery/HbaList.h"
 
 #include <thread>
 
 #include "discovery/tests/HbaListTest.h"
 
-// Returns the names of iSCSI targets, and the numbers of Fibre Channel targets, in the order of the list.
+// Returns a text for each target, in the order of the list: the name of an iSCSI target, or the last byte of the WWPN
+// of a Fibre Channel target.
 static std::vector<std::string> listTargets(const CHbaEntry& port)
 {
     std::vector<std::string> texts;

@@ -1,5 +1,6 @@
 // CMake runs this file on a simulated host: --scenario none
 // ./test.sh tsan runs this file, too.
+// The tests change files of the host, but need no adapters. docs/testing.md explains the lines above.
 #include "discovery/HostFiles.h"
 
 #include <gtest/gtest.h>
@@ -339,7 +340,7 @@ TEST_F(HostFiles, HostsWithAnAgentAreCopiedToTheCaller)
     EXPECT_STREQ(list->hosts[HOSTS - 1].address, "10.1.2.119");
 }
 
-// Returns the lines of this number of CIM hosts. Their addresses begin with 10.1.0.0.
+// Returns the lines of this number of CIM hosts. Their addresses are 10.1.0.0, 10.1.0.1 and so on.
 static std::string formatCimLines(int count)
 {
     constexpr int HOSTS_PER_NETWORK = 250;

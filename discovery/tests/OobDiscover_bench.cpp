@@ -28,7 +28,8 @@ static std::string addressOf(int host)
 static void startHosts(std::deque<sim::AdditionalHost>& hosts)
 {
     constexpr char READY[] = "ready\n";  // each agent writes this text to the pipe when it is ready
-    const std::filesystem::path folder = "/tmp/hosts", program = std::filesystem::read_symlink("/proc/1/exe");
+    // Process 1 of a simulated host is the program simhost. The program testagent is in the same folder.
+    const std::filesystem::path folder = "/tmp/hosts", simhost = std::filesystem::read_symlink("/proc/1/exe");
     std::filesystem::create_directory(folder);
     std::filesystem::copy_file("simulation/scenarios/kinds.scn", folder / "kinds.scn",
                                std::filesystem::copy_options::overwrite_existing);
@@ -39,7 +40,7 @@ static void startHosts(std::deque<sim::AdditionalHost>& hosts)
         std::ofstream(scenario) << "include kinds.scn\n[host]\nnumber = 2\n[adapter 0xE200]\nports = 2\ncount = "
                                 << PORTS / 2 << "\nfactory-wwpn = " << 10 + host << ":00\n";
         hosts.emplace_back(std::vector<std::string>{"--net", "oob-bench=" + addressOf(host), "--scenario", scenario,
-                                                    "--", program.parent_path() / "testagent",
+                                                    "--", simhost.parent_path() / "testagent",
                                                     std::to_string(ready[1])});
     }
     std::string replies;

@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
 // ./test.sh tsan runs this file, too.
+// The network "oob-discovery" connects this host with the two remote hosts of the tests. docs/testing.md explains the
+// lines above.
 #include <fstream>
 #include <future>
 
@@ -66,7 +68,8 @@ protected:
         while (countPorts() != ports)
             std::this_thread::sleep_for(10ms);
     }
-    // Waits until the agent has received a request after the last call of replyNormally().
+    // Waits until the agent has received a request. Older requests do not count: replyNormally() clears the list of
+    // received requests.
     static void waitForRequest(const sim::TestAgent& agent)
     {
         while (agent.receivedRequests().empty())
@@ -101,8 +104,7 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 
     // The second host ends during a cycle, before it has returned the attributes of its port. The cycle must remove
     // this port from the list. After the host has started again, the next cycle must add the port again.
-    // waitForRequest() waits for the first request after replyNormally().
-    second.replyNormally();
+    second.replyNormally();  // also clears the list of received requests, which waitForRequest() reads
     second.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 60'000);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);

@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --net port-worker=10.51.0.1
 // ./test.sh tsan runs this file, too.
+// The network "port-worker" connects this host with the remote host of the tests. docs/testing.md explains the lines
+// above.
 #include "discovery/PortWorker.h"
 
 #include "HbaApi.h"
@@ -36,9 +38,9 @@ protected:
         return name;
     }
 
-    // With these functions, the agent reports that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). For
-    // attributes, the library reads this status from the explanation that follows the reason 0xFF. For targets, it
-    // reads the status from the word at byte 112 of the reply.
+    // With these functions, the agent reports that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is
+    // "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]". For attributes, the library reads the status from
+    // EXPLANATION. For targets, it reads the status from the word at byte 112 of the reply.
     void refuseAttributesAsBusy() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " ff 40 40");
@@ -98,9 +100,8 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
 
 TEST_F(RemotePort, ListsThatAreTooSmallAreReadAgain)
 {
-    // The lists of virtual ports, of their targets and of virtual functions are too small at the first attempt. Then
-    // some agents return only the entries that fit, and report success. Other agents return all entries. All entries
-    // must be read.
+    // The lists of virtual ports, of their targets and of virtual functions are too small at the first attempt. So
+    // these lists must be read again, until they contain all entries.
 
     // The remote port gets a second virtual port. It also gets two more targets, the first of which has 140 LUNs. The
     // list of a virtual port's targets is long then, because it has an entry for each LUN.

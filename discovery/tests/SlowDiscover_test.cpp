@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --speed 10
 // ./test.sh tsan runs this file, too.
+// The clock of the host runs 10 times as fast as a real clock, so the tests wait only a few seconds for slow cycles.
+// docs/testing.md explains the lines above.
 #include "discovery/SlowDiscover.h"
 
 #include "RmLibrary.h"
@@ -77,14 +79,14 @@ TEST_F(SlowDiscovery, MovesReadablePortsToTheMainList)
 TEST_F(SlowDiscovery, ReadsNoPortsDuringAPause)
 {
     // Without the pause, two cycles would run in 25 seconds, and would remove the readable port from the slow list.
-    discoverer->Pause(true);
+    discoverer->Pause(BEGIN_PAUSE);
     addReadablePortAndMissingPort();
     std::this_thread::sleep_for(25s);
     EXPECT_EQ(countPortsInSlowList(), 2u);
 
     // After the pause, a cycle reads the readable port. The missing port remains in the slow list until Reset() clears
     // this list.
-    discoverer->Pause(false);
+    discoverer->Pause(END_PAUSE);
     waitForCallbacks(1);
     discoverer->Reset();
     EXPECT_EQ(countPortsInSlowList(), 0u);

@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
 // ./test.sh tsan runs this file, too.
+// The network "portscan-callbacks" connects this host with the remote hosts of the tests. The clock of this host runs
+// twice as fast as a real clock, so the tests wait less. docs/testing.md explains the lines above.
 #include <set>
 
 #include "discovery/tests/portscan/PortscanTest.h"
@@ -205,7 +207,8 @@ TEST_F(Callbacks, ReportRemotePortsOnceWhileLocalPortsAreReadSlowly)
     // A driver call for the first local port takes 7 seconds. Meanwhile, discovery finds the port of a remote host. The
     // requested cycle must not end before the local port has been read. An intermediate update or the end of the cycle
     // must report the new port.
-    sim::injectFault({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .takesEffect = true});
+    constexpr bool SUCCEEDS_AFTER_DELAY = true;
+    sim::injectFault({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .takesEffect = SUCCEEDS_AFTER_DELAY});
     writeHostList("10.54.0.2\n");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);

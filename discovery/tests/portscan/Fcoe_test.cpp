@@ -1,6 +1,7 @@
 // CMake runs this file on a simulated host: --net portscan-fcoe=10.69.0.1
-// Tests discovery of FCoE ports on the local host and on a remote host. No management service runs on the local host.
-// So the attributes of its ports contain only what the driver reports.
+// Tests discovery of FCoE ports on the local host and on a remote host. The network "portscan-fcoe" connects the two
+// hosts (see docs/testing.md). No management service runs on the local host. So the attributes of its ports contain
+// only what the driver reports.
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
@@ -48,7 +49,7 @@ TEST_F(FcoePorts, AreFoundOnTheLocalAndTheRemoteHost)
             found.push_back(describeAndCheckAttributes(port));
 
     // The local host has no management service. So discovery cannot read the serial number, the firmware version and
-    // the link status of its ports.
+    // the link status of its ports. The link status 202 means that the physical port and the FCoE port are online (2).
     EXPECT_THAT(found,
                 testing::ElementsAre(
                     "local 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",

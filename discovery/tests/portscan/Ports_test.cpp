@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-ports=10.56.0.1
 // ./test.sh tsan runs this file, too.
+// The network "portscan-ports" connects this host with the remote host of the tests. docs/testing.md explains the lines
+// above.
 #include "HbaApi.h"
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"
@@ -66,15 +68,16 @@ TEST_F(Ports, OfLocalAndRemoteHostsAreListed)
     alignas(system_discovery_info) static char
         memory[sizeof(system_discovery_info) + DISC_MAX_SYSTEM_HBAS * sizeof(hba_discovery_info)];
     auto* host = reinterpret_cast<system_discovery_info*>(memory);
-    ASSERT_EQ(HBADisc_GetFirstSystem(host), 2) << "the number of hosts";
+    constexpr int HOSTS = 2, NEXT_HOST_FOUND = 1;
+    ASSERT_EQ(HBADisc_GetFirstSystem(host), HOSTS);
     EXPECT_STREQ(host->hostName, ports[0].info.hostName);
     EXPECT_EQ(host->localHost, 1u);
     ASSERT_EQ(host->hbaCount, 2u);
     EXPECT_EQ(memcmp(&host->hbas[1], &ports[1], sizeof(hba_discovery_info)), 0)
         << "the second port of the local host differs from the port in the list";
-    EXPECT_EQ(HBADisc_GetNextSystem(host), 1);
+    EXPECT_EQ(HBADisc_GetNextSystem(host), NEXT_HOST_FOUND);
     EXPECT_EQ(host->localHost, 0u);
-    EXPECT_EQ(HBADisc_GetNextSystem(host), 0) << "there is no third host";
+    EXPECT_EQ(HBADisc_GetNextSystem(host), END_OF_ITERATION) << "there is no third host";
 }
 
 TEST_F(Ports, HaveTargetsAndVirtualPorts)
@@ -116,7 +119,7 @@ TEST_F(Ports, HaveTargetsAndVirtualPorts)
     EXPECT_EQ(count, 2u) << "the copy must still contain the removed target";
 
     // During an iteration, these functions find only the current port. The iteration begins with the first port, and
-    // continues with the second one.
+    // continues with the second one. HBADisc_GetiSCSITargets() is another name of HBADisc_GetTargetMappings().
     hba_discovery_info info;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), PORTS);
     count = CAPACITY;

@@ -1,5 +1,8 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
 // ./test.sh tsan runs this file, too.
+// The network "portscan-termination" connects this host with the remote host of the tests. The clock of this host runs
+// 10 times as fast as a real clock, because the tests wait for long time limits. docs/testing.md explains the lines
+// above.
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "simulation/testing/LivingThreads.h"
 
@@ -18,7 +21,8 @@ protected:
             std::this_thread::sleep_for(1s);
     }
 
-    // Waits until the agent has received a request after the last call of replyNormally().
+    // Waits until the agent has received a request. Older requests do not count: replyNormally() clears the list of
+    // received requests.
     void waitForRequest()
     {
         while (agent.receivedRequests().empty())
@@ -47,7 +51,7 @@ protected:
     }
 };
 
-// Requests a cycle, pauses discovery, and ends it.
+// Ends discovery soon after a request for a cycle. Before that, the pause must stop the requested cycle.
 void startCycleAndTerminate()
 {
     HBADisc_StartDiscoveryCycle();

@@ -6,7 +6,7 @@
 
 #include "hbadisc.h"
 
-// Appends the bytes of these records.
+// Appends the bytes of the records to `bytes`. The comparison of two lists then includes all fields of these records.
 template <typename Record>
 void appendRecords(std::string& bytes, const Record* records, size_t count)
 {

@@ -89,7 +89,7 @@ RM_STATUS RM_GetHBAAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint
 }
 RM_STATUS RM_GetAdapterType(uint32_t, char* model)
 {
-    strcpy(model, "by its type");
+    strcpy(model, "model for the adapter type");
     return RM_STATUS_OK;
 }
 RM_STATUS RM_GetDriverType(HBA_NAME, HBA_NAME, uint32_t* type)

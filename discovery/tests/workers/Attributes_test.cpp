@@ -66,7 +66,7 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     // Without any attribute for the model, the library derives the text from the adapter type.
     api.attributes.erase(Model);
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
-    EXPECT_STREQ(info.modelDescription, "by its type");
+    EXPECT_STREQ(info.modelDescription, "model for the adapter type");
 }
 
 TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)

@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --scenario none --speed 50
 // ./test.sh tsan runs this file, too.
+// The clock of the host runs 50 times as fast as a real clock, because the tests wait for repeated calls and for long
+// intervals. docs/testing.md explains the lines above.
 #include <filesystem>
 #include <future>
 
@@ -43,12 +45,18 @@ protected:
     COOBHbaDiscover discoverer{&owner};
 };
 
-// Returns a line as AddOOBHost() writes it.
-std::string formatLine(std::string address, const std::string& name)
+// AddOOBHost() begins each new line with the address, and with blanks up to the column of the host name.
+std::string padToNameColumn(std::string address)
 {
     constexpr size_t NAME_COLUMN = 48;
     address.resize(NAME_COLUMN, ' ');
-    return address + "# " + name + "\n";
+    return address;
+}
+
+// Returns a line as AddOOBHost() writes it.
+std::string formatLine(const std::string& address, const std::string& name)
+{
+    return padToNameColumn(address) + "# " + name + "\n";
 }
 
 }  // namespace
@@ -313,7 +321,7 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
     // A name that is too long for the line is left out.
     api.serverAttributes[ServerHostName] = std::string(1000, 'x');
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.6"), OOB_HOST_ADDED);
-    EXPECT_EQ(readHostList(), expectedLines + "10.1.2.6" + std::string(40, ' ') + "\n");
+    EXPECT_EQ(readHostList(), expectedLines + padToNameColumn("10.1.2.6") + "\n");
     writeHostList(expectedLines.c_str());
 
     // None of these calls changes the host list, although two of them report success.
@@ -375,10 +383,10 @@ TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
     EXPECT_EQ(readCacheControl(), OOB_CACHE_KEEP_OPEN);
 }
 
-TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
+TEST_F(Hosts, AreNotReadIfTheTcpPortOfTheAgentsIsInvalid)
 {
     // Each row sets the TCP port of the agents. Out-of-band discovery must start only if this port is valid.
-    constexpr uint32_t NOT_RUNNING = 0;
+    constexpr uint32_t NOT_RUNNING = 0, WAITING_FOR_NEXT_CYCLE = OOB_THREAD_RUNNING | OOB_PERIODIC;
     const auto startAndGetState = [&](uint32_t interval) {
         discoverer.Startup(interval);
         waitForCycle(discoverer);
@@ -392,17 +400,19 @@ TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
         bool starts;
     } rows[] = {{.setting = "0x5B26", .expectedPort = 0x5B26, .starts = true},
                 {.setting = "1024", .expectedPort = 1024, .starts = true},
+                // A valid TCP port, but not for an agent
                 {.setting = "1023", .expectedPort = 1023, .starts = false},
+                // No valid TCP ports, which are replaced by 0
                 {.setting = "70000", .expectedPort = 0, .starts = false},
                 {.setting = "-1", .expectedPort = 0, .starts = false}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.setting);
         replaceKeyValue(DISC_SETTINGS_FILE, "TcpSocketPortNumber", row.setting);
-        EXPECT_EQ(startAndGetState(ON_REQUEST), row.starts ? OOB_THREAD_RUNNING | OOB_PERIODIC : NOT_RUNNING);
+        EXPECT_EQ(startAndGetState(ON_REQUEST), row.starts ? WAITING_FOR_NEXT_CYCLE : NOT_RUNNING);
         EXPECT_EQ(discoverer.GetIpPortNumber(), row.expectedPort);
     }
 
-    // Without settings, the default port is used. DISC_NO_OUT_OF_BAND prevents the start.
+    // Without settings, the default port is used. The value DISC_NO_OUT_OF_BAND for the interval prevents the start.
     std::filesystem::remove(DISC_SETTINGS_FILE);
     EXPECT_EQ(startAndGetState(DISC_NO_OUT_OF_BAND), NOT_RUNNING);
     EXPECT_EQ(discoverer.GetIpPortNumber(), DEFAULT_OOB_PORT);

@@ -323,16 +323,17 @@ TEST_F(PortInfo, DetectsLostStorageInLongLists)
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
     // The first list is too small for all targets. The API reports this in three ways. In each case, the cycle must
-    // read all targets, and notice that the last one is lost. The simulated API returns RM_STATUS_ERROR_MORE_DATA by
-    // default. If isTooSmallReported is false, it returns success instead. It returns any other status only if
-    // `statuses` contains this status.
+    // read all targets, and notice that the last one is lost.
     const struct {
         const char* report;
-        std::vector<RM_STATUS> statuses;
-        bool isTooSmallReported;
+        std::vector<RM_STATUS> statuses;  // for Api::callStatuses
+        bool isTooSmallReported;          // for Api::isTooSmallReported
     } cases[] = {
+        // The simulated API does this by default.
         {.report = "RM_STATUS_ERROR_MORE_DATA", .statuses = {}, .isTooSmallReported = true},
+        // The call succeeds, but the returned count is larger than the list.
         {.report = "success with a larger count", .statuses = {}, .isTooSmallReported = false},
+        // `statuses` contains the results of the first and the second call.
         {.report = "RM_STATUS_ERROR_BUFFER_TOO_SMALL", .statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
     };
     for (const auto& row : cases) {
@@ -486,7 +487,7 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
     api.callStatuses["GetAllNodeInfo"] = {FAILED};
     EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u);
     api.callStatuses.clear();
-    EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u) << "the targets were missing for the first time";
+    EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u) << "the new failure must start the retries again";
     EXPECT_TRUE(isPortComplete()) << "the last lite cycle has not read the missing data";
 }
 

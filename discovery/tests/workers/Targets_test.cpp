@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario none --speed 50
+// The clock of the host runs 50 times as fast as a real clock, because there is a pause before each repeated call.
+// docs/testing.md explains the line above.
 #include "discovery/tests/workers/WorkerTest.h"
 
 namespace {
@@ -29,7 +31,7 @@ protected:
 
     // Reads the targets into the entry. Returns the number of targets in the entry after the call.
     uint32_t readTargets() { return AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND); }
-    // Returns the numbers of the targets in the entry.
+    // Returns the number of each target in the entry, which is the last byte of its WWPN.
     std::vector<int> listTargets() const
     {
         std::vector<int> numbers;
@@ -43,8 +45,9 @@ protected:
 
 TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 {
-    // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet, but must be listed as ready. The host
-    // binds targets to their WWNNs.
+    // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet. But the driver of the host,
+    // LINUX_UP_TO_7, lists targets early, so discovery must accept target 4, and mark it as ready. The host binds
+    // targets to their WWNNs.
     api.nodes = {createTarget(2), createTarget(1), createTarget(3, NODE_STATE_NVME | NODE_STATE_READY),
                  createTarget(4, NODE_STATE_FCP)};
     EXPECT_EQ(readTargets(), 3u);
@@ -109,15 +112,17 @@ TEST_F(Targets, SurviveBusyPortAndFailedCalls)
 TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 {
     // The API reports in three ways that a list was too small. In each case, the targets must be read again with a list
-    // of the right size. The simulated API returns RM_STATUS_ERROR_MORE_DATA by default. If isTooSmallReported is
-    // false, it returns success instead. It returns any other status only if `statuses` contains this status.
+    // of the right size.
     const struct {
         const char* report;
-        std::vector<RM_STATUS> statuses;
-        bool isTooSmallReported;
+        std::vector<RM_STATUS> statuses;  // for Api::callStatuses
+        bool isTooSmallReported;          // for Api::isTooSmallReported
     } rows[] = {
+        // The simulated API does this by default.
         {.report = "RM_STATUS_ERROR_MORE_DATA", .statuses = {OK}, .isTooSmallReported = true},
+        // `statuses` contains the results of the first and the second call.
         {.report = "RM_STATUS_ERROR_BUFFER_TOO_SMALL", .statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
+        // The call succeeds, but the returned count is larger than the list.
         {.report = "success with a larger count", .statuses = {OK}, .isTooSmallReported = false},
     };
     for (const auto& row : rows) {

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario none --speed 50
+// The clock of the host runs 50 times as fast as a real clock, because there is a pause before each repeated call.
+// docs/testing.md explains the line above.
 #include "RmAttributes.h"
 #include "discovery/tests/workers/WorkerTest.h"
 
@@ -53,7 +55,8 @@ TEST_F(Worker, AddsNewPortsToTheResults)
     EXPECT_TRUE(results->IsModified());
     EXPECT_EQ(slowPorts->GetCount(), 0u);
 
-    // The attributes of the port are valid now, so they are not read again. The first call belongs to the targets.
+    // The attributes of the port are valid now, so the worker does not read them again. It begins with the targets. Its
+    // first call for the targets is GetDriverType, because drivers report targets in different ways.
     results = std::make_shared<CHbaList>();
     api.calls.clear();
     runWorker();
@@ -141,6 +144,9 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
     // The worker reads two ports with a known number of calls. The test repeats this, and disables the worker during
     // the first call, then during the second call, and so on. The worker must make no further call, and must not store
     // the port that it is reading. In the last run of each row, the worker is not disabled.
+    //
+    // The comments below list the calls that read one port. VPList is called twice, because the first list is too
+    // small. VPListTargets is called for each of the two virtual ports.
     const struct {
         const char* port;
         uint32_t functionType;
@@ -148,6 +154,7 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
         std::map<std::string, std::vector<RM_STATUS>> callStatuses;
         size_t callsPerPort;
     } rows[] = {
+        // GetDiscoveryAttributes, GetDriverType, GetBindingSupport, GetAllNodeInfo, 2 VPList, 2 VPListTargets
         {.port = "new Fibre Channel port",
          .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,
@@ -158,16 +165,19 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
          .isKnown = true,
          .callStatuses = {},
          .callsPerPort = 8},
+        // The same calls, but also GetHBAAttributes, and GetAllNodeInfo 5 times
         {.port = "busy port of an older host, with repeated calls",
          .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,
          .callStatuses = {{"GetDiscoveryAttributes", {NOT_SUPPORTED}}, {"GetAllNodeInfo", {BUSY}}},
          .callsPerPort = 13},
+        // GetDiscoveryAttributes, iSCSI_GetInitiatorProperties, 2 iSCSI_GetTargets
         {.port = "iSCSI function whose targets cannot be read",
          .functionType = FUNCTION_TYPE_ISCSI,
          .isKnown = false,
          .callStatuses = {{"iSCSI_GetTargets", {FAILED}}},
          .callsPerPort = 4},
+        // GetDiscoveryAttributes, GetVirtualFunctionList
         {.port = "NIC function",
          .functionType = FUNCTION_TYPE_NIC,
          .isKnown = false,

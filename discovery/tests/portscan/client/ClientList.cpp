@@ -14,6 +14,7 @@ static bool hasPorts(int expectedCount)
 {
     hba_discovery_info port;
     const int count = HBADisc_GetFirstHba(&port);
+    // hbadisc.h requires that each iteration continues to its end, even if only the number of ports is needed.
     for (bool more = count != 0; more;)
         more = HBADisc_GetNextHba(&port) != 0;
     return count == expectedCount;
@@ -26,9 +27,10 @@ int main(int, char** arguments)
     constexpr uint32_t UNUSED = 0;  // the client library ignores all parameters of the next call
     if (!HBADisc_StartupEx(UNUSED, UNUSED, UNUSED))
         return 1;
-    while (!hasPorts(atoi(arguments[1])))
+    const int expectedPorts = atoi(arguments[1]);
+    while (!hasPorts(expectedPorts))
         sem_wait(&callbackReceived);
     const std::string list = readWholeList();
     const bool isWritten = write(STDOUT_FILENO, list.data(), list.size()) == ssize_t(list.size());
-    _exit(isWritten ? 0 : 1);
+    _exit(isWritten ? 0 : 1);  // ends the process without destructors, because threads of the library are still running
 }
