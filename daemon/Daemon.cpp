@@ -41,7 +41,8 @@ static constexpr int EXIT_FAILED = 255;
 static constexpr int RETRY_DELAY_MS = 100;
 static constexpr int SOCKET_CHECK_INTERVAL_MS = 5000;
 
-// When the daemon ends, it waits at most so long for its response threads, and then for the end of discovery.
+// Time limits at the end of the daemon. First the daemon waits for the end of its response threads, and then for the
+// end of discovery.
 static constexpr auto RESPONSE_THREADS_LIMIT = 3s;
 static constexpr auto DISCOVERY_STOP_LIMIT = 4s;
 
@@ -134,7 +135,8 @@ static bool isSigtermPending()
     return sigpending(&pending) == 0 && sigismember(&pending, SIGTERM);
 }
 
-// Ends all registrations and closes the listening socket. serveClients() then returns.
+// Ends all registrations, ends the use of the management service for converged adapters (see Mal.h), and closes the
+// listening socket. serveClients() then returns, and runDiscovery() stops discovery.
 static void handleSigterm(Descriptor& listener)
 {
     g_bTerminated = true;
@@ -331,6 +333,8 @@ static void openMissingStandardStreams()
     close(fd);
 }
 
+// Prepares this process to run in the background: sets its umask, PID file, directory and standard streams. Despite its
+// name, the function does not start another process.
 static void daemon_start()
 {
     umask(S_IWGRP | S_IWOTH);  // only the owner can write to files that the daemon creates
@@ -408,5 +412,6 @@ int runDaemon(int argumentCount, char** arguments)
     if (!isDebugging)
         daemon_start();
     const bool allowsAllUsers = !isDebugging;  // while debugging, the umask decides which users can connect
+    // This function does not return, but ends the process.
     runDiscovery(allowsAllUsers);
 }

@@ -93,7 +93,7 @@ int SendListToClient(int connection, uint32_t reason)
 {
     DumpList();
     const std::shared_ptr<const PortList> list = getSharedPortList();
-    if (!list) {
+    if (!list) {  // readPortList() fails only if these addresses could not be read
         LogMsg("%s: error returned when trying to get virtual function addresses", __func__);
         return -1;
     }

@@ -17,7 +17,8 @@ extern const LogPrefixes LOG_PREFIXES;
 extern std::atomic<FILE*> g_pLogFp;      // null if no log has been opened
 extern std::atomic<int32_t> g_nLogMode;  // the value of LOG_MODE; 0 if logging is disabled
 
-// Reads the settings, and enables or disables the log accordingly. Must be called with g_pLogFp and g_nLogMode.
+// Reads the settings, and enables or disables the log accordingly. Always pass g_pLogFp and g_nLogMode: the function
+// sets these two variables, and the functions below use them.
 //
 // The first call that opens a log creates the stream. It then exists until the process ends, because other threads may
 // be using it. Later calls only change the file to which the stream writes. In a forked child, logging is disabled

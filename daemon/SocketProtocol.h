@@ -18,8 +18,14 @@
 //     DISC_REQ_REMOVE_CIM_HOST       CIMCredentials                int32_t status
 //     DISC_REQ_DIRECTED_DISCOVERY    HBA_NAME port, int32_t items  -
 //
-// The length n of a text includes its NUL. The daemon closes the connection without a reply if it cannot read the
-// request, does not support it, or does not accept requests from the client's user.
+// The length n of a text includes its NUL. Each status is the result of the function that the daemon calls for the
+// request, for example of HBADisc_AddOOBHostA(). hbadisc.h explains these results.
+//
+// A directed discovery reads a single port again. `items` says which data are read (see
+// HBADisc_DirectedDiscoveryUpdate()).
+//
+// The daemon closes the connection without a reply if it cannot read the request, does not support it, or does not
+// accept requests from the client's user.
 //
 // A list push consists of:
 //   - the reason (uint32_t, HbaDiscReason bits)

@@ -81,7 +81,7 @@ void CBoeFileName::Release()
     m_TableEntry.reservations.erase(this);
 }
 
-bool CBoeFileName::HasNewFileSinceLastCall()
+bool CBoeFileName::MustUpdateCopies()
 {
     const std::lock_guard lock(gTable.mutex);
     const uint64_t formerChange = std::exchange(m_LastSeenChange, m_TableEntry.changes);

@@ -24,14 +24,15 @@ public:
     // it is only the name of a file that is already in the repository.
     bool HasLocalFile() const { return m_HasLocalFile; }
 
-    // Reserves the name for a phase of the job. Returns false if this job has a local file, and another job has
-    // reserved the name for a different file.
+    // Reserves the file name, for example "firmware.grp", until Release() is called. Until then, no other job can
+    // replace the file of this name in the repositories. Returns false if this job would itself replace a file that
+    // another job is using.
     bool Reserve();
     void Release();
-    // Returns whether any job has reserved the name for a different file since the last call of this function for this
-    // object. The first call returns true if any job has ever reserved the name for a file outside of the repository.
-    // Call the function only while the name is reserved.
-    bool HasNewFileSinceLastCall();
+    // Returns true if the job must import its file, and copy it to all remote hosts. The function assumes that the
+    // caller then does this. So the next call returns true only if another job has reserved the name for a different
+    // file in the meantime. Call the function only while the name is reserved.
+    bool MustUpdateCopies();
 
     struct TableEntry;
 
@@ -39,5 +40,5 @@ private:
     const std::string m_Path;
     const bool m_HasLocalFile;
     TableEntry& m_TableEntry;
-    uint64_t m_LastSeenChange = 0;  // the value of TableEntry::changes at the last call of HasNewFileSinceLastCall()
+    uint64_t m_LastSeenChange = 0;  // the value of TableEntry::changes at the last call of MustUpdateCopies()
 };

@@ -7,7 +7,7 @@
 
 // Imports the file into the repository of this host when the job is created. If another job is using a different file
 // of the same name, the import is not possible yet. ImportFileIfChanged() then imports the file later.
-void CBOE_FwDl_Job::PrepareFile(const char* fileName)
+void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_FileName = fileName;
     m_Name.emplace(m_FileName);
@@ -21,7 +21,7 @@ void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 // remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
-    if (!m_Name->HasNewFileSinceLastCall())
+    if (!m_Name->MustUpdateCopies())
         return;
     if (m_Name->HasLocalFile())
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
@@ -48,7 +48,8 @@ bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, c
 void CBOE_FwDl_Job::CopyFileToRemoteHosts(bool silently)
 {
     ImportFileIfChanged();
-    ForEachHost(CountRemoteHosts(), [&](CBoeHost& host) {
+    const size_t workers = CountRemoteHosts();
+    ForEachHost(workers, [&](CBoeHost& host) {  // the lambda also receives the local host
         if (!host.IsLocal())
             CopyFwFile(host, silently);
     });
@@ -60,14 +61,16 @@ void CBOE_FwDl_Job::CopyToHostsWithoutFile()
 {
     ImportFileIfChanged();
     const auto lacksFile = [](const CBoeHost& host) {
-        return !host.IsLocal() && host.DoDownload() && !host.copyStatus;
+        const bool isSkipped = !host.DoDownload();  // true if the callback has received a failure of an earlier copy
+        return !host.IsLocal() && !isSkipped && !host.copyStatus;
     };
     size_t hostsWithoutFile = 0;
     m_HostList.SelectFirstEntry();
     while (const CBoeHost* host = m_HostList.GetNextEntry())
         hostsWithoutFile += lacksFile(*host) ? 1 : 0;
     constexpr bool SILENTLY = true;
-    ForEachHost(hostsWithoutFile, [&](CBoeHost& host) {
+    const size_t workers = hostsWithoutFile;
+    ForEachHost(workers, [&](CBoeHost& host) {  // the lambda also receives the hosts that have the file
         if (lacksFile(host))
             CopyFwFile(host, SILENTLY);
     });
@@ -77,13 +80,14 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 {
     if (!silently)
         ReportStatus(BOE_CB_COPY_START, RM_STATUS_OK, host);
-    if (!CheckThreadExec())
+    if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
     const CBoeHbaInfo& port = *host.GetHostData().begin();  // RM_SendHBAFileA() accepts any port of the host
     const char* const file = m_FileName.c_str();
     const RM_STATUS status =
         m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
     host.copyStatus = status;
+    // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (silently || !CheckThreadExec())
         return;
     // If the callback has received the failure, the job skips this host from now on. Otherwise the job later reports
@@ -98,8 +102,10 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 void CBOE_FwDl_Job::DoBatchDownload()
 {
     CopyToHostsWithoutFile();
-    ForEachHost(CountRemoteHosts(), [&](const CBoeHost& host) {
-        if (!host.IsLocal() && host.DoDownload())
+    const size_t workers = CountRemoteHosts();
+    ForEachHost(workers, [&](const CBoeHost& host) {  // the lambda also receives the local host
+        const bool isSkipped = !host.DoDownload();    // true if the callback has received a failure of the copy
+        if (!host.IsLocal() && !isSkipped)
             ProcessPortsOfHost(host);
     });
     DownloadLocalHost();
@@ -109,7 +115,8 @@ void CBOE_FwDl_Job::DoBatchDownload()
 // ports.
 void CBOE_FwDl_Job::DownloadLocalHost()
 {
-    ForEachHost(m_HostList.GetCount() - CountRemoteHosts(), [&](const CBoeHost& host) {
+    const size_t workers = m_HostList.GetCount() - CountRemoteHosts();  // 1, or 0 if the job has no local ports
+    ForEachHost(workers, [&](const CBoeHost& host) {                    // the lambda also receives the remote hosts
         if (host.IsLocal())
             ProcessPortsOfHost(host);
     });
@@ -118,13 +125,14 @@ void CBOE_FwDl_Job::DownloadLocalHost()
 void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
     ReportStatus(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
-    if (!CheckThreadExec())
+    if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
     // If the file could not be copied, do not start the download. The repository may contain an older file of the same
     // name, which would then be written to the port.
     const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
     const bool isFileMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
     const RM_STATUS status = isFileMissing ? copyStatus : Download(port);
+    // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (!CheckThreadExec())
         return;
     const BOE_CALLBACK_REASON reason =
@@ -134,6 +142,8 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 
 bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
 {
+    // A host with a read-only root file system has no repository. It reads its own file with the path that the job
+    // names.
     return supportsFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
 }
 

@@ -19,7 +19,7 @@ protected:
     std::string m_FileName;
 
 private:
-    void PrepareFile(const char* fileName) override;
+    void ReadOrImportFile(const char* fileName) override;
     // If the root file system of this host is read-only, this host has no repository. Then a job without remote hosts
     // does not need to reserve the name of its file.
     bool ReserveFileName() override { return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_Name->Reserve(); }

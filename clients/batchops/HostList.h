@@ -27,8 +27,8 @@ public:
     const std::set<CBoeHbaInfo>& GetHostData() const { return m_HostData; }  // the ports of the host; at least one
     void AddHbaEntry(const CBoeHbaInfo& port) { m_HostData.insert(port); }   // ignores a port that was already added
 
-    void VoidDownload() { m_Void = true; }  // the job skips this host from now on
-    bool DoDownload() const { return !m_Void; }
+    void VoidDownload() { m_Void = true; }       // the job skips this host from now on
+    bool DoDownload() const { return !m_Void; }  // returns false if the job skips this host
 
     // The status of the last attempt to copy the firmware file to this host. Has no value if the file has not been
     // copied yet, or must be copied again.

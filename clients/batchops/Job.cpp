@@ -13,7 +13,7 @@ static thread_local bool isInCallback = false;
 bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
     using Share = std::shared_ptr<CBOE_Job>;
-    PrepareFile(fileName);
+    ReadOrImportFile(fileName);
     // The job thread runs this function. Its shared pointer keeps the job in memory until the thread has ended.
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
@@ -45,6 +45,9 @@ BOE_RESULT CBOE_Job::AddBatchArg(const BOE_BATCH_ARG& port)
     return BOE_RSLT_SUCCESS;
 }
 
+// Requests an operation from the job thread, and returns without waiting for its end. Returns BOE_RSLT_BUSY if the last
+// operation has not ended, or if another job is using a different file of the same name. The caller must hold
+// m_StateLock.
 BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
 {
     if (m_Cancelled)
@@ -69,9 +72,9 @@ BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
     const BOE_RESULT result = BatchJobOp(wait ? CURR_OP::SilentPreExecute : CURR_OP::PreExecute);
     if (result != BOE_RSLT_SUCCESS || !wait)
         return result;
-    const uint64_t formerCount = m_PreExecutesDone;
-    m_StateChange.wait(lock, [&] { return m_PreExecutesDone != formerCount || m_Cancelled; });
-    return m_PreExecutesDone != formerCount ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
+    const uint64_t formerCount = m_CopyPhasesDone;
+    m_StateChange.wait(lock, [&] { return m_CopyPhasesDone != formerCount || m_Cancelled; });
+    return m_CopyPhasesDone != formerCount ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
 }
 
 BOE_RESULT CBOE_Job::ExecuteBatchJob()
@@ -120,14 +123,14 @@ void CBOE_Job::RunPhases()
         const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !PreExecuteDone());
         if (needsCopyPhase) {
             CopyFileToRemoteHosts(isSilent);
-            if (!EndPhase(/* hasCopied */ true, /* isLast */ !isExecute))
+            if (!EndPhase(/* wasCopyPhase */ true, /* wasLastPhase */ !isExecute))
                 return;
             if (!isSilent)
                 InvokeCallback(BOE_CB_PREEXEC_DONE, nullptr);
         }
         if (isExecute) {
             DoBatchDownload();
-            if (!EndPhase(/* hasCopied */ false, /* isLast */ true))
+            if (!EndPhase(/* wasCopyPhase */ false, /* wasLastPhase */ true))
                 return;
             InvokeCallback(BOE_CB_JOB_DONE, nullptr);
         }
@@ -142,23 +145,25 @@ CBOE_Job::CURR_OP CBOE_Job::WaitForPhase()
     return m_Cancelled ? CURR_OP::None : m_CurrOp;
 }
 
+// Returns true if the job has already run its copy phase.
 bool CBOE_Job::PreExecuteDone()
 {
     const std::lock_guard lock(m_StateLock);
-    return m_PreExecutesDone != 0;
+    return m_CopyPhasesDone != 0;
 }
 
-// Updates the state of the job at the end of a phase. hasCopied says whether this was the copy phase. isLast says
-// whether this was the last phase of the requested operation. After the last phase, the job accepts the next request.
+// Updates the state of the job at the end of a phase. wasLastPhase says whether this was the last phase of the
+// requested operation. After the last phase, the job accepts the next request.
 //
 // Returns false if the job has been cancelled. The caller must then not report the end of the phase to the callback.
-bool CBOE_Job::EndPhase(bool hasCopied, bool isLast)
+bool CBOE_Job::EndPhase(bool wasCopyPhase, bool wasLastPhase)
 {
     const std::lock_guard lock(m_StateLock);
     if (m_Cancelled)
         return false;
-    m_PreExecutesDone += hasCopied;
-    if (isLast) {
+    if (wasCopyPhase)
+        ++m_CopyPhasesDone;
+    if (wasLastPhase) {
         m_CurrOp = CURR_OP::None;
         ReleaseFileName();
     }
@@ -198,7 +203,7 @@ void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
 void CBOE_Job::JobThreadProc()
 {
     while (CBoeHost* host = m_HostList.GetNextEntry()) {
-        if (!CheckThreadExec())
+        if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
             return;
         (*m_HostFunction)(*host);
     }
@@ -207,12 +212,13 @@ void CBOE_Job::JobThreadProc()
 void CBOE_Job::ProcessPortsOfHost(const CBoeHost& host)
 {
     for (const CBoeHbaInfo& port : host.GetHostData()) {
-        if (!CheckThreadExec())
+        if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
             return;
         DoHbaDownload(port, host);
     }
 }
 
+// Waits while the job is paused. Returns false if the job has been cancelled.
 bool CBOE_Job::CheckThreadExec()
 {
     std::unique_lock lock(m_StateLock);

@@ -33,7 +33,7 @@ protected:
     // ---- Functions that derived classes override
 
     // Reads or imports the file of the job. Failures are reported later, for each port.
-    virtual void PrepareFile(const char* fileName) = 0;
+    virtual void ReadOrImportFile(const char* fileName) = 0;
     // Reserves the name of the job's file before a phase starts. Returns false if another job is using a different file
     // of the same name. The phase cannot start then.
     virtual bool ReserveFileName() { return true; }
@@ -51,8 +51,8 @@ protected:
 
     // ---- Functions for derived classes
 
-    // Calls work(host) for each host of the job, on up to `workers` threads. Returns when all of these threads have
-    // ended. If workers is 0, the function does nothing.
+    // Calls work(host) for each host of the job, on up to `workers` threads. If `work` skips some hosts, fewer threads
+    // than hosts are enough. Returns when all of these threads have ended. If workers is 0, the function does nothing.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
     // Calls DoHbaDownload() for each port of the host, one after the other.
     void ProcessPortsOfHost(const CBoeHost& host);
@@ -69,11 +69,11 @@ protected:
 private:
     enum class CURR_OP { None, PreExecute, SilentPreExecute, Execute };
 
-    BOE_RESULT BatchJobOp(CURR_OP operation);  // starts the operation; the caller must hold m_StateLock
+    BOE_RESULT BatchJobOp(CURR_OP operation);
     void RunPhases();
     CURR_OP WaitForPhase();
     bool PreExecuteDone();
-    bool EndPhase(bool hasCopied, bool isLast);
+    bool EndPhase(bool wasCopyPhase, bool wasLastPhase);
     bool InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
 
     void CreateJobThreads(size_t count);
@@ -87,7 +87,7 @@ private:
     std::mutex m_StateLock;
     std::condition_variable m_StateChange;
     CURR_OP m_CurrOp = CURR_OP::None;
-    uint64_t m_PreExecutesDone = 0;  // counts how often the copy phase has ended
+    uint64_t m_CopyPhasesDone = 0;  // counts how often the copy phase has ended
     bool m_Paused = false;
     bool m_Cancelled = false;
     BOE_CALLBACK m_CallBack = nullptr;

@@ -7,7 +7,7 @@
 #include "common/Files.h"
 #include "common/TextPieces.h"
 
-void CBOE_DpDl_Job::PrepareFile(const char* fileName)
+void CBOE_DpDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_Params = ReadParamList(fileName);
 }
@@ -41,13 +41,14 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
     BOE_CALLBACK_RECORD record = CreateRecord(host, port.hbaAddress);
     Report(BOE_CB_DPDL_START, record);
-    if (!CheckThreadExec())
+    if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
     bool isComplete = m_Params.has_value();
     if (m_Params)
         for (const std::string& entry : *m_Params)
             isComplete &= SetParam(entry, port, host);
     record.param.status = isComplete ? RM_STATUS_OK : RM_STATUS_ERROR;
+    // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (CheckThreadExec())
         Report(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
 }

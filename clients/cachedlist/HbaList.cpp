@@ -151,6 +151,8 @@ void CHbaList::handlePush(uint32_t reason)
     if (reason & DISC_REASON_DIRECTED)
         callback(HBALIST_DIRECTED_DONE, nullptr);
     if (reason & DISC_REASON_FORCED) {
+        // The file of CIM hosts may have changed since the last requested cycle. So copy it to the table of the
+        // management library again.
         HBADisc_UpdateCimEntries();
         if (m_isRemovalCycleRefused.exchange(false)) {  // another cycle has ended, so the removal cycle can start
             m_isRemovalCycleDue = true;

@@ -1,4 +1,7 @@
-// The cached list of ports. Three threads change the list, and lock it while they do so:
+// The cached list: a list of the discovered ports, which this library keeps in the process of the program that uses it.
+// The library compares each new list of the discovery client with the cached list, and reports the changes.
+//
+// Three threads change the list, and lock it while they do so:
 //   - After BuildNewList(), the fill thread adds all ports.
 //   - After each push of the daemon, a thread of the discovery client updates the list.
 //   - The expiry thread removes ports that discovery has not found for a certain time.
@@ -50,13 +53,15 @@ public:
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    // Returns the stored value, or the default if the stored value is less than MIN_INTERVAL. This includes 0, although
-    // 0 is an allowed value.
+    // Returns the interval for HBAList_GetDiscoveryIntervalInfo(): the stored value, or the default if the stored value
+    // is less than MIN_INTERVAL. This function of the API also reports the default if the value is 0, which means that
+    // cycles run only on request.
     uint32_t effectiveSeconds() const;
     // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
     // allowed.
     uint32_t read();
-    // Stores the value in this object, but not in the settings. Ignores a value that is not allowed.
+    // Stores the value in this object, but not in the settings. Ignores a value that discovery does not accept (see
+    // isAllowedInterval()).
     void setIfAllowed(uint32_t seconds);
 
 private:

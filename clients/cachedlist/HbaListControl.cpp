@@ -76,6 +76,7 @@ int32_t CHbaList::GetUndiscoveredHbaExpirationTime()
 void CHbaList::DoDiscoveryNow()
 {
     m_onDemandPending = true;
+    // If a requested cycle is already running, no new cycle starts. The end of the running cycle then clears the flag.
     HBADisc_StartDiscoveryCycle();
 }
 
@@ -87,6 +88,8 @@ void CHbaList::KillDiscoveryCycle()
 
 // ---- Hosts
 
+// Waits up to 5 seconds until HBADisc_InDiscoveryCycle() reports that no cycle is running. At present, this function
+// returns immediately, because HBADisc_InDiscoveryCycle() always returns 0 in libdaruzirurazed.
 static void waitForEndOfCycle()
 {
     constexpr int ATTEMPTS = 10;
@@ -99,7 +102,6 @@ static void waitForEndOfCycle()
 // HBALIST_UNDISCOVERED for the ports of the removed hosts, and not HBALIST_REMOVED.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
-    constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
     ++m_runningRemovals;
     bool hasRemovedHost = false;
     {
@@ -107,6 +109,8 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
         for (uint32_t i = 0; i < count; ++i)
             hasRemovedHost |= remove(i);
     }
+    // A running cycle may still find the ports of the removed hosts. Give it time to end.
+    constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfCycle();
     // From now on, missing ports are removed at once, and not after their expiration time.

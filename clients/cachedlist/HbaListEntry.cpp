@@ -12,6 +12,8 @@ namespace cachedlist {
 CHbaListEntry::CHbaListEntry(const hba_discovery_info_V3& record, Clock::time_point time)
     : lastSeenTime(time), m_discInfo(record)
 {
+    // The entry does not contain any targets, virtual ports and virtual functions yet. The update functions read them,
+    // and then set these counts.
     m_discInfo.targetCount = m_discInfo.vportCount = m_discInfo.virtualFunctionCount = 0;
 }
 
@@ -43,8 +45,8 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
     return true;
 }
 
-// Updates the list of the ports that have found this port, and the number of these ports. If their number has not
-// changed, the function keeps the old list.
+// Updates the list of the ports that have found this port, and the number of these ports. The function compares only
+// the number, because discovery does not use this list: it is always empty (see hbadisc.h).
 static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
     if (!updateValue(cached.foundOnCount, record.foundOnCount))
@@ -53,6 +55,8 @@ static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_inf
     return true;
 }
 
+// Updates the IP address of the port's host, and returns whether it has changed. Unused bytes are not compared, for
+// example the bytes after an IPv4 address.
 static bool updateProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
 {
     const size_t length = addressLength(newer.flags & RM_IP_V6);
@@ -154,8 +158,9 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
         vport.targetCount = uint32_t(targets.back().size());
     }
 
-    // Compare the virtual ports by their names, because their order can differ. If a virtual port has been replaced by
-    // another one, this counts as a change of the targets.
+    // Compare the virtual ports by their names, because their order can differ. VPortChange::Ports means that the
+    // number of virtual ports has changed. If a virtual port has been replaced by another one, their number is the
+    // same. So this counts as a change of the targets (see HBALIST_VPORT_TARGETS_CHANGED).
     VPortChange change = vports.size() == m_vports.size() ? VPortChange::None : VPortChange::Ports;
     for (size_t i = 0; i < m_vports.size() && change == VPortChange::None; ++i) {
         const auto found = std::ranges::find(vports, m_vports[i].wwpn, &discovery_vport_info::wwpn);
@@ -172,7 +177,8 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
 
 // ---- Data of converged ports
 
-// Updates initiatorName and alias. The entry keeps the first defaultName, even if discovery returns a different one.
+// Reads the names of an iSCSI function, and returns whether initiatorName or alias has changed. A change of defaultName
+// is not reported, and the entry keeps the defaultName that it has read first.
 bool CHbaListEntry::iSCSINamesUpdate()
 {
     discovery_iscsi_names names{};
@@ -186,12 +192,13 @@ bool CHbaListEntry::iSCSINamesUpdate()
     return updateValue(m_iscsiNames->alias, names.alias) || isRenamed;
 }
 
-// Updates the addresses of the virtual functions only if their number has changed.
+// Updates the addresses of the virtual functions if their number has changed, and returns whether it has changed.
 bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
 {
     uint32_t count = record.virtualFunctionCount;
-    std::vector<uint32_t> words;
+    std::vector<uint32_t> words;  // contains a discovery_vf_addrs, whose size depends on the number of addresses
     if (count != 0) {
+        // Discovery may return fewer addresses than the record says. So read them before the number is compared.
         words.resize((sizeof(discovery_vf_addrs) + size_t(count) * sizeof(HBA_NAME)) / sizeof(uint32_t));
         auto* const block = reinterpret_cast<discovery_vf_addrs*>(words.data());
         block->count = count;
@@ -213,6 +220,8 @@ static Entry* dataOrNull(std::vector<Entry>& entries)
     return entries.empty() ? nullptr : entries.data();
 }
 
+// The record contains a pointer to the contents of vportTargets. So this vector belongs to the caller, and must exist
+// as long as the record.
 template <typename Record>
 Record CHbaListEntry::createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets)
 {

@@ -1,4 +1,4 @@
-// A port of the cached list, with its targets, virtual ports and other data.
+// An entry of the cached list (see HbaList.h): a discovered port with its targets, virtual ports and other data.
 #pragma once
 
 #include <chrono>

@@ -12,34 +12,35 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these later versions also
-// read the file of CIM hosts again.
-static void buildListAndUpdateCimHosts(const cachedlist::ListCallback& callback)
+// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these versions also wait
+// for two seconds, in which the callback can receive the ports. Then they copy the file of CIM hosts to the table of
+// CIM hosts in the management library (see RmCim.h).
+static void buildListV2OrLater(const cachedlist::ListCallback& callback)
 {
-    constexpr uint32_t CIM_UPDATE_DELAY_US = 2'000'000;
+    constexpr uint32_t DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
-    riz_usleep(CIM_UPDATE_DELAY_US);
+    riz_usleep(DELAY_US);
     HBADisc_UpdateCimEntries();
 }
 
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildListAndUpdateCimHosts({callback, userData});
+    buildListV2OrLater({callback, userData});
 }
 
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildListAndUpdateCimHosts({callback, userData});
+    buildListV2OrLater({callback, userData});
 }
 
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildListAndUpdateCimHosts({callback, userData});
+    buildListV2OrLater({callback, userData});
 }
 
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildListAndUpdateCimHosts({callback, userData});
+    buildListV2OrLater({callback, userData});
 }
 
 void HBAList_TerminateEnum()
@@ -81,6 +82,7 @@ int32_t HBAList_GetUndiscoveredHbaExpirationTime()
     return g_HbaList().GetUndiscoveredHbaExpirationTime();
 }
 
+// If the interval is not allowed (see isAllowedInterval()), neither discovery nor the list uses it.
 void HBAList_ChangeDiscoveryInterval(uint32_t seconds)
 {
     HBADisc_ChangeDiscoveryInterval(seconds);
@@ -92,6 +94,7 @@ uint32_t HBAList_GetDiscoveryInterval()
     return g_HbaList().discInterval.read();
 }
 
+// If the interval is not allowed (see isAllowedInterval()), neither discovery nor the list uses it.
 void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
     HBADisc_ChangeOOBDiscoveryInterval(seconds);
@@ -132,8 +135,10 @@ int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle)
 
 int HBAList_StartAddMultipleOOBHosts()
 {
-    char marker[] = OOB_HOST_BATCH;
-    return HBADisc_AddOOBHostA(marker);
+    // This text does not name a host, and discovery does not add it. It announces that the program will add many hosts
+    // (see hbadisc.h).
+    char announcement[] = OOB_HOST_BATCH;
+    return HBADisc_AddOOBHostA(announcement);
 }
 
 // Removes hosts from the host list, and their ports from the cached list. Returns 0 if any host was removed, and 1 if
@@ -163,12 +168,13 @@ int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list)
     return HBADisc_GetOOBHostList(list);
 }
 
-// The next two functions do nothing, because host names with wide characters are not supported.
+// Does nothing, because host names with wide characters are not supported.
 int HBAList_AddOOBHostW(wchar_t*, uint32_t)
 {
     return 0;
 }
 
+// Does nothing, because host names with wide characters are not supported.
 int HBAList_RemoveOOBHostsW(wchar_t**, uint32_t)
 {
     return 0;

@@ -106,6 +106,8 @@ DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint
 void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
 {
     std::lock_guard lock(m_lock);
+    // Store the callback even if its mask is not valid. So the client threads that are already running stop calling the
+    // former callback.
     m_callback = callback;
     m_mask = mask;
     m_userArgument = userArgument;

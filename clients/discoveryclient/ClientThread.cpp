@@ -22,12 +22,16 @@ void DiscoveryClient::ClientThread(Registration& registration)
         if (!socket)
             LogErr(0, "ClientThread: ConnectToServer failed");
         bool isReconnect = false;
+        // receivePushes() returns true when the connection to the daemon has ended. It returns false if this process
+        // has too many registrations.
         while (!socket || receivePushes(registration, std::move(socket), isReconnect)) {
             // The daemon could not be reached, or has ended. Wait for the next daemon, and register again.
             socket = connectToNextDaemon(registration.generation);
             if (!socket)
                 break;
             isReconnect = true;
+            // Treat the first push of the new daemon as the reply to a request. So its list becomes the current list,
+            // even if the new daemon does not report a change.
             setStateBits(STATE_PENDING);
         }
     }
@@ -163,9 +167,11 @@ bool DiscoveryClient::readRegistrationId(const Descriptor& socket, RegistrationI
     return true;
 }
 
-// Stores the id that the daemon has assigned to this registration. Returns 0, or -1 if this process already has
-// MAX_REGISTRATIONS registrations. A thread that registers again after a reconnection has already been counted, so it
-// always succeeds.
+// Stores the id that the daemon has assigned to this registration. Despite its name, the function does not add the
+// registration to m_registrations: RegisterCallBack() has already done this.
+//
+// Returns 0, or -1 if this process already has MAX_REGISTRATIONS registrations. A thread that registers again after a
+// reconnection has already been counted, so it always succeeds.
 int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 {
     std::lock_guard lock(m_lock);
@@ -235,6 +241,11 @@ bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirst)
 // Returns the reason to pass to the callback, or 0 if the callback must not be called. The returned reason, the mask of
 // the callback and pushReason consist of HbaDiscReason bits. isReply says whether the push completes a request of this
 // process.
+//
+// A callback can receive more than its mask contains. Existing programs may rely on this, so do not change it:
+//   - A callback that wants only DISC_REASON_DIRECTED also receives each change of the list.
+//   - If there is neither a change nor a completed request to report, the reason contains DISC_REASON_EVERY, also for a
+//     mask that contains only DISC_REASON_DIRECTED.
 static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool isReply)
 {
     const uint32_t everyBit = mask & DISC_REASON_EVERY, changedBit = pushReason & DISC_REASON_CHANGED;

@@ -120,7 +120,7 @@ static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
 // Like connectInDaemonTmp(), but searches for the process of the daemon itself. This search reads all processes of the
 // host, and client threads that wait for a daemon call the function twice a second. So after a failure, the function
 // does not search again for PROCESS_SEARCH_PAUSE.
-static bool findDaemonAndConnectInTmp(Descriptor& socket)
+static bool findDaemonAndConnectInItsTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
     static std::atomic<Clock::time_point> nextSearch;
@@ -144,7 +144,7 @@ static bool connectToStartingDaemon(Descriptor& socket)
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
         if (tryToConnectToDaemon(socket))
             return true;
-        if (!socket)
+        if (!socket)  // the system cannot create sockets, so another attempt would fail, too
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
         const pid_t daemonPid = GetDiscServerPid();
@@ -176,7 +176,7 @@ static bool connectOrStartDaemon(Descriptor& socket)
 {
     if (tryToConnectToDaemon(socket))
         return true;
-    if (!socket)
+    if (!socket)  // the system cannot create sockets, so a new daemon could not be reached either
         return false;
     const pid_t daemonPid = GetDiscServerPid();
     if (daemonPid && connectInDaemonTmp(socket, daemonPid))
@@ -202,7 +202,8 @@ Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& o
 Descriptor ConnectToRunningServer(DaemonRequest request)
 {
     Descriptor socket;
-    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectInTmp(socket);
+    // The daemon's socket is in /tmp. If it is not in the /tmp of this process, the daemon may have a /tmp of its own.
+    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectInItsTmp(socket);
     return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
 }
 

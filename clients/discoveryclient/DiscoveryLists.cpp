@@ -70,6 +70,8 @@ static int getFirstPort(Record* record)
     const DiscoveryListPtr list = DiscoveryClient::currentList();
     DiscoveryListPtr formerList = list;
     std::unique_lock lock(iteration.lock);
+    // The former list is destroyed only at the end of this function. So other threads do not wait for this, because the
+    // lock has already been released.
     iteration.list.swap(formerList);
     iteration.position = 0;
     lock.unlock();
@@ -213,7 +215,9 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME name, discovery_vf_addrs* addresses
         return 0;
     const uint32_t count = port->info.virtualFunctionCount;
     const uint32_t copied = std::min(count, capacity);
-    // If the daemon could not read the addresses, addressCount is 0, but virtualFunctionCount is not.
+    // If the daemon could not read all addresses, addressCount is less than virtualFunctionCount. In this case, the
+    // function copies no address, and addresses->count remains 0. The result only says whether the capacity is
+    // sufficient.
     if (port->addressCount == count) {
         std::copy_n(port->addresses.begin(), copied, addresses->addresses);
         addresses->count = copied;

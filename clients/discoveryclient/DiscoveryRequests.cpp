@@ -17,7 +17,8 @@ int HBADisc_Startup(uint32_t)
     return DiscoveryClient::get().Startup();
 }
 
-// Ignores its parameters, because the daemon has its own intervals for all clients.
+// None of the parameters has an effect, because the daemon has its own intervals for all clients. HBADisc_Startup()
+// also ignores the interval.
 int HBADisc_StartupEx(uint32_t interval, uint32_t, uint32_t)
 {
     return HBADisc_Startup(interval);
@@ -79,6 +80,7 @@ int HBADisc_StartDiscoveryCycle()
         LogErr(count < 0 ? errno : 0, "StartDiscoveryCycle: readn failed: trying to read startstat.");
         return 0;
     }
+    // This request ends a pause (see HBADisc_PauseDiscovery()), also if a requested cycle is already running.
     client.setStateBits(STATE_CALLBACKS);
     LogMsg("StartDiscoveryCycle: readn on socket %d trying to read startstat completed", socket.get());
     LogMsg("StartDiscoveryCycle: startstat = %d", status);
@@ -121,7 +123,7 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 
 // Like ConnectToServer(), but if several threads call this function at the same time, they connect one after the other.
 // Otherwise each of them could start a daemon.
-static Descriptor connectOneThreadAtATime(DaemonRequest request)
+static Descriptor connectAndStartOnlyOneDaemon(DaemonRequest request)
 {
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> connectLock;
     std::lock_guard lock(connectLock.get());
@@ -149,7 +151,9 @@ static bool writeHost(const Descriptor& socket, const char* caller, const char* 
 static bool writeHostLength(const Descriptor& socket, const char* caller, int32_t length)
 {
     const std::string text = std::to_string(length);
-    return writeField(socket, caller, {"nHostLen", " = <" + text + ">", " = " + text}, &length, sizeof length);
+    // The log contains the length twice: in angle brackets before it is written, and without them afterwards.
+    const FieldLogText logText = {"nHostLen", " = <" + text + ">", " = " + text};
+    return writeField(socket, caller, logText, &length, sizeof length);
 }
 
 int HBADisc_AddOOBHostA(char* host)
@@ -157,7 +161,7 @@ int HBADisc_AddOOBHostA(char* host)
     constexpr char caller[] = "AddOOBHost";
     if (!host)
         return OOB_HOST_INVALID;
-    const Descriptor socket = logIfNotConnected(caller, connectOneThreadAtATime(DISC_REQ_ADD_OOB_HOST));
+    const Descriptor socket = logIfNotConnected(caller, connectAndStartOnlyOneDaemon(DISC_REQ_ADD_OOB_HOST));
     if (!socket)
         return REQUEST_FAILED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -169,6 +173,7 @@ int HBADisc_AddOOBHostA(char* host)
 int HBADisc_RemoveOOBHostA(char* host)
 {
     constexpr char caller[] = "RemoveOOBHost";
+    // NOT_REMOVED and REQUEST_FAILED have the same meaning for the program: the host has not been removed.
     constexpr int NOT_REMOVED = 0;
     if (!host)
         return NOT_REMOVED;
@@ -192,7 +197,7 @@ int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
         return REQUEST_FAILED;
     }
     const CIMCredentials record = *credentials;
-    const Descriptor socket = logIfNotConnected(caller, connectOneThreadAtATime(DaemonRequest(request)));
+    const Descriptor socket = logIfNotConnected(caller, connectAndStartOnlyOneDaemon(DaemonRequest(request)));
     if (!socket)
         return REQUEST_FAILED;
     constexpr int textSize = sizeof record.address;  // the size of each text, which may have no terminating NUL

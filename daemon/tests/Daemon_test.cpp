@@ -18,7 +18,7 @@
 #include <iterator>
 
 #include "daemon/tests/DaemonTest.h"
-#include "daemon/tests/DirectedDiscovery.h"
+#include "daemon/tests/FakeDiscovery.h"
 #include "simulation/testing/NoMoreThreads.h"
 #include "simulation/testing/SystemLog.h"
 #include "simulation/testing/TestFolder.h"
@@ -42,8 +42,8 @@ protected:
     {
         fs::remove(PID_FILE);
         fs::remove(DAEMON_SOCKET);
-        directed::reset();
-        directed::ports.resize(2000);  // a push of so many ports does not fit into the buffer of a socket
+        fakediscovery::clearForNextDaemon();
+        fakediscovery::ports.resize(2000);  // a push of so many ports does not fit into the buffer of a socket
     }
 
     static std::vector<std::string> takeErrors(const sim::SystemLog& log)
@@ -112,7 +112,7 @@ TEST_F(Daemon, CannotStartTwiceButWaitsForADaemonThatIsEnding)
     // calls the callback of the daemon, the client receives a push.
     RegisteredClient client;
     EXPECT_EQ(RunningDaemon(runInBackground).wait(), START_FAILED);
-    directed::triggerCallback(DISC_REASON_EVERY);
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
     // The first daemon ends while a new one is starting. The new daemon waits for the end of the first one, and then
@@ -213,7 +213,7 @@ TEST_F(Daemon, CreatesItsSocketAgainIfItIsLost)
 
     // The client that connected before these changes must still receive a push when discovery calls the callback of the
     // daemon.
-    directed::triggerCallback(DISC_REASON_EVERY);
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(earlierClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
@@ -232,7 +232,7 @@ TEST_F(Daemon, CanBeStoppedWhileItStarts)
 {
     // Stop a daemon that is starting discovery. Its first call to discovery registers its callback.
     RunningDaemon stoppedDuringStart(runInBackground);
-    EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
+    EXPECT_EQ(fakediscovery::waitForNextCall(), fakediscovery::REGISTER_CALL);
     EXPECT_EQ(stoppedDuringStart.stop(), 0);
 
     // The next daemon must be able to start.
@@ -269,7 +269,7 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
     // Three clients are connected. One of them does not read the push that the daemon is sending. The list has 2000
     // ports, so a push does not fit into the buffer of a socket.
     RegisteredClient first, second, notReading;
-    directed::triggerCallback(DISC_REASON_EVERY);
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_TRUE(notReading.hasInput(10s));
@@ -299,7 +299,7 @@ TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
     // The client can still read the whole list.
     const auto push = client.receivePush();
     ASSERT_TRUE(push);
-    EXPECT_EQ(push->ports.size(), directed::ports.size());
+    EXPECT_EQ(push->ports.size(), fakediscovery::ports.size());
     EXPECT_EQ(daemon.wait(), 0);
 }
 
@@ -308,16 +308,16 @@ TEST_F(Daemon, StartsACycleOnSigcont)
     // When the daemon starts, it makes two calls to discovery.
     RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
-    EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
-    EXPECT_EQ(directed::waitForNextCall(), directed::START_CALL);
+    EXPECT_EQ(fakediscovery::waitForNextCall(), fakediscovery::REGISTER_CALL);
+    EXPECT_EQ(fakediscovery::waitForNextCall(), fakediscovery::START_CALL);
 
     // Each SIGCONT must start a cycle. If a cycle is already running, the daemon must end it first. The daemon has a
     // second thread, which serves the client. This thread must not receive the signal.
     RegisteredClient client;
     for (int i = 0; i < 2; ++i) {
         kill(daemon.pid(), SIGCONT);
-        EXPECT_EQ(directed::waitForNextCall(), "KillDiscoveryCycle");
-        EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
+        EXPECT_EQ(fakediscovery::waitForNextCall(), "KillDiscoveryCycle");
+        EXPECT_EQ(fakediscovery::waitForNextCall(), "StartDiscoveryCycle");
     }
 }
 
@@ -336,9 +336,9 @@ double readProcessorTime(pid_t process)
 void waitUntilResponseThreadsHaveEnded(pid_t process)
 {
 #ifdef __SANITIZE_THREAD__
-    constexpr int OWN_THREADS = 4;  // the main thread, the thread of DirectedDiscovery.cpp, and two of the sanitizer
+    constexpr int OWN_THREADS = 4;  // the main thread, the thread of FakeDiscovery.cpp, and two of the sanitizer
 #else
-    constexpr int OWN_THREADS = 2;  // the main thread, and the thread of DirectedDiscovery.cpp
+    constexpr int OWN_THREADS = 2;  // the main thread, and the thread of FakeDiscovery.cpp
 #endif
     const fs::directory_iterator lastTask;
     while (std::distance(fs::directory_iterator("/proc/" + std::to_string(process) + "/task"), lastTask) > OWN_THREADS)

@@ -1,4 +1,6 @@
 // ./test.sh tsan runs this file, too.
+//
+// "./test.sh" runs this file like all other tests. "./test.sh tsan" also runs it under the thread sanitizer.
 #include "daemon/Pushes.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +10,7 @@
 #include <deque>
 #include <thread>
 
-#include "daemon/tests/DirectedDiscovery.h"
+#include "daemon/tests/FakeDiscovery.h"
 
 // This function exists only in builds with a sanitizer.
 extern "C" size_t __sanitizer_get_current_allocated_bytes() __attribute__((weak));
@@ -83,7 +85,7 @@ TEST(Pushes, ClientsShareOneCopyOfTheSameList)
     constexpr uint32_t CLIENTS = 10;
     constexpr size_t MAX_COPIES = 3;
     const auto oldPorts = createManyPorts(1);
-    directed::ports = oldPorts;
+    fakediscovery::ports = oldPorts;
     const size_t heapSizeBefore = readHeapSize();
     std::deque<StuckPush> pushes;
     for (uint32_t reason = 0; reason < CLIENTS; ++reason)
@@ -92,7 +94,7 @@ TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 
     // Discovery finds other ports, and another client receives them. The first of the ten clients disconnects.
     const auto newPorts = createManyPorts(2);
-    directed::ports = newPorts;
+    fakediscovery::ports = newPorts;
     StuckPush newPush(CLIENTS);
     pushes.pop_front();
 

@@ -13,7 +13,7 @@
 
 #include "common/Settings.h"
 #include "daemon/tests/DaemonTest.h"
-#include "daemon/tests/DirectedDiscovery.h"
+#include "daemon/tests/FakeDiscovery.h"
 #include "simulation/testing/TestAccounts.h"
 #include "simulation/testing/TestFolder.h"
 
@@ -28,7 +28,7 @@ protected:
     Requests()
     {
         std::ofstream(DISC_SETTINGS_FILE).flush();
-        directed::reset();
+        fakediscovery::clearForNextDaemon();
     }
 
     // Starts a daemon, and skips the calls that it makes during its start.
@@ -36,8 +36,8 @@ protected:
     {
         m_daemon.emplace(run);
         ASSERT_TRUE(m_daemon->waitUntilServing());
-        ASSERT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
-        ASSERT_THAT(directed::waitForNextCall(), HasSubstr("StartupEx"));
+        ASSERT_EQ(fakediscovery::waitForNextCall(), fakediscovery::REGISTER_CALL);
+        ASSERT_THAT(fakediscovery::waitForNextCall(), HasSubstr("StartupEx"));
     }
     void stopDaemon() { m_daemon.reset(); }
 
@@ -50,7 +50,7 @@ protected:
         return port;
     }
     // Lets discovery find so many ports that a push of them does not fit into the buffer of a socket.
-    static void findManyPorts() { directed::ports.assign(2000, createPort(1)); }
+    static void letDiscoveryFindManyPorts() { fakediscovery::ports.assign(2000, createPort(1)); }
 
 private:
     std::optional<RunningDaemon> m_daemon;
@@ -119,7 +119,7 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
     nic.info.virtualFunctionCount = 3;
     nic.addresses = {{{1}}, {{2}}};
 
-    directed::ports = {fc, iscsi, withoutInitiatorName, nic};
+    fakediscovery::ports = {fc, iscsi, withoutInitiatorName, nic};
     startDaemon();
     const std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
@@ -139,10 +139,11 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
                                       << std::ranges::mismatch(received, expected).in1 - received.begin();
 }
 
-// Waits until the daemon closes the connection. Returns false if it sends something before.
+// Returns true if the daemon closes the connection within a minute, and has sent nothing before.
 bool isClosedWithoutReply(Client&& client)
 {
-    return client.isClosedByDaemon(60s) && client.waitUntilClosed();
+    const bool isClosed = client.isClosedByDaemon(60s);  // also true if there is unread data
+    return isClosed && client.waitUntilClosed();         // returns false if there is unread data
 }
 
 TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
@@ -151,11 +152,11 @@ TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
     // memory for the targets of a port.
     PushedPort withoutAddresses = createPort(1, NIC_FUNCTION), withTooManyTargets = createPort(1);
     withoutAddresses.info.virtualFunctionCount = 3;
-    withTooManyTargets.info.targetCount = directed::TOO_MANY_TARGETS;
+    withTooManyTargets.info.targetCount = fakediscovery::TOO_MANY_TARGETS;
     for (const PushedPort& port : {withoutAddresses, withTooManyTargets}) {
         SCOPED_TRACE(port.info.targetCount ? "too many targets" : "no addresses");
-        directed::reset();
-        directed::ports = {port, createPort(2)};
+        fakediscovery::clearForNextDaemon();
+        fakediscovery::ports = {port, createPort(2)};
         startDaemon();
 
         // A client requests the list, but the daemon closes the connection. The second request shows that the daemon
@@ -166,7 +167,7 @@ TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
         // After a callback, a registered client normally receives a push. Here, the daemon closes the connection
         // instead.
         RegisteredClient registered;
-        directed::triggerCallback(DISC_REASON_EVERY);
+        fakediscovery::triggerCallback(DISC_REASON_EVERY);
         EXPECT_TRUE(isClosedWithoutReply(std::move(registered)));
         stopDaemon();
     }
@@ -174,13 +175,13 @@ TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
 
 TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
 {
-    directed::ports = {createPort(1)};
+    fakediscovery::ports = {createPort(1)};
     startDaemon();
     RegisteredClient first, second;
     EXPECT_NE(first.id, second.id);
     // Discovery calls the callback of the daemon twice. Each time, both clients must receive a push with its reason.
     for (const uint32_t reason : {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_EVERY | DISC_REASON_DIRECTED}) {
-        directed::triggerCallback(reason);
+        fakediscovery::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
@@ -193,7 +194,7 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
     Client(DISC_REQ_UNREGISTER, unknownId);
     Client(DISC_REQ_UNREGISTER, first.id);
     EXPECT_TRUE(first.waitUntilClosed());
-    directed::triggerCallback(DISC_REASON_EVERY);
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
@@ -221,19 +222,19 @@ TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
 {
     // With many ports, a push is too large for the buffer of a socket. So the daemon can finish it only if the client
     // reads.
-    findManyPorts();
+    letDiscoveryFindManyPorts();
     startDaemon();
     RegisteredClient slowClient, fastClient;
 
     // The daemon begins a push to the slow client, which does not read this push yet.
-    directed::triggerCallback(DISC_REASON_EVERY);
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(fastClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
     ASSERT_TRUE(slowClient.hasInput(10s));
 
     // During this push, three more callbacks follow. The fast client receives a push for each of them.
     constexpr uint32_t REASONS[] = {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_FORCED, DISC_REASON_EVERY};
     for (const uint32_t reason : REASONS) {
-        directed::triggerCallback(reason);
+        fakediscovery::triggerCallback(reason);
         EXPECT_EQ(fastClient.receiveReason(), reason);
     }
 
@@ -247,14 +248,14 @@ TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOtherClient)
 {
     // With many ports, a push is too large for the buffer of a socket. So the daemon can finish it only if the client
     // reads.
-    findManyPorts();
+    letDiscoveryFindManyPorts();
     startDaemon();
     RegisteredClient notReading, first, second;
 
     // Three pushes follow, with different reasons. Two clients must receive all of them, although the third client
     // never reads.
     for (const uint32_t reason : {1, 2, 3}) {
-        directed::triggerCallback(reason);
+        fakediscovery::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
@@ -271,15 +272,15 @@ TEST_F(Requests, ChangesAndStoresIntervals)
 
     // A client sets the interval that the settings already contain. Discovery must not be called.
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(60)).waitUntilClosed());
-    EXPECT_FALSE(directed::hasMoreCalls());
+    EXPECT_FALSE(fakediscovery::hasMoreCalls());
 
     // Clients set new intervals. The daemon passes them to discovery, and writes them to the settings.
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(3)).waitUntilClosed());
-    EXPECT_EQ(directed::waitForNextCall(), "ChangeDiscoveryInterval 3");
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "ChangeDiscoveryInterval 3");
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_OOB_INTERVAL, int32_t(120)).waitUntilClosed());
-    EXPECT_EQ(directed::waitForNextCall(), "ChangeOOBDiscoveryInterval 120");
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "ChangeOOBDiscoveryInterval 120");
     EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
-    EXPECT_FALSE(directed::hasMoreCalls());
+    EXPECT_FALSE(fakediscovery::hasMoreCalls());
 }
 
 TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
@@ -291,44 +292,45 @@ TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
     const std::string withoutNul = "hostX";
     Client add(DISC_REQ_ADD_OOB_HOST, int32_t(withoutNul.size()));
     add.send(withoutNul.data(), withoutNul.size());
-    EXPECT_EQ(add.receive<int32_t>(), directed::ADD_HOST_RESULT);
-    EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host");
+    EXPECT_EQ(add.receive<int32_t>(), fakediscovery::ADD_HOST_RESULT);
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "AddOOBHost host");
 
     // The daemon must accept a name of the maximum length.
     constexpr int32_t MAX_LENGTH = 1024;
     Client remove(DISC_REQ_REMOVE_OOB_HOST, MAX_LENGTH);
     remove.send(std::string(MAX_LENGTH, 'x').data(), MAX_LENGTH);
-    EXPECT_EQ(remove.receive<int32_t>(), directed::REMOVE_HOST_RESULT);
-    EXPECT_EQ(directed::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_LENGTH - 1, 'x'));
+    EXPECT_EQ(remove.receive<int32_t>(), fakediscovery::REMOVE_HOST_RESULT);
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_LENGTH - 1, 'x'));
 
     // After a wrong length, the daemon must close the connection without waiting for the name.
     for (const int32_t length : {0, -1, MAX_LENGTH + 1, INT32_MAX})
         EXPECT_TRUE(Client(DISC_REQ_ADD_OOB_HOST, length).waitUntilClosed()) << length;
-    EXPECT_FALSE(directed::hasMoreCalls());
+    EXPECT_FALSE(fakediscovery::hasMoreCalls());
 }
 
 TEST_F(Requests, ListsAddsAndRemovesCimHosts)
 {
     // The list of CIM hosts begins with a reason, which is 0 here, and with the number of hosts.
-    directed::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};  // addresses and TCP ports
+    fakediscovery::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};  // addresses and TCP ports
     startDaemon();
     const uint32_t reason = 0, count = 2;
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)),
-              bytesOf(reason, count, directed::cimHosts[0], directed::cimHosts[1]));
+              bytesOf(reason, count, fakediscovery::cimHosts[0], fakediscovery::cimHosts[1]));
 
     // A client adds a host, and then removes it. The daemon passes these requests to discovery, and replies with the
     // results. The password fills its whole field. So the daemon must replace the last character by a NUL.
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
-    EXPECT_EQ(Client(DISC_REQ_ADD_CIM_HOST, host).receive<int32_t>(), directed::ADD_CIM_HOST_RESULT);
-    EXPECT_EQ(directed::waitForNextCall(), "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
-    EXPECT_EQ(Client(DISC_REQ_REMOVE_CIM_HOST, host).receive<int32_t>(), directed::REMOVE_HOST_RESULT);
+    EXPECT_EQ(Client(DISC_REQ_ADD_CIM_HOST, host).receive<int32_t>(), fakediscovery::ADD_CIM_HOST_RESULT);
+    EXPECT_EQ(fakediscovery::waitForNextCall(),
+              "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
+    EXPECT_EQ(Client(DISC_REQ_REMOVE_CIM_HOST, host).receive<int32_t>(), fakediscovery::REMOVE_HOST_RESULT);
 }
 
 TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
 {
     constexpr HBA_NAME KNOWN_PORT = {{0xab}}, UNKNOWN_PORT = {{0xac}};
-    directed::ports = {createPort(KNOWN_PORT.wwn[0])};
+    fakediscovery::ports = {createPort(KNOWN_PORT.wwn[0])};
     startDaemon();
 
     // Without CIM hosts, the list consists only of the reason and the number of hosts. Both are 0.
@@ -338,20 +340,20 @@ TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
     // A client starts a cycle.
     constexpr int32_t CYCLE_STARTED = 1;
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
-    EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "StartDiscoveryCycle");
 
     // A client requests that discovery reads the targets of a known port again. Discovery then calls its callback, and
     // after that, registered clients receive a push.
     RegisteredClient registered;
     constexpr int32_t TARGETS = DISC_UPDATE_TARGETS;  // 2
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, KNOWN_PORT, TARGETS).waitUntilClosed());
-    EXPECT_EQ(directed::waitForNextCall(), "DirectedDiscoveryUpdate ab 2");
-    directed::triggerCallback(DISC_REASON_EVERY);
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "DirectedDiscoveryUpdate ab 2");
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
     // If the port is unknown, discovery does not call its callback. So the daemon must send the push by itself.
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, UNKNOWN_PORT, TARGETS).waitUntilClosed());
-    EXPECT_EQ(directed::waitForNextCall(), "DirectedDiscoveryUpdate ac 2");
+    EXPECT_EQ(fakediscovery::waitForNextCall(), "DirectedDiscoveryUpdate ac 2");
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
     // After a request with an unknown code, the daemon closes the connection.
@@ -371,7 +373,7 @@ TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
 
     // With secure management, members of the management groups are authorized too.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
-    directed::reset();
+    fakediscovery::clearForNextDaemon();
     startDaemon(runInBackground);
     EXPECT_TRUE(canUserReadPortList("root"));
     EXPECT_TRUE(canUserReadPortList("member"));
@@ -387,13 +389,13 @@ TEST_F(Requests, LogContainsPortsButNoPasswords)
     port.info.targetCount = 1;
     port.targets = {createTarget("/dev/dumped")};
     port.targets[0].wwpn = {{0x50, 0x2a}};
-    directed::ports = {port};
-    directed::cimHosts = {{"10.0.0.1", 5988, "somebody", "", "", "hidden"}};
+    fakediscovery::ports = {port};
+    fakediscovery::cimHosts = {{"10.0.0.1", 5988, "somebody", "", "", "hidden"}};
 
     // The daemon logs its start, a callback with the port, the CIM host, and its end.
     startDaemon();
     RegisteredClient client;
-    directed::triggerCallback(DISC_REASON_CHANGED);
+    fakediscovery::triggerCallback(DISC_REASON_CHANGED);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_CHANGED));
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
     stopDaemon();
@@ -428,8 +430,8 @@ TEST_F(Requests, LogSaysWhereACommunicationFailed)
 {
     constexpr char LOG[] = "/tmp/broken.log";
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:" << LOG << "\n";
-    directed::ports = {createPort(1)};
-    directed::cimHosts = {{"10.0.0.1", 5988}};
+    fakediscovery::ports = {createPort(1)};
+    fakediscovery::cimHosts = {{"10.0.0.1", 5988}};
     startDaemon();
     EXPECT_TRUE(waitForText(LOG, "DD: ResponseThread: Calling readn for 4 bytes on socket "));
 
@@ -444,7 +446,7 @@ TEST_F(Requests, LogSaysWhereACommunicationFailed)
 
     // A client registers, and closes its connection before its first push.
     RegisteredClient();
-    directed::triggerCallback(DISC_REASON_EVERY);
+    fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_TRUE(waitForText(LOG, "DD: SendListToClient: only wrote -1 bytes out of 4 bytes for CBReason\n"));
     EXPECT_TRUE(waitForText(LOG, "DD: ProcessRegisterRequest: SendListToClient failed\n"));
 }

@@ -1,6 +1,8 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net batch-orders=10.182.0.1 --speed 10
 //
 // Two jobs have different files of the same name. The test runs the steps of both jobs in every possible order.
+//
+// The remote host of the jobs is in the simulated network "batch-orders". docs/testing.md explains the options above.
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 

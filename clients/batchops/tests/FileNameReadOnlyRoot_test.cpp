@@ -1,6 +1,9 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net batch-read-only-root=10.184.0.1 --speed 10
 //
 // The library checks only once whether the root file system is read-only. So this test has its own process.
+//
+// The remote host of the jobs is in the simulated network "batch-read-only-root". docs/testing.md explains the options
+// above.
 #include <sys/mount.h>
 
 #include "clients/batchops/tests/BatchTest.h"

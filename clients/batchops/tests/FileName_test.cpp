@@ -3,6 +3,8 @@
 //
 // Several jobs use files of the same name at the same time. The repository of a host can contain only one of these
 // files. So a job must reserve the name while it is running.
+//
+// The remote hosts of the jobs are in the simulated network "batch-names". docs/testing.md explains the options above.
 #include <atomic>
 #include <future>
 #include <latch>

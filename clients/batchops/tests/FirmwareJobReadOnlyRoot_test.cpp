@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net batch-read-only=10.74.0.1 --speed 2
+//
+// The remote host of the job is in the simulated network "batch-read-only". docs/testing.md explains the options above.
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 
@@ -11,7 +13,7 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, LOCAL_VERSION));
     const std::string createFolder = "mkdir -p " + folder.path("");
-    const std::string createFile = "makeimage '" + path + "' 0xE200 " + REMOTE_VERSION;
+    const std::string createFile = "makeimage '" + path + "' " + std::to_string(DIREZOV_G5) + " " + REMOTE_VERSION;
     const std::string makeRootReadOnly = "mount -o remount,bind,ro /";
     const sim::TestAgent agent("batch-read-only=10.74.0.2", createFolder + "\n" + createFile + "\n" + makeRootReadOnly,
                                "storage_2.scn");

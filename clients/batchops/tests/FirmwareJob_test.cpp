@@ -1,5 +1,8 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net batch-firmware=10.66.0.1 --speed 10
 // ./test.sh tsan runs this file, too.
+//
+// The remote hosts of the jobs are in the simulated network "batch-firmware". docs/testing.md explains the options
+// above.
 #include <future>
 
 #include "RmDiag.h"
@@ -30,11 +33,12 @@ std::string formatDownloadResult(RM_STATUS status)
             digits += formatWord(0);
         return digits;
     };
-    const std::string acceptHeader =  // a CT header with the command 0x8002, by which the agent accepts the request
-        "02000000"
-        "0a102000"
-        "80024000" +
-        formatZeros(23);
+    // The CT header of the reply has 26 words (see common/CtHeader.h).
+    const std::string acceptHeader =
+        "02000000"        // the revision of the header
+        "0a102000"        // the type of the message: management
+        "80024000" +      // the command 0x8002, by which the agent accepts the request, and the maximum size
+        formatZeros(23);  // the other words of the header
     const std::string reserved = formatZeros(1);
     const std::string testAndState = formatWord(RM_DIAG_TEST_DOWNLOAD) + formatWord(RM_DIAG_STATE_COMPLETE);
     const std::string cyclesTimeAndStatus = formatZeros(4), errorCounts = formatZeros(5);
@@ -56,12 +60,16 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
 {
     // The job has four hosts:
     //   - "mixed" has two ports, and one of them needs other firmware.
-    //   - "rebooting" runs new firmware only after a restart.
+    //   - "rebooting" runs new firmware only after a restart of the host.
     //   - "down" does not reply.
     //   - The local host works without a failure.
     constexpr HBA_NAME PORT_OF_SILENT_HOST = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
     constexpr uint16_t UNUSED_TCP_PORT = 2000;
-    const sim::TestAgent rebooting("batch-firmware=10.66.0.3", "adapterctl set 0 activation 1", "storage_2.scn");
+    // These orders define when the simulated adapter 0 runs new firmware, and whether other changes wait for a reset.
+    constexpr char RUN_AFTER_RESTART[] = "adapterctl set 0 activation 1";
+    constexpr char RUN_AT_ONCE[] = "adapterctl set 0 activation 0";
+    constexpr char LET_CHANGES_WAIT[] = "adapterctl set 0 activation-csf 1";
+    const sim::TestAgent rebooting("batch-firmware=10.66.0.3", RUN_AFTER_RESTART, "storage_2.scn");
     Batch batch(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
     batch.addPort(BOE_LOCAL_HOST, localPort);
     batch.addPort("mixed", OTHER_ADAPTER, agent.host());
@@ -93,8 +101,8 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     // twice, and "rebooting" has changes that wait for a reset. The job must report these results, too.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
-    rebooting.sendOrder("adapterctl set 0 activation 0");
-    rebooting.sendOrder("adapterctl set 0 activation-csf 1");
+    rebooting.sendOrder(RUN_AT_ONCE);
+    rebooting.sendOrder(LET_CHANGES_WAIT);
     batch.runToEnd();
     const std::string twice = withStatus(FWDL_DOWNLOAD_TWICE, RM_STATUS_ERROR_INT_REBOOT_REQ);
     EXPECT_THAT(batch.formatHostEvents("mixed"), ElementsAre(FWDL_START, twice, FWDL_START, twice))
@@ -151,8 +159,8 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     job->runToEnd();
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
 
-    // This job names its file without a directory, so it uses the file in the repository. The last job has put its
-    // newer file there.
+    // This job names its file without a directory, so it uses the file in the repository of the local host. The last
+    // job has imported its newer file into this repository.
     Batch jobWithoutPath(BOE_JOB_FIRMWARE, "new.grp");
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutPath.runToEnd();
@@ -167,7 +175,7 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     batch.addPort(BOE_LOCAL_HOST, localPort);
 
     // The agent does not reply to the first request for the result of the download. The job waits half a minute for
-    // this reply, so the download takes that long.
+    // this reply, so the download takes that long. The order "times" makes the agent reply to all later requests.
     agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
     agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);

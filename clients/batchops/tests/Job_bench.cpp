@@ -27,7 +27,8 @@ static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME 
 }
 
 // Measures a job with 60 hosts. All hosts are names of the same agent, which rejects each download after a delay. If
-// the argument of the benchmark is 1, the job has another host, which does not reply.
+// the argument of the benchmark is 1, the job has another host, which does not reply. This host blocks one of the 15
+// worker threads of the job.
 static void measureDownloads(benchmark::State& state)
 {
     constexpr int HOSTS = 60, PORTS_PER_HOST = 5, WORKERS = 15;
@@ -63,7 +64,9 @@ static void measureDownloads(benchmark::State& state)
     const Clock::time_point begin = Clock::now();
     for (auto _ : state)
         batch.runToEnd();
-    state.counters["of the downloads' sum by the free workers"] = (lastEnd - begin) / (sum / (WORKERS - silentHosts));
+    // If the free workers downloaded all the time, they would need the ideal time. So the best ratio is 1.
+    const auto idealTime = sum / (WORKERS - silentHosts);
+    state.counters["real time / ideal time"] = (lastEnd - begin) / idealTime;
     RM_ExitLib();
 }
 BENCHMARK(measureDownloads)->ArgName("silent hosts")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kMillisecond);
@@ -86,12 +89,12 @@ static void measureCopies(benchmark::State& state)
     double maxMegabytes = oldMegabytes;
     for (auto _ : state) {
         BOE_PreExecuteBatchJob(batch.id, NO_WAIT);
-        while (!batch.count(BOE_CB_PREEXEC_DONE)) {
+        while (!batch.count(BOE_CB_PREEXEC_DONE)) {  // the benchmark has only one iteration, so this event is new
             maxMegabytes = std::max(maxMegabytes, readHeapMegabytes());
             std::this_thread::sleep_for(5ms);
         }
     }
-    state.counters["more MB at most"] = maxMegabytes - oldMegabytes;
+    state.counters["additional MB during the copies"] = maxMegabytes - oldMegabytes;
     state.counters["copies"] = double(batch.count(BOE_CB_COPY_SUCCESS));
     RM_ExitLib();
 }

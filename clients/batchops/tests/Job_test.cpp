@@ -103,7 +103,7 @@ TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
     EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_PauseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
 
-    // Two jobs cannot be created. The next job must still get the next id.
+    // The first two calls fail, so they create no job and use no id. The next job must get the id that follows.
     constexpr int UNKNOWN_TYPE = 4;
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(UNKNOWN_TYPE, file.c_str(), &id), BOE_RSLT_BAD_JOB_TYPE);
@@ -112,6 +112,7 @@ TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
 }
 
 // Makes four random calls for the job, with random pauses. The job is only cancelled or closed in the last two calls.
+// BOE_ResumeBatchJob is in the list twice, so it is called more often than BOE_PauseBatchJob.
 static void controlJobRandomly(uint32_t jobId, uint32_t seed)
 {
     constexpr BOE_RESULT (*CALLS[])(uint32_t) = {BOE_PauseBatchJob,   BOE_ResumeBatchJob, BOE_ResumeBatchJob,

@@ -1,5 +1,7 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net batch-params=10.65.0.1
 // ./test.sh tsan runs this file, too.
+//
+// The remote host of the jobs is in the simulated network "batch-params". docs/testing.md explains the options above.
 #include <random>
 
 #include "RmParams.h"

@@ -69,7 +69,7 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         {"IP version", [](Record& port) { port.proxyIp.flags = RM_IP_V6; }, REPORTED},
         {"end of an IPv6 address", [](Record& port) { port.proxyIp.address[15] = 1; }, REPORTED},
         {"TCP port", [](Record& port) { port.proxyIp.port = 2000; }, REPORTED},
-        {"number of ports that have found the port", [](Record& port) { port.foundOnCount = 1; }, REPORTED},
+        {"foundOnCount", [](Record& port) { port.foundOnCount = 1; }, REPORTED},
         {"unused bytes after the host name", [](Record& port) { port.info.hostName[5] = 'x'; }, NOT_REPORTED},
     };
     for (const auto& row : rows) {
@@ -82,8 +82,8 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         EXPECT_THAT(pushRecordAndTakeEvents(), IsEmpty()) << "the same record must not be reported again";
     }
 
-    // The next push does not contain the port. This must be reported, although this push arrives in the same second as
-    // the last push.
+    // The next push does not contain the port, and arrives immediately after the last push. The list must report that
+    // the port is missing. It would fail to do so if it compared the times of the two pushes in whole seconds.
     EXPECT_THAT(pushAndTakeEvents({}), ElementsAre(HBALIST_UNDISCOVERED));
 }
 

@@ -16,7 +16,8 @@ using namespace std::chrono_literals;
 
 static std::counting_semaphore<> changes(0);
 
-static void countLinkChange(uint32_t type, hbalist_entry_info*, void*)
+// A callback that counts the changed ports. In these benchmarks, ports change only the state of their link.
+static void countChangedPort(uint32_t type, hbalist_entry_info*, void*)
 {
     if (type == HBALIST_INFO_CHANGED)
         changes.release();
@@ -41,10 +42,12 @@ static std::vector<std::string> createPorts(int64_t count, char linkStatus)
 static void measureUpdate(benchmark::State& state)
 {
     ScriptedDaemon daemon(createPorts(state.range(0), 0));
-    HBAList_EnumHbas(countLinkChange, nullptr);
+    HBAList_EnumHbas(countChangedPort, nullptr);
     daemon.waitForRegistrations(1);
     daemon.push(DISC_REASON_CHANGED);
-    std::this_thread::sleep_for(200ms);
+    std::this_thread::sleep_for(200ms);  // until the list has processed this push
+    // Each pass changes the last port. If the memory after 1000 passes is much larger than after 10, the list has a
+    // memory leak.
     int passes = 0;
     for (auto _ : state) {
         state.PauseTiming();
@@ -81,7 +84,7 @@ static void measureLinkChange(benchmark::State& state)
     const bool usesCachedList = state.range(0) != 0;
     RM_InitLib();  // reads where the start script of the daemon is
     if (usesCachedList) {
-        HBAList_EnumHbas(countLinkChange, nullptr);
+        HBAList_EnumHbas(countChangedPort, nullptr);
     } else {
         HBADisc_RegisterCallBack([](uint32_t, void*) { changes.release(); }, DISC_REASON_CHANGED, nullptr);
         HBADisc_Startup(/* interval */ 0);

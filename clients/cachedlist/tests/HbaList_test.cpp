@@ -1,5 +1,8 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 2
 // ./test.sh tsan runs this file, too.
+//
+// The remote hosts are in the simulated network "cached-list", with an IPv4 and an IPv6 address each. docs/testing.md
+// explains the options above.
 #include "clients/cachedlist/tests/ListTest.h"
 
 #include "simulation/testing/Processes.h"
@@ -11,6 +14,7 @@ using testing::SizeIs;
 
 constexpr size_t LOCAL_PORTS = 2;   // in small_host.scn
 constexpr size_t REMOTE_PORTS = 8;  // in converged.scn
+constexpr size_t NO_EVENTS = 0;
 constexpr char REMOTE_HOST[] = "10.64.0.2";
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, NEW_TARGET = {{0x50, 0, 0, 0, 0, 0, 0, 9}};
 
@@ -120,7 +124,7 @@ TEST_F(Changes, AreReportedWithTheirTypes)
         EXPECT_EQ(runCyclesAndTakeEvents(expectedEvents.size()), expectedEvents);
         EXPECT_TRUE(row.isUpdated(mainListener.ports().at(row.port))) << "the record does not contain the change";
     }
-    EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty()) << "without a change, there must be no events";
+    EXPECT_THAT(runCyclesAndTakeEvents(NO_EVENTS), IsEmpty()) << "without a change, there must be no events";
 
     // A directed update is requested for the first port. The callback must receive the end of this update. The request
     // is repeated up to ten times, because the library can count an earlier push as the end of the request.
@@ -145,7 +149,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
     // Sleep longer than the shortest possible expiration time, which is 10 seconds.
     std::this_thread::sleep_for(11s);
-    EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
+    EXPECT_THAT(runCyclesAndTakeEvents(NO_EVENTS), IsEmpty());
     EXPECT_EQ(restartHostAndTakeEvents(), rediscovered);
 
     // An expiration time of 3 seconds is too short, so the list uses the minimum of 10 seconds. Each port must first be

@@ -1,4 +1,7 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net list-requests=10.65.0.1 --speed 10
+//
+// Several processes send requests to one daemon. The remote host is in the simulated network "list-requests".
+// docs/testing.md explains the options above.
 #include <random>
 
 #include "clients/cachedlist/tests/ListTest.h"
@@ -42,6 +45,8 @@ public:
                 std::ranges::for_each(m_ports, [this](const HBA_NAME& port) { requestPort(port); });
                 break;
             case 5:
+                // The callback does not receive the end of this cycle, so expectEnd() is not necessary. It receives
+                // only the ends of cycles that HBAList_DoDiscoveryNow() has requested.
                 HBAList_RemoveOOBHostsA(hosts, 1);
                 HBAList_AddOOBHostA(host, START_CYCLE);
         }
@@ -58,7 +63,8 @@ public:
     }
 
 private:
-    // Call this before each request. `eventType` is the type of the event that reports the end of the request.
+    // Call this before each request whose end the callback receives. `eventType` is the type of the event that reports
+    // this end.
     void expectEnd(uint32_t eventType) { m_expectedEndCounts[eventType] = m_listener.count(eventType) + 1; }
     void requestPort(const HBA_NAME& port)
     {
@@ -102,7 +108,7 @@ static void startList(Listener& listener)
     HBAList_EnumHbasV5(Listener::callback, &listener);
 }
 
-TEST(ListRequests, OfAnotherProcessAreReportedToAClientThatRegistersLater)
+TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater)
 {
     // A client sleeps while a new daemon replaces the old daemon. Another process requests the only cycle of the new
     // daemon. When the client wakes up, it registers with the new daemon. It must then receive the change that this

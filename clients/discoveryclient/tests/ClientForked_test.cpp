@@ -95,7 +95,7 @@ TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
                                target.OSDeviceName == std::string("sda");
         const bool hasThirdPort = HBADisc_GetNextHba(&info) == NEXT_PORT_FOUND && info.info.wwpn.wwn[7] == 3;
         return hasTarget && hasThirdPort && HBADisc_GetNextHba(&info) == END_OF_ITERATION;
-    })) << "the child cannot continue the iteration";
+    })) << "the child must find the target \"sda\" of the second port, then the third port, and no further port";
 }
 
 TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
@@ -141,8 +141,8 @@ static bool startClientAndRequestCycles()
 
 TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingItAndAfterParentHasEndedIt)
 {
-    // The child requests one cycle before it starts the client, and a second cycle afterwards. The client registers
-    // only after its start, so this request arrives between the two cycles.
+    // The child requests one cycle before it starts the client, and a second cycle afterwards. The client sends the
+    // request to register only after its start. So this request must arrive between the requests for the two cycles.
     ScriptedDaemon daemon({portBytes(1)});
     const Requests expectedRequests = {"START_CYCLE", "REGISTER", "START_CYCLE", "UNREGISTER"};
 

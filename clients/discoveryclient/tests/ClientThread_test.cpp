@@ -35,7 +35,8 @@ const char* nameOf(Request requests)
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
     // In each row, the client registers a callback with this mask, sends these requests, and then receives a push with
-    // this reason. The callback must be called with the expected reason, or not at all.
+    // this reason. The callback must be called with the expected reason, or not at all. The expected reason can contain
+    // EVERY although the mask does not: this is so if the callback is called, but receives neither FORCED nor CHANGED.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
@@ -191,7 +192,8 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
 
-    // The client has not requested a cycle now. The first push of a third daemon must still be reported as FORCED.
+    // Since then, the program has not requested another cycle. But the client counts the first push of each new daemon
+    // as the reply to a request. So it must also report the first push of a third daemon as FORCED.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
@@ -234,8 +236,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         isCallbackHeld.notify_all();
         ASSERT_TRUE(daemon->waitForRegistrations(1));
 
-        // The first push after the registration must count as the end of the request. If there was no request, the
-        // client still reports this push as FORCED.
+        // The client counts the first push of each new daemon as the reply to a request, and reports it as FORCED. It
+        // does so even if the program has not sent a request. After a directed update, it must also report DIRECTED.
         daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
         const uint32_t expectedReason =
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
@@ -464,7 +466,8 @@ TEST_F(ClientThread, UsesNoProcessorTimeWhileItWaitsForStart)
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_EVERY, &m_callbacks);
     constexpr std::chrono::milliseconds MAX_PROCESSOR_TIME(50);
     const auto sleep = [] { usleep(300'000); };
-    EXPECT_TRUE(canBeDoneWithin<ProcessorTime>(MAX_PROCESSOR_TIME, sleep)) << "of processor time";
+    EXPECT_TRUE(canBeDoneWithin<ProcessorTime>(MAX_PROCESSOR_TIME, sleep))
+        << "the waiting thread uses too much processor time";
 }
 
 }  // namespace

@@ -50,9 +50,9 @@ protected:
         unlink(START_COUNT_FILE);
     }
     // Returns the command that starts a daemon with one port. The WWPN of the port ends with the number.
-    static std::string daemonCommand(int port)
+    static std::string commandForDaemonWithPort(int port)
     {
-        return std::string(sim::BUILD_DIR) + "/tests/directed/varezuderozuv " + std::to_string(port) + " &\n";
+        return std::string(sim::BUILD_DIR) + "/tests/fakediscovery/varezuderozuv " + std::to_string(port) + " &\n";
     }
     // Returns how often the start script has run since it was written.
     static size_t countStarts()
@@ -74,7 +74,7 @@ protected:
 TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
 {
     // The client starts the first daemon, whose only port has the number 1.
-    writeStartScript(daemonCommand(1));
+    writeStartScript(commandForDaemonWithPort(1));
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_EQ(countStarts(), 1u);
@@ -87,7 +87,7 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
     usleep(3'000'000);
     m_callbacks.takeCalls(0);  // discards the calls that were recorded for port 1
     EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
-    ASSERT_EQ(system(daemonCommand(2).c_str()), 0);
+    ASSERT_EQ(system(commandForDaemonWithPort(2).c_str()), 0);
     EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {2}}));
 
     killDaemon();
@@ -102,9 +102,10 @@ TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
     // still connect to it.
     const std::string startCommands[] = {
         // This script waits until the daemon listens. /proc/net/unix marks listening sockets with the flags 00010000.
-        daemonCommand(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
+        commandForDaemonWithPort(1) +
+            "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
         // This script ends at once, and the daemon listens only after 8 seconds.
-        "DELAY=8 " + daemonCommand(1),
+        "DELAY=8 " + commandForDaemonWithPort(1),
     };
     for (const std::string& commands : startCommands) {
         SCOPED_TRACE(commands);
@@ -127,6 +128,7 @@ public:
         const sockaddr_un address = getDaemonAddress(length);
         unlink(DAEMON_SOCKET);
         EXPECT_EQ(bind(m_listener.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+        // Clients see the user who has called listen() as the user of the socket.
         EXPECT_EQ(seteuid(OTHER_USER), 0);
         EXPECT_EQ(listen(m_listener.get(), 0), 0);
         EXPECT_EQ(seteuid(0), 0);
@@ -171,7 +173,7 @@ TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
 {
     // The client has a private /tmp. canReachDaemon() also occupies the path of the socket in the /tmp of its caller,
     // so that only the socket in the /tmp of the daemon can be used.
-    writeStartScript(daemonCommand(1));
+    writeStartScript(commandForDaemonWithPort(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }))
         << "a client with a private /tmp cannot reach the daemon";
@@ -218,7 +220,7 @@ TEST_F(Connection, FailsIfDaemonCannotBeStarted)
 
     // The client must not run a start script that any user can change.
     constexpr mode_t WRITABLE_FOR_ALL = 0777;
-    writeStartScript(daemonCommand(1));
+    writeStartScript(commandForDaemonWithPort(1));
     ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
     EXPECT_FALSE(HBADisc_Startup(UNUSED_INTERVAL)) << "any user could have written the script";
 
@@ -237,6 +239,7 @@ public:
         int readyPipe[2];  // the agent writes one byte when it is ready
         if (pipe(readyPipe))
             abort();
+        // Process 1 of a simulated host is the program simhost. The program testagent is in the same folder.
         const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
         m_process = forkWhileOtherThreadsSleep();
         if (m_process == 0) {
@@ -263,10 +266,10 @@ TEST_F(Connection, AgentStartsDaemonIfSecureManagementIsEnabled)
     // If secure management is enabled, users who are not root can use the client, but only root can start the daemon.
     // So the client must send a request to the agent, which then starts the daemon. Without an agent, this fails.
     // SM_Init() reads the new setting.
-    writeStartScript(daemonCommand(1));
+    writeStartScript(commandForDaemonWithPort(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
-    OOB_RizOBTcpSockInit();
+    OOB_RizOBTcpSockInit();  // enables connections to agents; RM_InitLib() normally does this
     EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST)) << "there is no agent";
     EXPECT_EQ(countStarts(), 0u);
     {
@@ -283,7 +286,7 @@ TEST_F(Connection, AgentStartsDaemonIfSecureManagementIsEnabled)
 TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 {
     // The process of the daemon exists, but accepts connections only after a second.
-    ASSERT_EQ(system(("DELAY=1 " + daemonCommand(1)).c_str()), 0);
+    ASSERT_EQ(system(("DELAY=1 " + commandForDaemonWithPort(1)).c_str()), 0);
     while (!GetDiscServerPid())
         usleep(1000);
     EXPECT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
@@ -296,6 +299,7 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     constexpr int32_t REQUEST_OF_TEST = -1;
     constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);
+    // Other threads of this process must not allocate memory during the fork (see Processes.h).
     const pid_t otherDaemon = forkWhileOtherThreadsSleep();
     if (otherDaemon == 0) {
         constexpr int ONLY_REQUEST_OF_TEST = 0, OTHER_REQUEST = 1, SETUID_FAILED = 2;  // exit statuses
@@ -362,7 +366,7 @@ TEST_F(Connection, FindsOnlyDaemonOfRootOrOfOwnUser)
 TEST_F(Connection, StartsDaemonAlthoughOtherUserHasProcessWithItsName)
 {
     const NamedProcess processOfOtherUser(DAEMON_NAME, NamedProcess::DAEMON, OTHER_USER);
-    writeStartScript(daemonCommand(1));
+    writeStartScript(commandForDaemonWithPort(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
     EXPECT_EQ(countStarts(), 1u);
 }

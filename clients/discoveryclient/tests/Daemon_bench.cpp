@@ -107,7 +107,7 @@ private:
 }  // namespace
 
 // The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
-static void linkToCallbacks(benchmark::State& state)
+static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)
 {
     const bool hasSilentClient = state.range(1) != 0;
     Clients clients(state.range(0));
@@ -125,7 +125,7 @@ static void linkToCallbacks(benchmark::State& state)
     }
     state.counters["ms after the last adapter call"] = {timeAfterCycles.count(), benchmark::Counter::kAvgIterations};
 }
-BENCHMARK(linkToCallbacks)
+BENCHMARK(measureTimeFromLinkChangeToCallbacks)
     ->Name("from a changed link to all callbacks, with the cycle that finds it")
     ->ArgNames({"clients", "others that never read"})
     ->Args({1, 0})
@@ -150,7 +150,9 @@ static void endDaemon()
         std::this_thread::sleep_for(10ms);
 }
 
-static void daemonMemory(benchmark::State& state)
+constexpr int MEMORY_CYCLES = 1000;  // the number of cycles in the next benchmark
+
+static void measureDaemonMemory(benchmark::State& state)
 {
     // Begin with a new daemon. The old daemon has released memory after its earlier cycles. It could use this memory
     // again, which would hide a leak.
@@ -166,10 +168,10 @@ static void daemonMemory(benchmark::State& state)
         if (++cycles == 10)
             state.counters["MB after 10"] = readDaemonMegabytes();
     }
-    state.counters["MB after 1000"] = readDaemonMegabytes();
+    state.counters["MB after " + std::to_string(MEMORY_CYCLES)] = readDaemonMegabytes();
 }
-BENCHMARK(daemonMemory)
+BENCHMARK(measureDaemonMemory)
     ->Name("memory of the daemon after cycles with a change")
-    ->Iterations(1000)
+    ->Iterations(MEMORY_CYCLES)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

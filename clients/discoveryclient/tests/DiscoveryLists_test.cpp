@@ -137,6 +137,7 @@ void checkAddressesOfVirtualFunctions()
         EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(wwn(row.port), &addresses), row.expectedResult);
         EXPECT_EQ(addresses.count, row.expectedCount);
     }
+    // portsOfAllKinds() has given the virtual functions of NIC_PORT addresses that end with 31, 32 and 33.
     addresses.count = CAPACITY;
     HBADisc_GetVirtualFunctionAddrs(wwn(NIC_PORT), &addresses);
     EXPECT_EQ(addresses.addresses[2], wwn(33));

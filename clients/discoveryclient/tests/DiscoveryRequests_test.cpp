@@ -140,7 +140,8 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_FALSE(std::filesystem::exists(LOG_FILE));
 
-    // The log contains the user name of a request, but not the password.
+    // The client sends two requests: it adds a CIM host, and changes the interval of discovery. The log must contain
+    // both requests and the user name of the CIM host, but not its password.
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     CIMCredentials cimHost{};

@@ -1,4 +1,4 @@
-#include "daemon/tests/DirectedDiscovery.h"
+#include "daemon/tests/FakeDiscovery.h"
 
 #include <poll.h>
 #include <unistd.h>
@@ -14,7 +14,7 @@
 
 #include "common/security/SecureMgmt.h"
 
-namespace directed {
+namespace fakediscovery {
 
 std::vector<PushedPort> ports;
 std::vector<CIMCredentials> cimHosts;
@@ -67,10 +67,11 @@ int copyEntries(const std::vector<Source>& from, Entry* to, uint32_t* count, Pro
 }
 }  // namespace
 
-void reset()
+void clearForNextDaemon()
 {
     ports.clear();
     cimHosts.clear();
+    // New pipes do not contain the data of the last daemon.
     gCallPipe.open();
     gReasonPipe.open();
     gDonePipe.open();
@@ -101,9 +102,9 @@ bool hasMoreCalls()
     return poll(&calls, 1, 0) > 0;
 }
 
-}  // namespace directed
+}  // namespace fakediscovery
 
-using namespace directed;
+using namespace fakediscovery;
 
 void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void*)
 {
@@ -200,7 +201,7 @@ int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
     if (ports.empty())
         return 0;
-    gIterationLock.lock();
+    gIterationLock.lock();  // HBADisc_GetNextHbaV3() unlocks it at the end of the iteration
     gIterationPosition = 0;
     *info = ports[0].info;
     return ports.size();
@@ -209,6 +210,8 @@ int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
     if (++gIterationPosition == ports.size()) {
+        // HBADisc_GetFirstHbaV3() has locked it. If the daemon did not iterate to the end of the list, the next
+        // iteration would wait forever, as in the real library.
         gIterationLock.unlock();
         return 0;
     }

@@ -1,5 +1,5 @@
-// A replacement for the discovery library. The test sets what discovery finds, triggers its callbacks, and receives the
-// calls that the daemon makes.
+// A fake discovery library, which replaces the real one in tests of the daemon. The test sets what discovery finds,
+// triggers its callbacks, and receives the calls that the daemon makes.
 //
 // The daemon runs in a forked process. So set the ports and the CIM hosts before you start the daemon.
 #pragma once
@@ -10,7 +10,7 @@
 #include "common/Files.h"
 #include "daemon/SocketProtocol.h"
 
-namespace directed {
+namespace fakediscovery {
 
 // The ports that discovery finds. The record of a port contains the counts of its targets and virtual ports. The lists
 // of the port can be shorter than these counts, as if discovery had lost some entries. If a port with virtual functions
@@ -18,14 +18,15 @@ namespace directed {
 extern std::vector<PushedPort> ports;
 extern std::vector<CIMCredentials> cimHosts;
 
-// If the record of a port has this target count, HBADisc_GetTargetMappings() fails because of missing memory.
+// If the record of a port has this target count, HBADisc_GetTargetMappings() throws std::bad_alloc, as if there were
+// not enough memory for the targets.
 constexpr uint32_t TOO_MANY_TARGETS = 1000;
 
 // The results of the calls that add or remove a host.
 constexpr int ADD_HOST_RESULT = 0, ADD_CIM_HOST_RESULT = -1, REMOVE_HOST_RESULT = 1;
 
 // Removes all ports, CIM hosts and recorded calls. Call this before each start of a daemon.
-void reset();
+void clearForNextDaemon();
 
 // Calls the discovery callback of the daemon, and returns when the callback has returned.
 void triggerCallback(uint32_t reason);
@@ -43,4 +44,4 @@ constexpr char REGISTER_CALL[] = "RegisterCallBack 9", START_CALL[] = "StartupEx
 // Returns whether there are calls that waitForNextCall() has not returned yet.
 bool hasMoreCalls();
 
-}  // namespace directed
+}  // namespace fakediscovery

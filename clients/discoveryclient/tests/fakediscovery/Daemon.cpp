@@ -1,0 +1,27 @@
+// The real daemon with a fake discovery library (see FakeDiscovery.h). Discovery finds one port, whose WWPN ends with
+// the number in the first argument, and reports a change of the list every 200 ms. The environment variable DELAY
+// delays the start of the daemon by this number of seconds.
+#include "daemon/Daemon.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "daemon/tests/FakeDiscovery.h"
+
+int main(int argumentCount, char** arguments)
+{
+    if (const char* delay = getenv("DELAY"))
+        sleep(atoi(delay));
+    fakediscovery::clearForNextDaemon();
+    fakediscovery::ports.resize(1);
+    fakediscovery::ports[0].info.info.wwpn.wwn[7] = uint8_t(atoi(arguments[1]));
+    std::thread([] {
+        for (;;) {
+            usleep(200'000);
+            fakediscovery::triggerCallback(DISC_REASON_EVERY | DISC_REASON_CHANGED);
+        }
+    }).detach();
+    return runDaemon(argumentCount, arguments);
+}
