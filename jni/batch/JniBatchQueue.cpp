@@ -62,6 +62,7 @@ std::optional<BatchEventEntry> getNextBatchEvent(uint32_t jobId)
     const auto oldest = queue().events.lower_bound(jobId);
     if (oldest == queue().events.end() || oldest->first != jobId)
         return std::nullopt;
+    // This trace says that the event leaves the queue. There is no function with this name.
     jniTrace(" JNI: freeBatchEvent()\n");
     return queue().events.extract(oldest).mapped();
 }
@@ -73,6 +74,7 @@ void clearJobEntriesFromBatchQueue(uint32_t jobId)
     queue().events.erase(jobId);
 }
 
+// Discards the events of all jobs that are still waiting in the queue.
 void initializeBatchEventQueue()
 {
     jniTrace(" JNI: initializeBatchEventQueue()\n");

@@ -23,5 +23,5 @@ bool isEventAvailableForJob(uint32_t jobId);
 // Removes the oldest event of a job from the queue, and returns it. Returns nothing if the job has no event.
 std::optional<BatchEventEntry> getNextBatchEvent(uint32_t jobId);
 void clearJobEntriesFromBatchQueue(uint32_t jobId);
-// Removes the events of all jobs from the queue.
+// Discards the events of all jobs that are still waiting in the queue.
 void initializeBatchEventQueue();

@@ -29,9 +29,9 @@ struct ConfigTypes {
 
 // ---- Creating Java objects from records
 
-// Returns how many functions can use each protocol, in the order that Java expects. The entries of
-// `record.protocolLimits` have a different order: the `key` of entry i is the position of limit i, counted from 1. If a
-// key is invalid, the limit is 0.
+// Returns the list of limits that Java receives. A limit says how many functions can use a protocol. The value of limit
+// i is not always in entry i of `record.protocolLimits`: the `key` of entry i is the number of the entry that contains
+// this value. These numbers begin with 1. If a key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -41,7 +41,7 @@ std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CO
     return limits;
 }
 
-// Stores the records in Java objects.
+// Stores the configuration of an adapter and the list of its profiles in Java objects.
 struct ConfigFiller : ConfigTypes {
     using SetInfo = void(jint, jint, jint, jint, jint, jboolean, jboolean, jboolean, jboolean, jboolean, IntArray,
                          jboolean, jboolean);

@@ -18,7 +18,8 @@ PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind
 
 QcnSupport readQcnSupport(const PortAddress& address)
 {
-    constexpr uint32_t FEATURE_QCN = FEATURE_CNA_445;
+    constexpr uint32_t FEATURE_QCN = FEATURE_CNA_445;  // the capability 445 says whether the port supports QCN
+    // Only ports with RoCE can support QCN. So for other ports, the second capability is not read.
     for (const uint32_t capability : {uint32_t{FEATURE_ROCE}, FEATURE_QCN}) {
         uint32_t value = 0;
         const RM_STATUS status = RM_GetHBAFeature(address.host, address.port, capability, &value);

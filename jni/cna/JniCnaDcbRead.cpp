@@ -26,6 +26,8 @@ public:
     }
 
 private:
+    // All functions below create Java objects from records, whether their names begin with "read" or with "create".
+
     jintArray readCeePriorityArray(uint32_t bitmap) const
     {
         jint priorities[PRIORITY_COUNT];

@@ -101,9 +101,10 @@ class DcbWriter {
 public:
     DcbWriter(Java& java, const PortAddress& address) : m_java(java), m_address(address) {}
 
-    // Writes all modified parts, and stores the status of each part in its Java object. The result of this function
-    // does not say whether the parts have been written: it is RM_STATUS_OK if the user has modified the priority
-    // groups, or else the status of readQcnSupport().
+    // Writes all modified parts, and stores the status of each part in its Java object. Only these statuses say whether
+    // the parts have been written. The result of this function does not: if the user has modified the priority groups,
+    // it is RM_STATUS_OK, and otherwise the status of readQcnSupport(). The reason for this rule is not known, but the
+    // front end may rely on it.
     RM_STATUS writeModifiedParts(jobject info) const
     {
         writeDcbxIfModified(m_info.getDcbx(info));

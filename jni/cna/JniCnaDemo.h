@@ -8,7 +8,7 @@
 
 struct MockAdapterRecord {
     RM_CHANNEL_CNA_INFO cnaInfo;
-    RM_CHANNEL_PORT_INFO portInfo[4];  // the channels of each port, in the order of the configured profile
+    RM_CHANNEL_PORT_INFO portInfo[4];  // the channels of each port; `portConfig` lists the ports in the same order
     RM_ADAPTER_CONFIG_INFO portConfig;
     struct {
         uint32_t activeProfile, configuredProfile, count;

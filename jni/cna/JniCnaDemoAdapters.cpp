@@ -92,11 +92,12 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
         port.mcType = adapter.mode;
         for (const char letter : adapter.active[index]) {
             const uint32_t number = port.functionCount * portCount + index;
+            constexpr uint8_t ANY_BYTE = 0xDE;
             port.funcConfig.Function[port.functionCount] = {
                 .protocol = int32_t(PROTOCOL_LETTERS.find(letter)),
                 .functionNumber = number,
                 .mac = {uint8_t(MAKER_COMPANY_ID >> 16), uint8_t(MAKER_COMPANY_ID >> 8), uint8_t(MAKER_COMPANY_ID),
-                        0xDE, uint8_t(slot), uint8_t(number)}};
+                        ANY_BYTE, uint8_t(slot), uint8_t(number)}};
             ++port.functionCount;
         }
     }
@@ -112,6 +113,8 @@ RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_
         const std::string_view letters = adapter.configured[port];
         const auto functions = getUsedFunctions(profile.PortList.Port[port]);
         for (size_t i = 0; i < functions.size(); ++i) {
+            // On all invented adapters, the first function of a port offers RoCE, and the others offer storage
+            // protocols.
             functions[i].flags = uint8_t(
                 commonFlags | (i == 0 ? FUNCTION_ROCE_AVAILABLE : FUNCTION_ISCSI_AVAILABLE | FUNCTION_FCOE_AVAILABLE));
             if (i < letters.size())

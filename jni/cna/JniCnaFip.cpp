@@ -3,7 +3,8 @@
 // to which switches the function may connect. In the names of Java methods, "CIN" means the FIP parameters, and "CEE"
 // means the first entry of the connect list.
 //
-// This file also contains the native that changes the dump directory of a host.
+// The native that changes the dump directory of a host is also in this file. It has nothing to do with FIP, but it
+// handles Java exceptions in the same way as the natives for FIP (see runNativeAndPrintExceptions()).
 #include "RmDiag.h"
 #include "RmFcoe.h"
 #include "jni/support/JniSupportMembers.h"
@@ -13,9 +14,9 @@ namespace {
 constexpr char INFO_CLASS[] = "JxFcoeFipInfo";
 constexpr uint32_t VLAN_IS_VALID = 0x20;  // a flag of an entry in the connect list
 
-// Runs a native of this file. Unlike other natives, these natives print each Java exception. If a Java method does not
-// exist, they return BRIDGE_EXCEPTION, and not BRIDGE_NO_METHOD.
-jint runFipNative(JNIEnv* env, Callback<jint(Java&)> body)
+// Runs a native of this file. Unlike runNative(), this function prints each Java exception. If a Java method does not
+// exist, the native returns BRIDGE_EXCEPTION, and not BRIDGE_NO_METHOD.
+jint runNativeAndPrintExceptions(JNIEnv* env, Callback<jint(Java&)> body)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         java.printExceptions();
@@ -107,7 +108,7 @@ struct FipGetters {
 // Reads the FIP settings. If only the connect list cannot be read, Java still receives the FIP parameters.
 jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    return runFipNative(env, [&](Java& java) {
+    return runNativeAndPrintExceptions(env, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
@@ -132,7 +133,7 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
 // writes only the parts that the user has changed.
 jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    return runFipNative(env, [&](Java& java) -> jint {
+    return runNativeAndPrintExceptions(env, [&](Java& java) -> jint {
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
         const auto [host, port] = java.readAddress(hostArg, portArg);
@@ -160,7 +161,7 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
 // shortened, because a shortened path would be a different directory.
 jint Java_RmApiJni_JniChangeCIMDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring pathArg)
 {
-    return runFipNative(env, [&](Java& java) -> jint {
+    return runNativeAndPrintExceptions(env, [&](Java& java) -> jint {
         constexpr size_t MAX_PATH_LENGTH = 255;
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const JavaText path = java.readText(pathArg);

@@ -90,7 +90,7 @@ static auto readRemoteEntities(const PortAddress& address)
         });
 }
 
-// Passes the names of all remote entities to Java for which the port has a DH-CHAP entry.
+// Reads for which remote entities the port has a DH-CHAP entry, and passes the names of these entities to Java.
 jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jobject result)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
@@ -100,7 +100,8 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
                 .method<void(jint, ByteArray)>(
                     "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
         const auto read = readRemoteEntities(java.readAddress(hostArg, portArg));
-        if (read.entries.size() >= DHCHAP_MAX_ENTITIES) {
+        constexpr size_t MAX_NAMES = 255;  // the front end does not accept more names
+        if (read.entries.size() > MAX_NAMES) {
             jniPrint("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
             return RM_STATUS_ERROR;
         }
@@ -118,10 +119,10 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
-// Reads whether the two entities of an entry have authenticated each other. If `zeroLocal` is set, the request contains
-// zeros instead of the name of the local entity.
-jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jboolean zeroLocal,
-                                   jobject entries, jint index)
+// Reads whether the two entities of an entry have authenticated each other. If `ignoresLocalEntity` is set, the native
+// reads the state of a pair that has only a remote entity.
+jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
+                                   jboolean ignoresLocalEntity, jobject entries, jint index)
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
@@ -133,7 +134,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
         const jobject entry = requireEntry(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
-        _RM_DHCHAP_STATE state{zeroLocal ? HBA_NAME{} : local, remote};
+        _RM_DHCHAP_STATE state{ignoresLocalEntity ? HBA_NAME{} : local, remote};
         const RM_STATUS status = RM_GetAuthenticationState(host, port, &state);
         if (status != RM_STATUS_OK)
             state.state = DHCHAP_INACTIVE;

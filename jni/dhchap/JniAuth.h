@@ -59,6 +59,6 @@ struct EnteredSecret {
 // secret has been stored, or 1 if it is too short, too long or not valid for its type.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text);
 
-// Waits 3 seconds, and then returns `status`. The natives call this function if a secret has an invalid length or
-// format. So such a secret is refused as slowly as a wrong password.
-jint waitAndReturnStatus(jint status);
+// Waits 3 seconds, and then returns `status`. The natives call this function if set_password_data() refuses a secret.
+// So such a secret is refused as slowly as a wrong password.
+jint delayRefusal(jint status);

@@ -13,6 +13,7 @@ using EntryList = _RM_DHCHAP_CONFIG_LIST;
 // group, such as "54321".
 
 static constexpr size_t MAX_GROUP_TEXT_LENGTH = 7;
+static constexpr uint8_t HIGHEST_GROUP = DHCHAP_GROUP_2048;  // the groups have the numbers 1 to 5
 
 // Converts the text of the front end to a list of groups. `groups` must contain zeros. If the text is too long, such as
 // "default", the function stores all groups.
@@ -20,7 +21,7 @@ static void parseDhGroups(std::string_view text, std::span<uint8_t> groups)
 {
     const std::string_view digits = text.size() < MAX_GROUP_TEXT_LENGTH ? text : "54321";
     for (size_t i = 0; i < std::min(digits.size(), groups.size()); ++i)
-        groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + DHCHAP_GROUP_2048 ? digits[i] - '0' : 0);
+        groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + HIGHEST_GROUP ? digits[i] - '0' : 0);
 }
 
 static void setDhGroup(std::string_view text, _RM_DHCHAP_CONFIG& config)
@@ -37,7 +38,7 @@ static std::string formatDhGroups(std::span<const uint8_t> groups)
 {
     std::string text;
     for (const uint8_t group : std::span(groups.begin(), std::ranges::find(groups, 0)))
-        if (group <= DHCHAP_GROUP_2048)
+        if (group <= HIGHEST_GROUP)
             text += char('0' + group);
     return text.substr(0, MAX_GROUP_TEXT_LENGTH);
 }
@@ -102,22 +103,22 @@ static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 }
 
 // Reads the entries that `selector` selects (see RM_DhchapSelector). Some selectors also need `key`: the local entity,
-// or the pair. `flag` is passed on to the driver, which defines its meaning.
-static auto readEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t flag)
+// or the pair. `driverFlag` is passed on to the driver, which defines its meaning.
+static auto readEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t driverFlag)
 {
     return runWithNoMemoryMessage("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
         return callWithList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
             list->selector = uint32_t(selector);
             list->entries[0] = {key.local, key.remote};
-            return RM_GetAuthenticationConfigV2(address.host, address.port, list, flag);
+            return RM_GetAuthenticationConfigV2(address.host, address.port, list, driverFlag);
         });
     });
 }
 
-// Reads DH-CHAP entries. readEntries() explains `selector`.
+// Reads DH-CHAP entries. readEntries() explains `selector` and `driverFlag`.
 jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
-                                             jbyteArray local, jbyteArray remote, jobject entriesArg, jboolean flag,
-                                             jint selector)
+                                             jbyteArray local, jbyteArray remote, jobject entriesArg,
+                                             jboolean driverFlag, jint selector)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
@@ -132,7 +133,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const EntityPair key = {selector != ALL_ENTRIES ? java.readName(local) : HBA_NAME{},
                                 isPair ? java.readName(remote) : HBA_NAME{}};
 
-        const auto read = readEntries(address, selector, key, flag);
+        const auto read = readEntries(address, selector, key, driverFlag);
         entries.fill(read.entries, [&](const Entry& entry) { return createEntry(entry, entry.status); });
         if (!read.entries.empty())
             return RM_STATUS_OK;
@@ -255,21 +256,23 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
 // Stores the password in `slot`. If it is not valid, the native ends with `refusalCode`.
 static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_SECRET& slot, jint refusalCode)
 {
+    // A length or type that no password can have is refused at once. All other refusals are delayed.
     if (!password.hasValidLength() || !(password.hasBytes() || password.type == DHCHAP_SECRET_NONE))
         throw JavaFailure{refusalCode};
     if (set_password_data(slot, password.type, password.length, password.text(java)))
-        throw JavaFailure{waitAndReturnStatus(refusalCode)};
+        throw JavaFailure{delayRefusal(refusalCode)};
 }
 
-// Reads the DH-CHAP entry for a remote entity, and inserts it at the start of the Java list.
+// Reads the DH-CHAP entry for a remote entity, and inserts it at the start of the Java list. If `ignoresLocalEntity` is
+// set, the native reads an entry that has only a remote entity.
 jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
-                                           jbyteArray remote, jboolean zeroLocal, jobject entriesArg)
+                                           jbyteArray remote, jboolean ignoresLocalEntity, jobject entriesArg)
 {
     return runNative(env, [&](Java& java) {
         const EntryFactory createEntry(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.list(entriesArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.readName(remote)};
+        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readName(remote)};
         const RM_STATUS status = RM_GetAuthenticationConfig(host, port, &config);
         entries.insert(0, createEntry(config, status));
         return status;
@@ -278,12 +281,12 @@ jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
 
 jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                            jbyteArray remote, jint mode, jint flags, jint timeout, jint reauthenticate,
-                                           jint interval, jint firstHash, jstring groups, jboolean zeroLocal,
+                                           jint interval, jint firstHash, jstring groups, jboolean ignoresLocalEntity,
                                            jint passwordType, jint passwordLength, jbyteArray password)
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.readName(remote)};
+        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readName(remote)};
         EnteredSettings{
             timeout, mode, bool(flags & DHCHAP_BIDIRECTIONAL), interval, reauthenticate != 0, firstHash != DHCHAP_SHA1}
             .storeIn(config);

@@ -19,8 +19,8 @@ JavaText EnteredSecret::text(Java& java) const
     return java.readText(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
 }
 
-// Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if the text contains
-// a character that is not a digit.
+// Parses two hexadecimal digits for each byte. Returns false if there are too few digits, or if the text contains a
+// character that is not a digit. There are never too many digits, because EnteredSecret::text() leaves them out.
 static bool parseHexBytes(std::string_view digits, std::span<uint8_t> bytes)
 {
     if (digits.size() / DIGITS_PER_BYTE != bytes.size() ||
@@ -51,9 +51,9 @@ int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::stri
     return ACCEPTED;
 }
 
-jint waitAndReturnStatus(jint status)
+jint delayRefusal(jint status)
 {
-    constexpr uint32_t DELAY_MICROSECONDS = 3'000'000;
+    constexpr uint32_t DELAY_MICROSECONDS = 3'000'000;  // as long as the refusal of a wrong password takes
     riz_usleep(DELAY_MICROSECONDS);
     return status;
 }
@@ -73,6 +73,8 @@ struct JavaSecret {
 void convertSecretForJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
 {
     if (slot.kind == DHCHAP_SECRET_TEXT) {
+        // If the driver reports a length that is too large, Java receives one character less than the field contains.
+        // No reason is known for this, but the front end may rely on it.
         const size_t length = slot.length > MAX_SECRET_LENGTH ? MAX_SECRET_LENGTH - 1 : slot.length;
         std::copy_n(slot.value, length, javaSecret.text);
     } else if (slot.kind == DHCHAP_SECRET_BINARY) {
@@ -115,9 +117,9 @@ private:
 
 // ---- The second version of the natives, which receives the two entities in an entry of a Java list
 
-// Reads the secrets of both entities of an entry.
+// Reads the secrets of both entities of an entry. `driverFlag` is passed on to the driver, which defines its meaning.
 jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
-                                              jobject entries, jint index, jboolean flag)
+                                              jobject entries, jint index, jboolean driverFlag)
 {
     return runNative(env, [&](Java& java) {
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
@@ -129,7 +131,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
         secrets.localEntity = local;
         secrets.remoteEntity = remote;
-        const RM_STATUS status = RM_GetAuthenticationSecret(host, port, &secrets, flag);
+        const RM_STATUS status = RM_GetAuthenticationSecret(host, port, &secrets, driverFlag);
         setSecrets(entry, status, secrets.localSecret, secrets.remoteSecret);
         return status;
     });
@@ -170,6 +172,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
         const SecretGetters& get = isLocal ? localGetters : remoteGetters;
         const EnteredSecret secret = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
+        // A length or type that no secret can have is refused at once. All other refusals are delayed.
         if (!secret.hasValidLength() || !secret.hasBytes())
             return BAD_SECRET;
 
@@ -179,7 +182,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         secrets.localSecret.kind = secrets.remoteSecret.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& slot = isLocal ? secrets.localSecret : secrets.remoteSecret;
         if (set_password_data(slot, secret.type, secret.length, secret.text(java)))
-            return waitAndReturnStatus(BAD_SECRET);
+            return delayRefusal(BAD_SECRET);
         return RM_SetAuthenticationSecret(host, port, &secrets);
     });
 }
@@ -219,6 +222,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         if (side != LOCAL_SIDE && side != REMOTE_SIDE)
             return RM_STATUS_ERROR;
 
+        // A length or type that no secret can have is refused at once. All other refusals are delayed.
         const EnteredSecret current = {currentType, currentLength, currentBytes}, next = {newType, newLength, newBytes};
         if (!current.hasValidLength() || !next.hasValidLength())
             return BAD_SECRET;
@@ -233,7 +237,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         _RM_DHCHAP_SECRET& newSlot = side == LOCAL_SIDE ? password.newLocal : password.newRemote;
         if (set_password_data(currentSlot, currentType, currentLength, currentText) ||
             set_password_data(newSlot, newType, newLength, newText))
-            return waitAndReturnStatus(BAD_SECRET);
+            return delayRefusal(BAD_SECRET);
         return RM_SetAuthenticationPassWord(host, port, &password);
     });
 }

@@ -78,10 +78,13 @@ static auto fetchDumpFileNames(HBA_NAME host, HBA_NAME port)
             ++calls;
             return RM_GetDumpFileNames(host, port, list);
         });
+        // The first call often fails, because its buffer is small. So print only a failure of the second call.
         if (names.status != RM_STATUS_OK && calls > 1)
             jniPrint("\nERROR: GetDumpFileNames: RM_GetDumpFileNames call failed (%d)\n", names.status);
         return names;
     } catch (const std::bad_alloc&) {
+        // The message says which buffer could not be allocated: the one for the first call, or the larger one for the
+        // second call.
         jniPrint(calls == 0 ? "\nERROR:  Unable to allocate buffer\n"
                             : "\nERROR: ZOZIRO_GetDumpFileNames: Unable to allocate buffer\n");
         throw;

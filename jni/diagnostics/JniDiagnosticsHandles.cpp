@@ -51,7 +51,8 @@ static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::tim
 
 void cancelTestAndWait(const StartedTest& test)
 {
-    if (cancelTest(test))
+    const bool mustReadResults = cancelTest(test);
+    if (mustReadResults)
         waitForCancelledLinkTests({test}, Clock::now() + MAX_WAIT);
 }
 
@@ -123,7 +124,7 @@ static void waitForPendingStarts(Clock::time_point end)
 void allowRemoteTests()
 {
     const std::lock_guard lock(remoteTests().lock);
-    remoteTests().isUnloading = false;
+    remoteTests().isUnloading = false;  // while this flag was set, addRemoteTest() cancelled each new test
 }
 
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.

@@ -228,7 +228,8 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const TestClass members{java.lookUpClass("DiagnosticTest")};
         const auto [host, port] = java.readAddress(hostArg, portArg);
         TestRequest request = members.read(test, host, isTrunked(host, port));
-        const PendingTestStart start(port, request.isEndless());
+        // While this object exists, an unload of the library waits for the start of the test.
+        const PendingTestStart pendingStart(port, request.isEndless());
         uint32_t level = 0, handle = 0;
         if (const RM_STATUS failed = readDiagnosticLevel(host, port, level))
             return failed;
@@ -281,7 +282,8 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto setHandle = java.method<void(jint)>("DPortTest", "setTestHandle");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         java.requireNotNull(test);
-        const PendingTestStart start(port);
+        // While this object exists, an unload of the library waits for the start of the test.
+        const PendingTestStart pendingStart(port);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() invoking RM_DiagDPortTest()\n");
         uint32_t handle = 0;
         constexpr uint32_t UNUSED = 0;

@@ -28,8 +28,8 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 // which an address was first added. If the agent now uses a different TCP port, the function removes the address from
 // the table, and adds it again.
 //
-// Only the callback of the cached list calls this function. During the callback, the lock of the list is held. So this
-// lock also guards `ports`.
+// Only the callback of the cached list of ports (see hbalist.h) calls this function. During the callback, the lock of
+// this list is held. So the lock also guards the variable `ports`.
 static void updateAgentPort(const RM_IP_INFO& address)
 try {
     static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host in the table
@@ -46,8 +46,8 @@ try {
     // The TCP port is not updated. A callback cannot report this failure.
 }
 
-// Receives an event of the cached list. If the event contains the current TCP port of the agent, natives use this port
-// from now on.
+// The cached list of ports (see hbalist.h) calls this function for each event, such as a new port. If the event
+// contains the current TCP port of the agent, natives use this TCP port from now on.
 static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
     // Other kinds of events can contain an old address of the host.
@@ -77,6 +77,7 @@ void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 {
     runVoidNative(env, {.trace = NO_TRACE}, [](Java& java) {
         terminating = true;
+        // The function in this trace is only called when the library is unloaded.
         jniTrace(" JNI: Ready to call HBAList_TerminateEnum()\n");
         java.traceNativeName();
     });

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr jint ALWAYS_ONE = 1;  // the front end expects this value for one argument of the SetPortInfo() methods
+// An argument of the SetPortInfo() methods. Its meaning is not known, but the front end expects a 1.
+constexpr jint ALWAYS_ONE = 1;
 
 // Returns the model of an adapter. If the record does not contain the model, the function finds it by the type of the
 // adapter, or reads it from the adapter. Returns an empty text if the model cannot be read.
@@ -137,6 +138,8 @@ private:
     void addTargets(const JavaList& list, HBA_NAME port, const std::vector<RM_NodeInfoEntry>& targets) const
     {
         list.fill(targets, [&](const RM_NodeInfoEntry& target) {
+            // Java receives the lowest five flags of the target. RM_NodeState explains the flags whose meaning is
+            // known.
             const auto hasStateBit = [&](int number) { return bool(target.nodeState >> number & 1); };
             const jobject object = m_newTarget();
             m_setTarget(object, m_host, port, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,

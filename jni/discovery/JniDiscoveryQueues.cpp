@@ -26,7 +26,7 @@ struct Queues {
     Slot slots[DISC_EVENT_SLOTS];
 };
 
-// The object is never destroyed, because the cached list can still report events while the process ends.
+// The object is never destroyed, because the cached list of ports can still report events while the process ends.
 Queues& queues()
 {
     static Queues& queues = *new Queues;
@@ -161,7 +161,7 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
     if (terminating || event == std::end(EVENTS))
         return;
     // queueDiscEvent() prints a trace, too. At the end of a cycle, its trace comes first; for all other events, it
-    // comes last.
+    // comes last. The reason for this difference is not known.
     const bool isEndOfCycle = type >= HBALIST_DIRECTED_DONE;
     if (isEndOfCycle)
         queueDiscEvent(type, nullptr);

@@ -31,7 +31,7 @@ struct DiscEvent {
     std::vector<RM_NodeInfoEntry> targets;
     discovery_iscsi_names iscsiNames{};      // only for iSCSI functions; otherwise empty
     std::vector<HBA_NAME> virtualFunctions;  // only for NIC functions
-    std::vector<VirtualPort> virtualPorts;   // for all other ports
+    std::vector<VirtualPort> virtualPorts;   // for all ports except NIC functions
 };
 using DiscEventPtr = std::shared_ptr<const DiscEvent>;
 
@@ -41,7 +41,8 @@ constexpr int DISC_EVENT_SLOTS = 20;
 
 // Prepares the slots when this library is loaded: no slot is in use, and each will receive only events of local ports.
 void openDiscEventQueues();
-// Removes all events when this library is unloaded. Stop the cached list before you call this function.
+// Removes all events when this library is unloaded. Call HBAList_TerminateEnum() before. Otherwise the cached list of
+// ports could still report events.
 void closeDiscEventQueues();
 
 // Reserves the first free slot, and returns its number. Returns DISC_EVENT_SLOTS if all slots are in use.

@@ -13,7 +13,7 @@
 #include "jni/support/JniSupportFetch.h"
 
 constexpr size_t MAX_HOST_NAME_LENGTH = 127;
-constexpr uint32_t START_CYCLE = 1;  // start a discovery cycle after a host has been added
+constexpr uint32_t START_DISCOVERY_CYCLE = 1;  // an argument: start a discovery cycle after a host has been added
 
 // ---- This host
 
@@ -50,7 +50,7 @@ jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint
 namespace {
 
 struct PortKind {
-    uint32_t flags;
+    uint32_t adapterType;  // the family code of the adapter, and flags (see HBA_info::adapterType)
     char model[128] = "";
 };
 
@@ -64,10 +64,10 @@ std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
         return std::nullopt;
     PortKind kind{*family};
     if (isOnLocalHost(port))
-        kind.flags |= ADAPTER_TYPE_LOCAL;
+        kind.adapterType |= ADAPTER_TYPE_LOCAL;
     if (const auto model = block.values().findText(VpdModelName))
         copyText(kind.model, *model);
-    else if (RM_GetAdapterType(kind.flags, kind.model) != RM_STATUS_OK)
+    else if (RM_GetAdapterType(kind.adapterType, kind.model) != RM_STATUS_OK)
         return std::nullopt;
     return kind;
 }
@@ -94,7 +94,7 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
                 return nullptr;
             const jobject info = create();
             setName(info, port);
-            setFlags(info, kind->flags);
+            setFlags(info, kind->adapterType);
             setModel(info, kind->model);
             return info;
         });
@@ -120,9 +120,9 @@ static int AddTCPHost(Java& java, jobject from)
     jniTrace(" JNI: AddTCPHost()\n");
     const JavaText host =
         java.method<String()>("Host", "getHostName")(from).truncate(sizeof(CIMCredentials::address) - 1);
-    const int result = HBAList_AddOOBHostA(host.data(), START_CYCLE);
+    const int result = HBAList_AddOOBHostA(host.data(), START_DISCOVERY_CYCLE);
     const bool hasAgent = result == OOB_HOST_ADDED || result == OOB_HOST_LISTED || result == OOB_HOST_LOCAL;
-    return hasAgent ? result : AddCIMHostWithDefaults(host.c_str(), START_CYCLE);
+    return hasAgent ? result : AddCIMHostWithDefaults(host.c_str(), START_DISCOVERY_CYCLE);
 }
 
 static int AddCIMHost(Java& java, jobject from)
@@ -146,7 +146,7 @@ static int AddCIMHost(Java& java, jobject from)
     copyText(credentials.password, getPassword(from).view());
     copyText(credentials.nameSpace, getNameSpace(from).view());
     traceCredentials("AddCimHost", credentials);
-    return HBAList_AddCimHost(&credentials, START_CYCLE);
+    return HBAList_AddCimHost(&credentials, START_DISCOVERY_CYCLE);
 }
 
 // Adds a host to the list in which discovery searches. `kind` says whether it has an agent or a CIM server.
@@ -175,6 +175,7 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 
         const FetchOptions options{
             .firstCapacity = 16,
+            // HBAList_GetOOBHostList() returns RM_STATUS_ERROR if the buffer is too small.
             .retryCodes = {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
         const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, options, HBAList_GetOOBHostList);
         list.fill(hosts.entries, [&](const hbadiscovery_oob_host& host) {
@@ -194,7 +195,7 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
         // host.
         const auto toString = java.method<String()>("java/lang/String", "toString");
         std::vector<JavaText> texts;
-        std::vector<char*> pointers;
+        std::vector<char*> pointers;  // remain valid when `texts` grows, because each JavaText has its own buffer
         java.list(hosts).forEach([&](jobject host) {
             pointers.push_back(texts.emplace_back(toString(host).truncate(MAX_HOST_NAME_LENGTH)).data());
         });
@@ -202,8 +203,9 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
     });
 }
 
-// Removes CIM hosts. The Java list contains a CIMHostCredentials object for each host. If an element is not such an
-// object, no host is removed. If the credentials of a host cannot be read, only this host is not removed.
+// Removes CIM hosts. The Java list contains a CIMHostCredentials object for each host. LoadPCIMCredentials() reads such
+// an object. If an element of the list is not such an object, no host is removed. If the credentials of a host cannot
+// be read, only this host is not removed.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {

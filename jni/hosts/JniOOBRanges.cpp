@@ -38,6 +38,8 @@ std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
             continue;
         const auto address = uint32_t(m_currentAddrInRange);
         ++m_currentAddrInRange;
+        // Skip an address that ends in 255, because it is usually a broadcast address. Only the first address of a
+        // range is never skipped.
         constexpr uint8_t BROADCAST = 0xFF;
         if (uint8_t(m_currentAddrInRange) == BROADCAST)
             ++m_currentAddrInRange;

@@ -63,7 +63,9 @@ try {
     std::string version(values.text(RemoteManagerVersion));
     for (int& number : numbers) {
         number = atoi(version.c_str());
-        version.erase(0, std::min(version.find('.'), version.size() - 1) + 1);  // erase this number and its dot
+        // Erase this number and the dot behind it. No dot follows the last number, so the text is empty then.
+        const size_t dot = version.find('.');
+        version.erase(0, dot == std::string::npos ? version.size() : dot + 1);
     }
     return RM_STATUS_OK;
 } catch (const std::bad_alloc&) {
@@ -74,7 +76,8 @@ try {
 // Returns the RM_ParamActivation of a global parameter. It says what must happen before the driver uses a changed
 // value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
 // is one exception: a Linux driver uses a changed queue depth at once if the host has newer management software. The
-// first number of its version must be greater than 11, and the second number greater than 5.
+// first number of its version must be greater than 11, and the second number greater than 5. So 12.6 is a newer version
+// in this sense, but 13.0 is not.
 jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
@@ -141,23 +144,23 @@ RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const s
 }  // namespace
 
 jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
-                                      jboolean threadFlag)
+                                      jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag},
+    return runNative(env, {.threadFlag = isNewThread},
                      [&](Java& java) { return listParams(java, ParamScope::PORT, host, port, list); });
 }
 
 jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
-                                            jboolean threadFlag)
+                                            jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag},
+    return runNative(env, {.threadFlag = isNewThread},
                      [&](Java& java) { return listParams(java, ParamScope::ALL_PORTS, host, port, list); });
 }
 
 jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
-                                     jboolean threadFlag)
+                                     jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("DriverParam");
         const auto getName = type.method<String()>("getDriverParamName");
         const auto getValue = type.method<jlong()>("getDriverParamValue");
@@ -165,7 +168,7 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
         const auto [host, port] = java.readAddress(hostArg, portArg);
 
-        constexpr size_t MAX_NAME_LENGTH = 77;
+        constexpr size_t MAX_NAME_LENGTH = 77;  // all real names are much shorter
         const JavaText name = getName(param).truncate(MAX_NAME_LENGTH);
         char request[128];
         snprintf(request, sizeof request, "%s=0x%llx", name.c_str(), static_cast<unsigned long long>(getValue(param)));

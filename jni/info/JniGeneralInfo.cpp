@@ -80,6 +80,7 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
         const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
+        // The text about secure firmware only means that the adapter supports it. Whether it is enabled is not read.
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
                path.c_str(), status, reason, supportsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
         return RM_STATUS_OK;
@@ -98,7 +99,8 @@ jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring f
     });
 }
 
-// Returns how many ports are still missing in the report.
+// Returns how many ports JniGetReport() still has to read. Other threads can call this native to show the progress of
+// the report.
 jint Java_RmApiJni_JniGetReportingStatus(JNIEnv*, jobject)
 {
     uint8_t portsLeft = 0;
@@ -140,6 +142,7 @@ jstring Java_RmApiJni_JniGetDIZAVersion(JNIEnv* env, jobject)
     });
 }
 
+// Always returns 1, because this library supports IPv6 addresses.
 jint Java_RmApiJni_JniIsIPV6(JNIEnv*, jobject)
 {
     return 1;

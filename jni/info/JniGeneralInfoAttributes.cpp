@@ -54,7 +54,8 @@ jint getAdapterNumber(const AttributeValues& values)
 std::string getClassesOfService(const AttributeValues& values)
 {
     constexpr std::string_view CLASSES = "F123";
-    const uint32_t mask = values.number(PortSupportedClassofService, 1);
+    constexpr uint32_t ONLY_CLASS_F = 1;  // for a port without this attribute
+    const uint32_t mask = values.number(PortSupportedClassofService, ONLY_CLASS_F);
     std::string classes;
     for (size_t i = 0; i < CLASSES.size(); ++i)
         if (mask >> i & 1)
@@ -252,25 +253,37 @@ jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobj
 jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
-        return readAttributes(java, {"HostInfo", "SetHostInfo", HOST, RM_GetServerAttributes, 1024}, host, port,
-                              holder);
+        constexpr AttributeView VIEW = {.type = "HostInfo",
+                                        .setter = "SetHostInfo",
+                                        .rows = HOST,
+                                        .read = RM_GetServerAttributes,
+                                        .blockSize = 1024};
+        return readAttributes(java, VIEW, host, port, holder);
     });
 }
 
 jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
-                                           jboolean threadFlag)
+                                           jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
-        return readAttributes(java, {"HbaAttributes", "SetHbaAttributes", ADAPTER, RM_GetHBAAttributes, 4096}, host,
-                              port, holder);
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
+        constexpr AttributeView VIEW = {.type = "HbaAttributes",
+                                        .setter = "SetHbaAttributes",
+                                        .rows = ADAPTER,
+                                        .read = RM_GetHBAAttributes,
+                                        .blockSize = 4096};
+        return readAttributes(java, VIEW, host, port, holder);
     });
 }
 
 jint Java_RmApiJni_JniGetAdapterPortAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
-                                               jboolean threadFlag)
+                                               jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
-        return readAttributes(java, {"HbaPortAttributes", "SetHbaPortAttributes", PORT, RM_GetPortAttributes, 2048},
-                              host, port, holder);
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
+        constexpr AttributeView VIEW = {.type = "HbaPortAttributes",
+                                        .setter = "SetHbaPortAttributes",
+                                        .rows = PORT,
+                                        .read = RM_GetPortAttributes,
+                                        .blockSize = 2048};
+        return readAttributes(java, VIEW, host, port, holder);
     });
 }

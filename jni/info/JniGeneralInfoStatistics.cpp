@@ -70,9 +70,9 @@ static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPort
 }
 
 jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
-                                        jboolean threadFlag)
+                                        jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
         type.requireUnusedConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);

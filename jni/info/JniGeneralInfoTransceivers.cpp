@@ -44,9 +44,9 @@ private:
 
 // Reads the data of the transceiver of a port. Fails if the port belongs to a trunk.
 jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
-                                 jboolean threadFlag)
+                                 jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
         const TransceiverObjects transceivers(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_SFF_DATA data{};
@@ -60,9 +60,9 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
 
 // Reads the data of the transceivers of a port that belongs to a trunk.
 jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg,
-                                        jboolean threadFlag)
+                                        jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) -> jint {
         const TransceiverObjects transceivers(java);
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);

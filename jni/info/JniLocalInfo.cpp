@@ -62,6 +62,7 @@ jstring Java_RmApiJni_JniGetAppInstallDir(JNIEnv* env, jobject)
     });
 }
 
+// Always returns 1, which means that the front end may scan ranges of IP addresses for hosts.
 jint Java_RmApiJni_JniIPRangeScanningAllowed(JNIEnv*, jobject)
 {
     return 1;
@@ -82,7 +83,7 @@ jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
     });
 }
 
-// Only checks its arguments. Does not delete anything.
+// Not supported: deletes nothing, and returns RM_STATUS_OK if the arguments are valid.
 jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
 {
     return runNative(env, [&](Java& java) {

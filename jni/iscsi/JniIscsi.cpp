@@ -16,21 +16,21 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-// If a getter is missing, the native ends with a message. The message contains the name that is passed here, which is
-// not always the real name of the native.
-void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
+void requireByteGetters(Java& java, const char* nameForWwn, const char* nameForMac)
 {
     java.lookUpClass("Wwn").requireMethod<jbyte(jint)>("getWwnByte",
-                                                       formatMissingMemberMessage(nativeForWwn, "GetWwnByte").c_str());
+                                                       formatMissingMemberMessage(nameForWwn, "GetWwnByte").c_str());
     java.lookUpClass("Mac").requireMethod<jbyte(jint)>("getMacByte",
-                                                       formatMissingMemberMessage(nativeForMac, "GetMacByte").c_str());
+                                                       formatMissingMemberMessage(nameForMac, "GetMacByte").c_str());
 }
 
 // ---- Texts
 
 bool copyTextToField(void* field, size_t size, std::string_view text)
 {
-    return text.copy(static_cast<char*>(field), size - 1) == text.size();
+    const size_t maxLength = size - 1;  // the last byte of the field remains 0, as the terminating NUL
+    const size_t copiedLength = text.copy(static_cast<char*>(field), maxLength);
+    return copiedLength == text.size();
 }
 
 // ---- Addresses
@@ -59,9 +59,8 @@ AddressReader::AddressReader(const JavaClass& type)
 {
 }
 
-AddressReader AddressReader::createRequiringGroupTag(const JavaClass& type)
+AddressReader AddressReader::checkVersionAndCreate(const JavaClass& type)
 {
-    // Not used, but some natives must fail if the front end does not have this method.
     type.requireMethod<jint()>("getGroupTag");
     return AddressReader(type);
 }
@@ -138,6 +137,7 @@ LoginSettings::LoginSettings(const JavaClass& type, const char* methodGetter)
 
 void LoginSettings::readTargetChap(jobject from)
 {
+    // read() sets TargetNameValid later, because this flag also depends on the name itself.
     const bool hasName = m_target.hasName(from);
     m_auth.TargetSecretValid = m_target.hasSecret(from);
     if (hasName)
@@ -148,6 +148,7 @@ void LoginSettings::readTargetChap(jobject from)
 
 void LoginSettings::readInitiatorChap(jobject from)
 {
+    // read() sets InitNameValid later, because this flag also depends on the name itself.
     const bool hasName = m_initiator.hasName(from);
     m_auth.InitSecretValid = m_initiator.hasSecret(from);
     if (m_auth.InitSecretValid)
@@ -179,7 +180,7 @@ void LoginSettings::read(jobject from)
 
 // ---- Booting
 
-uint32_t readBootValue(const IntHolder& holder)
+uint32_t readBootEnabled(const IntHolder& holder)
 {
     // Java passes 1 to disable booting, and 2 to enable it.
     const jint value = holder.get();

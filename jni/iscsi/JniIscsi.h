@@ -15,11 +15,12 @@
 PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 
 // Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
-// this message, which is not always its real name.
+// this message. Some messages contain a misspelled name. They are kept as they are, so the caller passes this name.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// Ends the native with a message if the Java class Wwn or Mac has no getter for its bytes. `nativeForWwn` and
-// `nativeForMac` are the names of the native in the message for each class, and are not always equal.
-void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
+// Ends the native if the Java class Wwn or Mac has no getter for its bytes. Also prints a message, which contains the
+// name of the native: `nameForWwn` if the getter of the class Wwn is missing, and `nameForMac` for the class Mac. The
+// two names differ if one of the messages contains a misspelled name.
+void requireByteGetters(Java& java, const char* nameForWwn, const char* nameForMac);
 
 // ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
 // largest number of entries that the native accepts.
@@ -41,7 +42,8 @@ constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.firstCapacity = 32,  .max
 
 constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // a request to a remote host has no space for more characters
 
-// Copies a text to a field, which must contain zeros. Returns false if the text is too long and has been truncated.
+// Copies a text to a field. All bytes of the field must be 0 before the call, because the function does not write the
+// terminating NUL. Returns false if the text is too long and has been truncated.
 bool copyTextToField(void* field, size_t size, std::string_view text);
 
 // ---- Addresses
@@ -58,9 +60,9 @@ AddressBytes getAddressBytes(const RM_IP_INFO& address);
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
-    // Like the constructor, but ends the native if the class has no getter for the group tag. This
-    // getter is not called.
-    static AddressReader createRequiringGroupTag(const JavaClass& type);
+    // Like the constructor, but also checks the version of the Java class. The version that the natives support has a
+    // getter for the group tag. If this getter is missing, the native ends.
+    static AddressReader checkVersionAndCreate(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
     RM_IP_INFO readWithoutPort(jobject from) const;
@@ -127,6 +129,6 @@ private:
 
 // ---- Booting
 
-// Reads whether booting is enabled. Returns 0 for no, and 1 for yes. In Java, these values are 1 and 2. If the Java
-// value is less than 1, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
-uint32_t readBootValue(const IntHolder& holder);
+// Reads whether booting is to be enabled. Returns 0 for no, and 1 for yes. In Java, these values are 1 and 2. If the
+// Java value is less than 1, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
+uint32_t readBootEnabled(const IntHolder& holder);

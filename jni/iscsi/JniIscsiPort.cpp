@@ -67,10 +67,10 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
             return failed;
 
         const jobject mac = getMac(holder);
-        const std::optional<HBA_NAME> key = block.values().findName(PortWWN);
-        if (!key)
+        const std::optional<HBA_NAME> address = block.values().findName(PortWWN);  // contains a MAC address here
+        if (!address)
             return BRIDGE_NO_ATTRIBUTE;
-        java.setMac(mac, *key);
+        java.setMac(mac, *address);
         constexpr jint ALWAYS_ZERO = 0;  // the front end expects this value
         setAttributes(holder, block.values(), {Argument<Mac>(mac), Argument<jint>(ALWAYS_ZERO)});
         return RM_STATUS_OK;
@@ -85,7 +85,9 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
                                jint, jint, jint, jint, jint, jint, jint, String, String, String, String, String);
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
-        requireByteGetters(java, "JniIscsiIscsiGetPortStatistics", "JniIscsiIscsiGetPortStatistics");
+        // The messages about a missing getter contain this misspelled name.
+        constexpr char NAME_IN_MESSAGES[] = "JniIscsiIscsiGetPortStatistics";
+        requireByteGetters(java, NAME_IN_MESSAGES, NAME_IN_MESSAGES);
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics",
             formatMissingMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
@@ -109,8 +111,8 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
 
 // ---- Enabling the function, and booting from it
 
-// Reads nothing, and always reports that the port is disabled. The real state is the attribute
-// PortState, which JniGetIscsiPortAttributes() reads.
+// Not supported: always reports that the port is disabled. JniGetIscsiPortAttributes() reads the real state, which is
+// the attribute PortState.
 jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -148,7 +150,7 @@ jint Java_RmApiJni_JniIscsiSetPortBootEnable(JNIEnv* env, jobject, jobject hostA
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder value = java.intHolder(valueArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        const uint32_t boots = readBootValue(value);
+        const uint32_t boots = readBootEnabled(value);
         return RM_SetAdapterAttribute(host, port, IscsiBootBiosState, &boots, sizeof boots);
     });
 }

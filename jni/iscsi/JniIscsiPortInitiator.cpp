@@ -58,7 +58,9 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
     return runNative(env, [&](Java& java) -> jint {
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
-        requireByteGetters(java, "JniIscsiIscsiGetInitiatorProperties", "JniIscsiIscsiGetInitiatorProperties");
+        // The messages about a missing getter contain this misspelled name.
+        constexpr char NAME_IN_MESSAGES[] = "JniIscsiIscsiGetInitiatorProperties";
+        requireByteGetters(java, NAME_IN_MESSAGES, NAME_IN_MESSAGES);
         const auto setInitiator = type.method<SetInitiator>(
             SETTER, formatMissingMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
@@ -81,7 +83,9 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
 {
     return runNative(env, [&](Java& java) {
         const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
-        requireByteGetters(java, "JniIscsiIscsiSetInitiatorProperties", "JniIscsiIscsiSetInitiatorProperties");
+        // The messages about a missing getter contain this misspelled name.
+        constexpr char NAME_IN_MESSAGES[] = "JniIscsiIscsiSetInitiatorProperties";
+        requireByteGetters(java, NAME_IN_MESSAGES, NAME_IN_MESSAGES);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         const InitiatorGetters::FieldReader readers[] = {
             getters.createTextReader("getInitiatorScsiName", initiator.InitiatoriScsiName),
@@ -117,7 +121,9 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         constexpr char NATIVE[] = "JniIscsiGetInitiatorDefaultLoginOptions";
         constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
-        requireByteGetters(java, NATIVE, "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions");
+        // The message about a missing getter of the class Mac contains this misspelled name.
+        constexpr char NAME_IN_MESSAGE[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
+        requireByteGetters(java, NATIVE, NAME_IN_MESSAGE);
         const auto setOptions = type.method<SetOptions>(SETTER, formatMissingMemberMessage(NATIVE, SETTER).c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;

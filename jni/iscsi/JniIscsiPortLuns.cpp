@@ -24,7 +24,7 @@ jint Java_RmApiJni_JniGetIscsiLunList(JNIEnv* env, jobject, jobject hostArg, job
         });
         list.fill(luns.entries, [&](const RM_IscsiLun& lun) {
             const jobject info = newLun();
-            setLun(info, lun.lun, lun.value);
+            setLun(info, lun.lun, lun.value);  // the meaning of `value` is not known
             return info;
         });
         return luns.status;

@@ -71,6 +71,7 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),
                        getIpVersion(address));
         }
+        // The meaning of `nicByteA` and `nicByteB` is not known. Java expects them in this order.
         setNetwork(holder, addresses[0], addresses[1], addresses[2], addresses[3], addresses[4], addresses[5],
                    addresses[6], jint(config.VLANID), config.VLANPriority, config.DHCPEnabled, config.Ipv4Available,
                    config.Ipv6Available, config.Ipv6AutoAssign, config.nicByteB, config.nicByteA, config.VLANEnabled);
@@ -228,15 +229,15 @@ jint Java_RmApiJni_JniGetIscsiArpTable(JNIEnv* env, jobject, jobject hostArg, jo
         const auto table = fetchList(&_RM_ARP_TABLE::entries, NEIGHBOUR_FETCH_OPTIONS,
                                      [&](_RM_ARP_TABLE* buffer) { return RM_Ini_GetARPTable(host, port, buffer); });
         list.fill(table.entries, [&](_RM_ARP_TABLE_ENTRY entry) {
-            entry.IPAddress.port = 0;
-            HBA_NAME key{};
-            std::ranges::copy(entry.MACAddress.address, key.wwn);
+            entry.IPAddress.port = 0;   // Java must not receive a TCP port, because ARP has none
+            HBA_NAME macWithPadding{};  // the 6 bytes of the MAC address, followed by two zero bytes
+            std::ranges::copy(entry.MACAddress.address, macWithPadding.wwn);
 
             const jobject info = newEntry();
             const jobject address = getAddress(info);
             java.setIpAddress(address, entry.IPAddress);
             const jobject mac = getMac(info);
-            java.setMac(mac, key);
+            java.setMac(mac, macWithPadding);
             setEntry(info, address, mac);
             return info;
         });

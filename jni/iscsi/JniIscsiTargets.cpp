@@ -2,13 +2,6 @@
 #include "common/Bytes.h"
 #include "jni/iscsi/JniIscsi.h"
 
-// Looks up the getter for the alias of a target. The natives that change the list of targets do not use the alias. But
-// they fail if the getter does not exist.
-static Method<StringOrNull()> lookUpAliasGetter(Java& java)
-{
-    return java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
-}
-
 static Method<String()> lookUpNameGetter(Java& java)
 {
     return java.method<String()>("IscsiTargetListEntry", "getName");
@@ -32,7 +25,7 @@ jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, 
                       [&](_RM_ISCSI_TARGET_LIST* buffer) { return RM_iSCSI_GetTargets(host, port, refresh, buffer); });
         if (targets.status != RM_STATUS_OK)
             return targets.status;
-        setSize(list, targets.list->value, jint(targets.entries.size()));
+        setSize(list, targets.list->value, jint(targets.entries.size()));  // the meaning of `value` is not known
         for (const _RM_ISCSI_TARGET& target : targets.entries) {
             const auto hasFlag = [&](uint8_t flag) { return (target.flags & flag) != 0; };
             addEntry(list, target.name, target.alias, hasFlag(ISCSI_TARGET_CONNECTED), hasFlag(ISCSI_TARGET_SESSIONS),
@@ -50,10 +43,10 @@ public:
     TargetSettings(Java& java, const JavaClass& infoType)
         : settings(infoType, "getAuthenticationMethod"),
           m_getName(lookUpNameGetter(java)),
-          m_readPortal(AddressReader::createRequiringGroupTag(infoType)),
+          m_readPortal(AddressReader::checkVersionAndCreate(infoType)),
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
-        lookUpAliasGetter(java);
+        java.requireMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
     }
 
     void read(jobject entry, jobject info)
@@ -108,7 +101,7 @@ jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpNameGetter(java);
-        const auto getAlias = lookUpAliasGetter(java);
+        const auto getAlias = java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
         getAlias(entry);  // the result is not used, but an exception ends the native before the change
@@ -178,8 +171,8 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
     });
 }
 
-// Only checks its arguments, and stores nothing. These settings can only be changed
-// with JniIscsiAddTarget() or JniIscsiTargetLogin().
+// Not supported: only checks its arguments, and stores nothing. These settings can only be changed with
+// JniIscsiAddTarget() or JniIscsiTargetLogin().
 jint Java_RmApiJni_JniIscsiSetTargetLoginAuthProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                         jobject from)
 {

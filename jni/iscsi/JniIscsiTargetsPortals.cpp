@@ -16,12 +16,12 @@ public:
     {
     }
 
-    // `listValue` is the capacity of the list that the remote host has reported. For iSNS servers, it is a different
-    // number (see JniIscsiGetSnsList()).
+    // `maxEntries` is the largest number of entries that the list of the remote host can have. For a list of iSNS
+    // servers, this number is not known, and JniIscsiGetSnsList() explains what Java receives instead.
     template <typename Entry>
-    void fill(uint32_t listValue, std::span<Entry> entries, uint8_t isnsState = 0) const
+    void fill(uint32_t maxEntries, std::span<Entry> entries, uint8_t isnsState = 0) const
     {
-        m_setSize(m_list, listValue, jint(entries.size()), jint(isnsState));
+        m_setSize(m_list, maxEntries, jint(entries.size()), jint(isnsState));
         for (const Entry& entry : entries)
             add(entry);
     }
@@ -43,7 +43,7 @@ jint callWithAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject enti
                      RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readAddress = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
+        const auto readAddress = AddressReader::checkVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const RM_IP_INFO address = readAddress(entity);
         return call(host, port, &address);
@@ -102,7 +102,7 @@ jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hos
                                                jobject properties)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readPortal = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
+        const auto readPortal = AddressReader::checkVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
         const JavaClass type = java.lookUpClass("IscsiSendTargetPortalProperties");
         const auto getPersist = type.method<jint()>("getPersist");
         LoginSettings settings(type, "getAuthMethod");
@@ -127,7 +127,7 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, j
 {
     using SetProperties = void(jint, jint, String, String, String, String, jboolean, jboolean, jint, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readPortal = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
+        const auto readPortal = AddressReader::checkVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
         const auto setProperties =
             java.method<SetProperties>("IscsiSendTargetPortalProperties", "SetIscsiSendTargetPortalProperties");
         readFunctionAddress(java, hostArg, portArg);  // like readPortal(), only checks that the arguments are valid
@@ -152,13 +152,14 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        // Remote hosts do not change the field `reserved`. The front end expects 4 in this field. But if the list was
-        // too long for the first buffer, and is read again, the front end expects 0.
-        uint32_t expectedValue = 4;
+        // Java receives the field `reserved` in place of the largest number of entries. Remote hosts do not change this
+        // field. So Java receives the number that is stored here before the call: 4, or 0 if the list was too long for
+        // the first buffer and is read again. The reason for these numbers is not known.
+        uint32_t reserved = 4;
         const auto servers =
             fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* buffer) {
-                buffer->reserved = expectedValue;
-                expectedValue = 0;
+                buffer->reserved = reserved;
+                reserved = 0;
                 return RM_iSCSI_GetiSNSServers(host, port, buffer);
             });
         if (servers.status != RM_STATUS_OK)

@@ -20,6 +20,7 @@ public:
         setLogin(holder, session.login);
         setStatistics(holder, session.statistics);
         setConnection(holder, session.connection);
+        // The meaning of `value`, `value2` and `value3` is not known.
         m_setIdentity(holder, session.value, session.SessionISID, session.value2, jint(session.TSIH),
                       jint(session.iScsiBoot), jint(session.value3), session.SessionInitiatorName);
     }
@@ -140,6 +141,6 @@ jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hos
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession.readForBooting(info);
-        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readBootValue(value));
+        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readBootEnabled(value));
     });
 }

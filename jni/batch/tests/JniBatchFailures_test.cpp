@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --speed 20
+// The clock runs 20 times as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
+//
 // Lets each call to the adapter fail in turn. The events of the batch job must always report whether the port was
 // really updated.
 #include "RmParams.h"
@@ -9,8 +11,9 @@ namespace {
 
 class FailingBatchJobs : public BatchJobs {
 protected:
-    // Runs a job for the local port. Returns the reason of the last event about this port, or NO_EVENT.
     static constexpr uint32_t NO_EVENT = 0;
+
+    // Runs a job for the local port. Returns the reason of the last event about this port, or NO_EVENT.
     uint32_t runJob(int type, const std::string& file) const
     {
         const Java job =

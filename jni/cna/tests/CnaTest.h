@@ -77,8 +77,8 @@ protected:
         return (testing::Message() << std::hex << request.command).GetString();
     }
 
-    // Runs the operation several times, while the remote host refuses one request after the other. Expects that the
-    // operation fails each time, and that it succeeds afterwards.
+    // Runs the operation once for each of its requests. In each run, the remote host refuses a different request. So
+    // the operation must fail. When it is repeated without a refusal, it must succeed.
     void expectEachFailureIsReported(const std::function<Java()>& operation) const
     {
         const auto callOperation = [&] { return uint32_t(operation().number()); };

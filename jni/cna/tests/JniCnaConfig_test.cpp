@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-config=10.88.0.1
+// The network "jni-config" connects this host with the remote host of the tests (see docs/testing.md).
 #include "RmProfiles.h"
 #include "jni/cna/tests/CnaTest.h"
 
@@ -293,15 +294,16 @@ TEST_F(CnaConfig, ListsOnlyProfilesForUsers)
 
 TEST_F(CnaConfig, IgnoresCountsThatExceedRecords)
 {
-    // All bytes of the reply are 0x7F. So all counts are much too large. Java must receive only the entries for which
-    // the record has space.
-    constexpr size_t CONFIG_OFFSET = HEADER_SIZE + 64, CONFIG_SIZE = 10932;
+    // After the header, all bytes of the reply are 0x7F. So all counts are much too large. Java must receive only the
+    // entries for which the record has space.
+    constexpr size_t MAX_FIELDS_SIZE = 64;  // there are some fields between the header and the configuration
     std::vector<uint8_t> reply(HEADER_SIZE);
-    reply.resize(CONFIG_OFFSET + CONFIG_SIZE, 0x7F);
+    reply.resize(HEADER_SIZE + MAX_FIELDS_SIZE + sizeof(RM_ADAPTER_CONFIG_INFO), 0x7F);
     setAcceptReply(opcodes::PORT_CONFIGURATION, reply);
 
     const Java info = readConfig();
-    // Each limit has a key, which is invalid here. So Java receives 0 for the limit.
+    // Each of the 32 limits has a key, which is the number of another limit. There is no limit with the number
+    // 0x7F7F7F7F, so Java receives only zeros.
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
     EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), MAX_PORTS);
     EXPECT_EQ(getFunctions(info["rebootConfig"], MAX_PORTS - 1).size(), MAX_FUNCTIONS);
@@ -396,8 +398,8 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
 
 TEST_F(CnaConfig, ReportsEachRefusedRequest)
 {
-    // expectEachFailureIsReported() repeats an operation, while the remote host refuses one request after the other.
-    // The native must report each refusal, and must succeed afterwards.
+    // expectEachFailureIsReported() repeats an operation. Each time, the remote host refuses a different request. The
+    // native must report this refusal. Without a refusal, it must succeed.
     const Java channelInfo = readChannels(), configInfo = readConfig();
     channelInfo["channelList"][0].set("lpvid", 77).set("bandwidthMaximumInt", 60);
     const auto readNewChannels = [&] {

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-dcb=10.86.0.1
+// The network "jni-dcb" connects this host with the remote host of the tests (see docs/testing.md).
 #include "RmDcb.h"
 #include "jni/cna/tests/CnaTest.h"
 
@@ -12,7 +13,7 @@ namespace {
 enum Part { DCBX, LLDP, PFC, TLVS, CONGESTION, GROUPS, PART_COUNT };
 constexpr const char* PART_NAMES[] = {"DCBX", "LLDP", "PFC", "TLVs", "congestion notification", "priority groups"};
 
-// Maps the opcode of a request that writes settings to the part that the request writes
+// The requests that write settings: the opcode of each request, and the part that the request writes
 const std::map<std::string, Part> WRITES = {{"404", DCBX}, {"402", LLDP},       {"406", PFC},
                                             {"414", TLVS}, {"435", CONGESTION}, {"412", GROUPS}};
 
@@ -160,7 +161,7 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
     EXPECT_EQ(activeGroups["bandwidthList"], (JavaList{15, 60, 25, 0, 0, 0, 0, 0}));
     EXPECT_EQ(activeGroups["numPGSupported"], 6);
 
-    // The port has congestion notification for priority 5.
+    // The port has congestion notification, which is feature 3, for priority 5.
     EXPECT_EQ(describeFeature(info["qcnConfig"]), "feature 3: enabled advertise");
     EXPECT_EQ(info["qcnConfig"]["cnpvList"], createPriorityList({5}));
     EXPECT_EQ(info["qcnConfig"]["readyList"], createPriorityList({}));
@@ -180,7 +181,7 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
 
-    // Priority flow control
+    // Priority flow control is feature 0.
     const Java info = readSettings(FCOE_FUNCTION);
     EXPECT_EQ(info["pfcConfig"]["priorityList"], createPriorityList({3, 4}));
     EXPECT_EQ(info["pfcActive"]["priorityList"], createPriorityList({3, 5}));
@@ -222,17 +223,18 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
     for (int index = 0; index < 15; ++index)
         EXPECT_EQ(tlvs[index] != nullptr, index == 2 || index == 14) << "TLV " << index;
     EXPECT_EQ(tlvs[14]["protocolId"], 114);
-    EXPECT_EQ(describeFeature(tlvs[14]), "feature 0: error");
+    EXPECT_EQ(describeFeature(tlvs[14]), "feature 0: error") << "all values are 0, except for the error flag";
 }
 
 TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 {
     // All bits of the settings are 1. So Java must receive -1 for each number, and all eight priorities.
-    constexpr int ALL_BITS = -1;
+    constexpr int ALL_BITS = -1, LAST_TLV = 14;
     setAcceptReply(opcodes::DCB_SETTINGS, createReply(0xFF));
     const Java info = readSettings();
     for (const char* tlvs : {"tlvActive", "tlvConfig"})
-        EXPECT_EQ(getTlv(info[tlvs][14]), (JavaList{ALL_BITS, ALL_BITS, createPriorityList({0, 1, 2, 3, 4, 5, 6, 7})}))
+        EXPECT_EQ(getTlv(info[tlvs][LAST_TLV]),
+                  (JavaList{ALL_BITS, ALL_BITS, createPriorityList({0, 1, 2, 3, 4, 5, 6, 7})}))
             << tlvs;
 }
 
@@ -260,7 +262,10 @@ TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
 
 TEST_F(Dcb, FailedReadReturnsNothing)
 {
-    // The remote host refuses each request of the native in turn.
+    // The remote host refuses each request of the native in turn. The refusal contains a reason, an explanation and a
+    // status. The reason 0xFF says that the status is valid. The native does not return this status, but
+    // RM_STATUS_ERROR.
+    constexpr char REASON_EXPLANATION_AND_STATUS[] = "ff 1 de";
     Java info;
     const auto readInfo = [&] {
         return uint32_t(callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, PRESENT_SETTINGS}).number());
@@ -269,7 +274,7 @@ TEST_F(Dcb, FailedReadReturnsNothing)
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR);
         EXPECT_EQ(info.lastArguments("setCnaCeeInfo"), nullptr);
     };
-    sim::AgentCalls requests(agent, "refuse", "ff 1 de");  // the native does not return this status (0xDE)
+    sim::AgentCalls requests(agent, "refuse", REASON_EXPLANATION_AND_STATUS);
     sim::testWithEachCallFailing({.prepare = [&] { info = createObject("CnaCeeInfo"); },
                                   .operation = readInfo,
                                   .check = expectErrorWithoutSettings,
@@ -339,8 +344,8 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
 
 TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
 {
-    // The native sets the flags "enabled", "willing" and "advertise" to the same value. The port has congestion
-    // notification for priority 5, which must not change.
+    // The native sets the flags "enabled", "willing" and "advertise" of congestion notification (feature 3) to the same
+    // value. The port has congestion notification for priority 5, which must not change.
     for (const bool isEnabled : {false, true}) {
         SCOPED_TRACE(isEnabled ? "enable" : "disable");
         const Java info = readSettings();
@@ -402,7 +407,7 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
     }
 }
 
-TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
+TEST_F(Dcb, RefusedRequestAffectsOnlyOnePart)
 {
     // The remote host refuses each request of the native in turn. Each time, only the part that needs this request must
     // fail.
@@ -440,7 +445,7 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
                                       .operation = [&] { return uint32_t(writeSettings(info).number()); },
                                       .check = expectOnlyAffectedPartFails,
                                       .sources = {&requests}});
-    EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read settings";
+    EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read. Two of these 4 read a capability.";
 
     // In the cases above, the native itself returned RM_STATUS_OK. It only fails if the priority groups are not marked
     // as modified, and if it cannot read whether the port supports congestion notification.

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-demo=10.89.0.1
+// The network "jni-demo" connects this host with the remote host of the tests (see docs/testing.md).
+//
 // In demo mode, natives show invented adapters. The front end selects one of them by its index. Demo mode cannot be
 // disabled, and its table of adapters is filled only once. So each test that changes an adapter uses an adapter of its
 // own. The first two tests must run before all others, because one needs an empty table, and the other needs unchanged
@@ -156,15 +158,17 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
         // The functions now, and after the next restart. The second argument of SetAdapterConfig() says whether the
-        // adapter has SR-IOV. For the active configuration, this argument is always true.
+        // adapter has SR-IOV. For the active configuration, this argument is always true. The present and the largest
+        // number of functions are equal.
+        constexpr bool UNUSED_FLAG = false, ONLY_SOME_HAVE_SRIOV = false;
         EXPECT_EQ(formatProtocols(active), expected.functions);
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
         EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
-                  (JavaList{expected.profile, true, false, ports, functionsOfPort, expected.maxFunctions,
-                            expected.maxFunctions, false}));
+                  (JavaList{expected.profile, true, UNUSED_FLAG, ports, functionsOfPort, expected.maxFunctions,
+                            expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
         EXPECT_EQ(configured.lastArguments("SetAdapterConfig"),
-                  (JavaList{expected.profile, expected.hasSriov, false, ports, functionsOfPort, expected.maxFunctions,
-                            expected.maxFunctions, false}));
+                  (JavaList{expected.profile, expected.hasSriov, UNUSED_FLAG, ports, functionsOfPort,
+                            expected.maxFunctions, expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
         EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, expected.mode));
         EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, expected.mode));
 

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-fip=10.87.0.1
+// The network "jni-fip" connects this host with the remote host of the tests (see docs/testing.md).
+//
 // With FIP, an FCoE port finds the switch to which it connects. The FIP settings consist of two parts: parameters, and
 // a connect list with the fabric and the switch that the port may use. Java calls the parameters "cin", and the first
 // entry of the connect list "cee".

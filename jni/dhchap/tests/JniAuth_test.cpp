@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario storage.scn --net javaauth=10.72.0.1 --speed 10
+// The network "javaauth" connects this host with the remote host of the tests. The clock runs 10 times as fast as a
+// real clock, so the tests wait less. docs/testing.md explains these options.
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -26,9 +28,12 @@ constexpr int TEXT_SECRET = DHCHAP_SECRET_TEXT, BINARY_SECRET = DHCHAP_SECRET_BI
 constexpr int MIN_LENGTH = 12, MAX_LENGTH = 128;   // of a secret, in bytes
 constexpr int BAD_SECRET = 73, BAD_PASSWORD = 71;  // the natives return these codes for an invalid secret or password
 
-constexpr int ALL_ENTRIES = 0;      // a selector: natives then read the entries of all ports of an adapter
-constexpr bool DRIVER_FLAG = true;  // natives pass this flag on to the driver, which defines its meaning
-constexpr int DHCHAP_TYPE = 1;      // the only type of authentication
+// Arguments of JniGetAuthenticationCfgV2(). The first selects the entries of all ports of the adapter. The driver
+// defines the meaning of the second, so the tests can use any value.
+constexpr int ALL_ENTRIES = 0;
+constexpr bool ANY_DRIVER_FLAG = true;
+
+constexpr int DHCHAP_TYPE = 1;  // the only type of authentication
 
 HBA_NAME createEntityName(int number)
 {
@@ -78,9 +83,9 @@ protected:
     Java readEntries(int selector = ALL_ENTRIES, const Java& local = nullptr, const Java& remote = nullptr) const
     {
         const Java entries = createObject("ArrayList");
-        EXPECT_EQ(
-            callNative("JniGetAuthenticationCfgV2", {LOCAL_HOST, name, local, remote, entries, DRIVER_FLAG, selector}),
-            RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetAuthenticationCfgV2",
+                             {LOCAL_HOST, name, local, remote, entries, ANY_DRIVER_FLAG, selector}),
+                  RM_STATUS_OK);
         return entries;
     }
 
@@ -135,7 +140,7 @@ protected:
         constexpr int INDEX = 1;
         const Java entry = createEntry(1);
         EXPECT_EQ(callNative("JniGetAuthenticationSecret",
-                             {LOCAL_HOST, name, JavaList{createEntry(2), entry}, INDEX, DRIVER_FLAG}),
+                             {LOCAL_HOST, name, JavaList{createEntry(2), entry}, INDEX, ANY_DRIVER_FLAG}),
                   expectedStatus);
         return entry.lastArguments("setAuthenticateEntrySecrets");
     }
@@ -303,15 +308,15 @@ TEST_F(Dhchap, ReadWithoutEntriesReturnsEntryWithStatus)
     // The adapter has no entries. Java receives an empty entry, with the status of the successful read.
     const Java emptyEntries = createObject("ArrayList");
     EXPECT_EQ(callNative("JniGetAuthenticationCfgV2",
-                         {LOCAL_HOST, name, nullptr, nullptr, emptyEntries, DRIVER_FLAG, ALL_ENTRIES}),
+                         {LOCAL_HOST, name, nullptr, nullptr, emptyEntries, ANY_DRIVER_FLAG, ALL_ENTRIES}),
               DHCHAP_STATUS_NOT_CONFIGURED);
     EXPECT_EQ(emptyEntries[0].lastArguments("setStatus"), JavaList{RM_STATUS_OK});
 
     // The port does not belong to this host. Java receives an entry with the pair that was requested, and the status.
     const HBA_NAME unknownPort = createEntityName(9);
     const Java entries = createObject("ArrayList");
-    EXPECT_EQ(callNative("JniGetAuthenticationCfgV2",
-                         {LOCAL_HOST, unknownPort, name, createEntityName(1), entries, !DRIVER_FLAG, DHCHAP_OF_PAIR}),
+    EXPECT_EQ(callNative("JniGetAuthenticationCfgV2", {LOCAL_HOST, unknownPort, name, createEntityName(1), entries,
+                                                       ANY_DRIVER_FLAG, DHCHAP_OF_PAIR}),
               RM_STATUS_ERROR_LOCAL_ONLY);
     ASSERT_EQ(entries.size(), 1);
     EXPECT_EQ(entries[0]["localEntity"], name);
@@ -386,9 +391,9 @@ TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 
     // Read the secrets of an entry that does not exist. The list has a single entry, with the index 0.
     for (const int index : {-1, 1})
-        EXPECT_EQ(
-            callNative("JniGetAuthenticationSecret", {LOCAL_HOST, name, JavaList{createEntry(1)}, index, DRIVER_FLAG}),
-            RM_STATUS_ERROR)
+        EXPECT_EQ(callNative("JniGetAuthenticationSecret",
+                             {LOCAL_HOST, name, JavaList{createEntry(1)}, index, ANY_DRIVER_FLAG}),
+                  RM_STATUS_ERROR)
             << "index " << index;
 }
 
@@ -570,8 +575,9 @@ TEST_F(Dhchap, FailedReadDiffersFromPortWithoutEntries)
     constexpr int GENERAL_ERROR = 1;
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_GetAuthConfigV2", .result = GENERAL_ERROR});
-    const Java status = callNative("JniGetAuthenticationCfgV2", {LOCAL_HOST, name, nullptr, nullptr,
-                                                                 createObject("ArrayList"), DRIVER_FLAG, ALL_ENTRIES});
+    const Java status =
+        callNative("JniGetAuthenticationCfgV2",
+                   {LOCAL_HOST, name, nullptr, nullptr, createObject("ArrayList"), ANY_DRIVER_FLAG, ALL_ENTRIES});
     EXPECT_NE(status, RM_STATUS_OK);
     EXPECT_NE(status, DHCHAP_STATUS_NOT_CONFIGURED);
 }
@@ -663,7 +669,8 @@ TEST_F(Dhchap, OldNativesReportNotOfferedIfArgumentsAreValid)
     EXPECT_EQ(callNative("JniGetAuthConfigList", {LOCAL_HOST, name, nameList}), NOT_OFFERED);
     EXPECT_EQ(nameList.lastArguments("setAuthConfigList"), (JavaList{0, emptyName}));
 
-    // Change an entry. The password can be missing, but must have a valid length and type.
+    // Change an entry. The type NO_SECRET means that there is no password. The native refuses an unknown type, and a
+    // length that is too large, even if there is no password.
     const auto changeEntry = [&](int passwordType, int passwordLength, const Java& password) {
         return callNative("JniSetAuthenticationCfg", getArgumentsForSettings(passwordType, passwordLength, password));
     };

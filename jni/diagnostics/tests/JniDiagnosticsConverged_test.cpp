@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-diag-converged=10.123.0.1
+// The network "jni-diag-converged" connects this host with the remote host of the tests (see docs/testing.md).
+//
 // Tests the natives for the event log and the cable test of converged adapters. Only the remote host has such adapters.
 #include "RmDiag.h"
 #include "simulation/testing/ConvergedTest.h"
@@ -44,8 +46,8 @@ protected:
 
 TEST_F(JniConvergedDiagnostics, EventLogSettingsCanBeReadChangedAndRestored)
 {
-    // The module "Link" has its own settings at first (see simulation/scenarios/converged_service.tree). The kernel has
-    // the default settings.
+    // The firmware has a module "Link", which has its own settings at first (see the file
+    // simulation/scenarios/converged_service.tree), and a kernel module, which has the default settings.
     const std::string defaultSettings = readStoredSettings(KERNEL);
     ASSERT_EQ(readModules().size(), 3);
     const Java link = readModules()[1];

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-diag-dumps=10.119.0.1
+// The network "jni-diag-dumps" connects this host with the remote host of the tests (see docs/testing.md).
 #include <filesystem>
 #include <fstream>
 
@@ -207,8 +208,9 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
         return formatWords({firstNumber, firstNumber + 1, firstNumber + 2}) + formatField(name, SIZE);
     };
 
-    // The remote host sends two modules. The name of the first module fills its whole field. Its destinations are not
-    // in the order of Java. The second module has only one destination.
+    // The remote host sends two modules. The name of the first module fills its whole field. Java expects the
+    // destinations in the order UART, RAM, NVRAM, TFTP, but the first module has them in a different order. The second
+    // module has only one destination.
     const std::string longName(NAME_SIZE, 'm');
     const std::string modules = formatDestination("TFTP", 0x41) + formatDestination("RAM", 0x21) +
                                 formatDestination("UART", 0x11) + formatDestination("NVRAM", 0x31) +
@@ -250,13 +252,15 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
     EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{"Link", 3, 0, 0, 0, 0x51, 0x52, 0x53, 0, 0, 0, 0, 0, 0}));
 
-    // Call the three natives that change the settings of the event log, and a native that creates a dump.
-    constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
+    // Call the three natives that change the settings of the event log, and a native that creates a dump. Usually a 1
+    // selects a destination. The test passes a different number for each destination, and finds these numbers in the
+    // request again. So it notices if the native confuses two destinations.
+    constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2, UART = 1, RAM = 2, NVRAM = 3, TFTP = 4;
     for (const char* opcode :
          {opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING, opcodes::GENERATE_DUMP})
         setReply(opcode, formatWords({RM_STATUS_OK}));
     EXPECT_EQ(callNative("JniSetBCEventLogModuleInfo", {host, NIC, all[0]}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, NIC, TRACE_LEVEL, 1, 2, 3, 4}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, NIC, TRACE_LEVEL, UART, RAM, NVRAM, TFTP}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, NIC}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGenerateEfdDump", {host, NIC, SNAPSHOT_MODE}), RM_STATUS_OK);
 
@@ -269,8 +273,8 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
                                formatField(longName.substr(1), NAME_SIZE);
     EXPECT_THAT(getRequestPayloads({opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING,
                                     opcodes::GENERATE_DUMP}),
-                ElementsAre(formatWords({UNUSED}) + names + module,                  // settings of a module
-                            formatWords({UNUSED, TRACE_LEVEL, 1, 2, 3, 4}) + names,  // trace level
-                            formatWords({UNUSED}) + names,                           // default settings
+                ElementsAre(formatWords({UNUSED}) + names + module,                              // settings of a module
+                            formatWords({UNUSED, TRACE_LEVEL, UART, RAM, NVRAM, TFTP}) + names,  // trace level
+                            formatWords({UNUSED}) + names,                                       // default settings
                             formatWords({DUMP_OF_PROCESSOR | SNAPSHOT_MODE}) + names));
 }

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-diag-exceptions=10.121.0.1 --speed 20
+// The network "jni-diag-exceptions" connects this host with the remote host of the tests. The clock runs 20 times as
+// fast as a real clock, so the tests wait less. docs/testing.md explains these options.
 #include "jni/diagnostics/tests/ChangesTest.h"
 
 namespace {
@@ -19,6 +21,7 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
         acceptRequest(native);
         const auto expectFailureBeforeRequest = [&](const std::string& failedCall, const Java& result) {
             SCOPED_TRACE("Java throws an exception in " + failedCall);
+            // Only JniGetDumpFiles() reads a list. It returns a different code if an element cannot be read.
             EXPECT_EQ(result, failedCall == "ArrayList.get" ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
 
             // A native that starts a test calls setTestHandle() after its request, because the remote host chooses the

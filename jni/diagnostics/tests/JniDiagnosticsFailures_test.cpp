@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-diag-failures=10.120.0.1 --speed 20
+// The network "jni-diag-failures" connects this host with the remote host of the tests. The clock runs 20 times as fast
+// as a real clock, so the tests wait less. docs/testing.md explains these options.
 #include "jni/diagnostics/tests/ChangesTest.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/AgentSweep.h"
@@ -12,7 +14,7 @@ protected:
     // Returns a source of failures: the remote host refuses one request with the status RM_STATUS_ERROR_HBA_BUSY.
     sim::AgentCalls createRefusals() const
     {
-        // 8001 means "refused", and 40 is the status.
+        // The third word begins with 8001, which means "refused". The last byte of the header is the status (0x40).
         constexpr char HEADER[] = "02000000 0a102000 80014000 00ff0040";
         constexpr size_t REST_OF_REPLY = 96;
         return sim::AgentCalls(agent, "reply", formatHex(parseHex(HEADER + formatZeroBytes(REST_OF_REPLY))));

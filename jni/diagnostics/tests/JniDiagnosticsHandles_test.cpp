@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-diag-handles=10.126.0.1 --speed 20
+// The network "jni-diag-handles" connects this host with the remote hosts of the tests. The clock runs 20 times as fast
+// as a real clock, so the tests wait less. docs/testing.md explains these options.
 //
 // Two kinds of tests keep their port busy until somebody ends them: endless loopbacks must be cancelled, and the
 // results of link tests must be read. Usually Java does this, with the handle of the test. The library of the natives

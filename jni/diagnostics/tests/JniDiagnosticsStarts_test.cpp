@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-diag-starts=10.117.0.1 --speed 5
+// The network "jni-diag-starts" connects this host with the remote host of the tests. The clock runs 5 times as fast as
+// a real clock, so the tests wait less. docs/testing.md explains these options.
 #include "HbaApi.h"
 #include "RmParams.h"
 #include "RmPortControl.h"
@@ -18,7 +20,7 @@ protected:
     // The diagnostic level of a port says which requests the port supports: from level 2 on, requests with a test
     // pattern, and from level 4 on, a test of one lane of a trunk. ABSENT means that the port does not report its
     // diagnostic level, or its state.
-    static constexpr int ABSENT = -1, HIGHEST_LEVEL = 4;
+    static constexpr int ABSENT = -1, HIGHEST_DIAGNOSTIC_LEVEL = 4;
 
     JniTests() : DiagnosticsTest("jni-diag-starts=10.117.0.2") {}
 
@@ -54,10 +56,11 @@ protected:
         });
     }
 
+    static constexpr uint32_t HANDLE = 0x1234;  // the remote host reports this handle for each test
+
     // Lets the ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). The
     // remote host then accepts each test, and replies with the handle HANDLE, but does not run the test.
-    static constexpr uint32_t HANDLE = 0x1234;
-    void setPortState(int level, int state) const
+    void setPortState(int diagnosticLevel, int state) const
     {
         constexpr uint32_t DIAGNOSTIC_LEVEL = 0x0220, PORT_STATE = 0x0306;
         const auto formatAttribute = [](uint32_t tag, int value) {
@@ -65,7 +68,7 @@ protected:
             return value == ABSENT ? formatWords({0}) : formatWords({COUNT, tag << 16 | SIZE, uint32_t(value)});
         };
         agent.replyNormally();
-        setReply(opcodes::ADAPTER_ATTRIBUTES, formatAttribute(DIAGNOSTIC_LEVEL, level));
+        setReply(opcodes::ADAPTER_ATTRIBUTES, formatAttribute(DIAGNOSTIC_LEVEL, diagnosticLevel));
         setReply(opcodes::PORT_ATTRIBUTES, formatAttribute(PORT_STATE, state));
         setReply(opcodes::START_TEST, formatWords({HANDLE}));
         setReply(opcodes::START_TEST_ON_LANE, formatWords({HANDLE}));
@@ -101,7 +104,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
     // `expected` is the content of the request. A row leaves out the default values: the test has seven cycles, stops
     // at the first error, is not internal, and has neither a target nor a pattern. ABSENT means that the port does not
-    // report its diagnostic level.
+    // report its diagnostic level. INTERNAL and ALSO_INTERNAL are two numbers with the same meaning.
     const struct {
         int type, internal, level;
         StartRequest expected;
@@ -119,7 +122,8 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
         {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 2, {.code = 6, .hasPattern = true}},
         {RM_DIAG_TEST_ECHO, EXTERNAL, 1, {.code = 4, .target = TARGET}},
         {RM_DIAG_TEST_ECHO, EXTERNAL, 2, {.code = 7, .target = TARGET, .hasPattern = true}},
-        // These loopbacks do not depend on the level. Their codes already say which part of the adapter they use.
+        // These loopbacks do not depend on the level. Their codes already say which part of the adapter they use. So
+        // the native ignores INTERNAL.
         {RM_DIAG_TEST_DDR_DMA_LOOPBACK, INTERNAL, 0, {.code = 8, .hasPattern = true}},
         {RM_DIAG_TEST_MAC_LOOPBACK, INTERNAL, 0, {.code = 9, .hasPattern = true}},
         {RM_DIAG_TEST_PHY_LOOPBACK, INTERNAL, 0, {.code = 10, .hasPattern = true}},
@@ -138,7 +142,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     }
 
     // The self test of a PHY is not supported.
-    setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
+    setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_MDIO)}), RM_STATUS_ERROR_NOT_SUPPORTED);
 
     // For numbers of unknown tests, the native succeeds, but starts nothing.
@@ -165,7 +169,7 @@ TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string("pattern \"") + row.pattern + '"');
-        setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
+        setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
         const Java echo = createTest(RM_DIAG_TEST_ECHO).set("testPattern", row.pattern);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), echo}), RM_STATUS_OK);
         EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::EndsWith(row.expectedBytes)));
@@ -176,7 +180,7 @@ TEST_F(JniTests, TracesTestAndFailedStart)
 {
     // Run an echo test, which starts, and a test that is not supported, which fails with status 2.
     constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0;
-    setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
+    setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
     testing::internal::CaptureStdout();
     for (const int type : {RM_DIAG_TEST_ECHO, RM_DIAG_TEST_MDIO})
@@ -213,7 +217,7 @@ TEST_F(JniTests, RefusesExternalTestsWithoutLink)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "RM_DIAG_TEST " << row.type << ", port state " << row.portState);
-        setPortState(HIGHEST_LEVEL, row.portState);
+        setPortState(HIGHEST_DIAGNOSTIC_LEVEL, row.portState);
         const Java test = createTest(row.type, row.internal);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), test}), row.expectedStatus);
         EXPECT_EQ(getStartRequests().size(), row.expectedStatus == RM_STATUS_OK ? 1u : 0u);
@@ -242,7 +246,7 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
     }
 
     // If the trunk cannot be read, the port counts as a single port, and needs a link.
-    setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_LINKDOWN);
+    setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_LINKDOWN);
     agent.refuse(opcodes::TRUNKS, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_LOOPBACK)}),
               RM_STATUS_ERROR_LINK_UNAVAILABLE);
@@ -414,6 +418,7 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 
     // The remote host reports a test with two phases. The first phase has a latency, and the second phase has errors.
     constexpr uint32_t LATENCY = 12, LOCAL_ERRORS = 1, REMOTE_ERRORS = 3, IGNORED = 9;
+    // Bit 0 of the flags says whether a phase has errors.
     const std::string phases = "0102fe00" +                                // result 1, phase 2, flags without bit 0
                                formatWords({LATENCY, IGNORED}) +           // numbers of the first phase
                                "0384ff00" +                                // result 3, phase 0x84, flags with bit 0

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn
+// This host has an adapter with two ports (see docs/testing.md).
+//
 // Tests the Java objects that natives create from events. A scripted daemon sends the ports. Each field of their
 // records has a different value, so a test fails if a native confuses two fields.
 #include "RmIscsi.h"
@@ -42,9 +44,10 @@ protected:
             .portNumber = PORT_NUMBER, .pciFunction = 0, .pciBus = PCI_BUS, .subAdapterId = 0xFFFF};
     }
 
-    // Sends a push with one more port: changes the record to the next WWPN, and adds it to the list of ports. So the
-    // first port is createWwn(1), the second port is createWwn(2), and so on. `belongings` contains the records of the
-    // port's targets, virtual ports and virtual functions.
+    // Lets the daemon find a new port. For this, the function changes `record` to the next WWPN, and adds a copy of it
+    // to the list of ports. The daemon then sends this list to the library (such a message is called a push). The first
+    // port is createWwn(1), the second port is createWwn(2), and so on. `belongings` contains the records of the port's
+    // targets, virtual ports and virtual functions.
     void pushNewPort(const std::string& belongings = "")
     {
         ++record.info.wwpn.wwn[7];
@@ -64,7 +67,7 @@ protected:
         record.specialFeatures = features;
         return addPort(belongings)["port"].lastArguments("SetPortInfo");
     }
-    // Sends a push with a new port that has a target, and waits until its event can be read.
+    // Lets the daemon find a new port that has a target, and waits until the event of this port can be read.
     void pushPortWithTarget()
     {
         record.targetCount = 1;
@@ -74,7 +77,7 @@ protected:
     Java readNextItem() const { return callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), slot}); }
 
     ScriptedDaemon daemon;
-    std::vector<std::string> ports;  // all ports in the pushes of this test
+    std::vector<std::string> ports;  // all ports that the daemon has found in this test
     hba_discovery_info_V3 record{};  // the newest port
     int slot = 0;
 };
@@ -107,7 +110,8 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
                         LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET,
                         PCI_BUS, NO_SUB_ADAPTER}));
 
-    // From now on, the ports are managed only through an agent, and belong to a sub-adapter.
+    // From now on, the ports are managed only through an agent, and belong to a sub-adapter. Their records contain the
+    // port number as a number, and not as a text.
     constexpr int PCI_FUNCTION = 12, SUB_ADAPTER = 14;
     record.proxyOnly = HAS_AGENT;
     record.portId.numbers.pciFunction = PCI_FUNCTION;
@@ -171,7 +175,7 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
         SCOPED_TRACE(row.isTooHot ? "too hot" : "normal temperature");
         sim::setTemperature(port(DIREZOV_G5), row.temperature, row.isTooHot);
         record.info.wwpn = wwpnOf(port(DIREZOV_G5, row.portIndex));
-        --record.info.wwpn.wwn[7];  // pushNewPort() adds 1
+        --record.info.wwpn.wwn[7];  // because addPort() changes the record to the next WWPN
         EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(port(DIREZOV_G5)->model));
     }
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], "") << "no adapter has this WWPN";
@@ -316,8 +320,8 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 
 TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
 {
-    // Read the event of a new port without a failure. A second event follows, because the fixture has requested a
-    // discovery cycle, and the first push ends this cycle.
+    // Read the event of a new port without a failure. A second event follows: the fixture has requested a discovery
+    // cycle, and this cycle ends when the daemon sends its first list of ports.
     pushPortWithTarget();
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
     EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);

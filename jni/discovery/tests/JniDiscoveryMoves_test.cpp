@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-moved=10.124.0.1
+// The network "jni-moved" connects this host with the remote host of the tests (see docs/testing.md).
 #include "jni/discovery/tests/DiscoveryTest.h"
 #include "simulation/testing/TestAgent.h"
 
@@ -9,7 +10,8 @@ constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // 
 
 class MovedAgents : public DiscoveryTest {
 protected:
-    // Waits until discovery has found the remote port. Returns the address of its host in the event.
+    // Waits for the event that discovery has found the remote port. Returns the address of the remote host, which is a
+    // part of this event.
     static Java waitForHostOfRemotePort(int slot)
     {
         constexpr int HOST = 0;
@@ -17,9 +19,9 @@ protected:
     }
     static Java readAttributes(const Java& host)
     {
-        constexpr bool THREAD_FLAG = false;
+        constexpr bool IS_NEW_THREAD = false;
         const Java attributes = createObject("HbaAttributes");
-        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, attributes, THREAD_FLAG});
+        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, attributes, IS_NEW_THREAD});
     }
 };
 

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --speed 2
+// The clock runs twice as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
 #include "common/Files.h"
 #include "jni/discovery/tests/DiscoveryTest.h"
 #include "simulation/testing/Processes.h"
@@ -127,8 +128,8 @@ TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
         return daemon != NO_PROCESS && daemon != oldDaemon;
     }));
 
-    // The first push of the new daemon can be incomplete, and so cause an event. Wait for the event of a new target
-    // before the test changes the cable.
+    // The first list of ports that the new daemon sends can be incomplete, and so cause an event. Wait for the event of
+    // a new target before the test changes the cable.
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1);
     expectEventsForCable(slot);

@@ -15,7 +15,8 @@ namespace {
 
 using sim::FrontEnd;
 
-// Loads the library and reserves slots. The destructor unloads the library.
+// Loads the library, and reserves slots. A slot is a queue from which a client of the front end reads its events. The
+// destructor unloads the library.
 struct Session {
     explicit Session(int64_t slots)
     {
@@ -28,7 +29,8 @@ struct Session {
     }
     ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
-    // Sends a push with `count` local ports. Their targets differ from the targets in the last push.
+    // Lets the daemon send a list of `count` local ports to the library. Each port has `targets` targets. Their names
+    // differ from those in the last list, so the library reports a change.
     void push(int64_t count, int64_t targets)
     {
         std::vector<std::string> ports;

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-discovery=10.91.0.1,fd91::1 --speed 2
+// The network "jni-discovery" connects this host with the remote host of the tests. The clock runs twice as fast as a
+// real clock, so the tests wait less. docs/testing.md explains these options.
 #include <map>
 
 #include "jni/discovery/tests/DiscoveryTest.h"
@@ -30,15 +32,16 @@ protected:
         ASSERT_TRUE(waitUntil([&] {
             if (hasEvent(slot))
                 return waitForNextEvent(slot)["eventID"] == HBALIST_DIRECTED_DONE;
-            // If an earlier push arrives after the request, it counts as the reply and causes no event at the end. So
-            // the request is repeated.
+            // The daemon replies to the request with a list of ports, but also sends such lists at other times. If an
+            // older list arrives after the request, the library takes it for the reply, and reports no end. So repeat
+            // the request.
             callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS});
             return false;
         }));
     }
 
-    // Reads the events of a slot up to the end of a directed discovery. Returns the events for a port, except for those
-    // that report a new port.
+    // Reads the events of a slot up to the end of a directed discovery, which is a discovery of a single port. Returns
+    // all events that belong to a port, except for those that report a new port.
     std::vector<Change> readChangesUntilEndOfDirectedDiscovery(int slot) const
     {
         std::vector<Change> changes;
@@ -180,8 +183,8 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     EXPECT_EQ(callNative("JniGetAllNodeAddr", {host.name(), ports}), RM_STATUS_OK);
     EXPECT_EQ(ports.size(), 2) << "the host has one port for Fibre Channel and one for FCoE";
     const Java attributes = createObject("HbaAttributes");
-    constexpr bool THREAD_FLAG = false;
-    EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, THREAD_FLAG}), RM_STATUS_OK);
+    constexpr bool IS_NEW_THREAD = false;
+    EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, IS_NEW_THREAD}), RM_STATUS_OK);
     constexpr int SERIAL_NUMBER = 3;
     EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[SERIAL_NUMBER], "KZ50217002")
         << "the serial number must be the same as in the event";

@@ -1,4 +1,5 @@
-// Fixture for tests of the natives for hosts
+// Fixture for tests of the natives that read the ports of hosts, change the list of remote hosts, and scan ranges of
+// addresses for hosts.
 #pragma once
 
 #include <arpa/inet.h>

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --speed 4
+// The clock runs 4 times as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
+//
 // Tests the requests that natives send to the discovery daemon. A scripted daemon records them.
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "jni/hosts/tests/HostsTest.h"
@@ -199,6 +201,7 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
         runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, expectFailureWithoutRequest);
 
         // In the last call of the native, no method has thrown an exception. So the native must have sent a request.
+        // takeRequests() reads until a request for a discovery cycle. JniAddOOBHost() does not send such a request.
         const bool requestsCycle = row.native != "JniAddOOBHost";
         EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
     }

@@ -23,12 +23,13 @@ void loadLibrary()
 
 void addHostsOneByOne(benchmark::State& state)
 {
+    constexpr int WITH_AGENT = 0;
     loadLibrary();
     for (auto _ : state)
         for (int host = FIRST_HOST; host < FIRST_HOST + HOST_COUNT; ++host)
             FrontEnd::callNative(
                 "JniAddOOBHost",
-                {FrontEnd::createObject("Host").set("hostName", "10.94.0." + std::to_string(host)), 0});
+                {FrontEnd::createObject("Host").set("hostName", "10.94.0." + std::to_string(host)), WITH_AGENT});
 }
 BENCHMARK(addHostsOneByOne)->Iterations(1)->Unit(benchmark::kSecond);
 

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 2
+// The network "jni-hosts" connects this host with the remote hosts of the tests. The clock runs twice as fast as a real
+// clock, so the tests wait less. docs/testing.md explains these options.
 #include "jni/hosts/tests/HostsTest.h"
 #include "simulation/testing/TestAgent.h"
 
@@ -17,6 +19,7 @@ TEST_F(Hosts, ReadsNameAddressAndPortsOfThisHost)
     ASSERT_EQ(callNative("JniGetAllNodeAddr", {LOCAL_HOST, ports}), RM_STATUS_OK);
     ASSERT_EQ(ports.size(), 2);
     EXPECT_EQ(ports[1]["portWWN"], wwpnOf(port(DIREZOV_G5, 1)));
+    // The flags of a port consist of the family of its adapter, and a bit for local ports.
     constexpr uint32_t LOCAL = 0x80000000;
     EXPECT_EQ(ports[1]["flags"], LOCAL | DIREZOV_G5);
     EXPECT_EQ(ports[1]["hbaTypeString"], std::string(port(DIREZOV_G5)->model));
@@ -34,7 +37,7 @@ TEST_F(Hosts, RemoteHostCanBeAddedListedAndRemoved)
     EXPECT_EQ(host["ipAddress"], agent.host());
     ASSERT_EQ(callNative("JniGetAllNodeAddr", {host["ipAddress"], ports}), RM_STATUS_OK);
     EXPECT_EQ(ports[0]["portWWN"], REMOTE_PORT);
-    EXPECT_EQ(ports[0]["flags"], ZEVUDE);
+    EXPECT_EQ(ports[0]["flags"], ZEVUDE) << "the flags of a remote port are only the family of its adapter";
 
     // After a host has been added, discovery finds its ports.
     const int slot = startDiscovery(ALL_PORTS);

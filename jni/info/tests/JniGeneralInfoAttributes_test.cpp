@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-attributes=10.71.0.1
+// The network "jni-attributes" connects this host with the remote host of the tests (see docs/testing.md).
+//
 // An attribute consists of a tag, which is a number, and a value. These natives read all attributes of a host, an
 // adapter or a port, and pass their values to a Java setter with many arguments.
 #include <gmock/gmock.h>
@@ -25,11 +27,11 @@ struct ExpectedArgument {
     Java missing;  // the argument if the attribute is missing
 };
 
-// ---- These functions create an ExpectedArgument of each type. The value of the attribute is derived from its tag. So
-// a test fails if a native confuses two attributes.
+// ---- Each of these functions returns the ExpectedArgument that Java must receive from an attribute with this tag. The
+// value of the attribute is derived from its tag. So a test fails if a native confuses two attributes.
 
-// Returns the tag as a number that reads the same in both byte orders. For example, four bytes for the tag 0x1234 are
-// 12 34 34 12.
+// Returns a number that contains the tag, and reads the same in both byte orders. For example, four bytes for the tag
+// 0x1234 are 12 34 34 12.
 Bytes createPalindrome(uint16_t tag, size_t size)
 {
     Bytes bytes(size);
@@ -37,39 +39,51 @@ Bytes createPalindrome(uint16_t tag, size_t size)
     bytes[1] = bytes[size - 2] = uint8_t(tag);
     return bytes;
 }
+template <typename Number>
+Number convertPalindromeToNumber(const Bytes& bytes)
+{
+    Number number;
+    memcpy(&number, bytes.data(), sizeof number);
+    return number;
+}
 
 constexpr char NONE[] = "Not Available";  // Java receives this text, or "Unknown", if a text is missing
 
-ExpectedArgument text(uint16_t tag, const char* missing = "Unknown")
+ExpectedArgument fromText(uint16_t tag, const char* missing = "Unknown")
 {
     const std::string value = "t" + std::to_string(tag);  // fills its entry, without a terminating NUL
-    return {tag, {value.begin(), value.end()}, value, missing};
+    return {.tag = tag, .entry = {value.begin(), value.end()}, .value = value, .missing = missing};
 }
-ExpectedArgument number(uint16_t tag, int missing = 0)
+ExpectedArgument fromNumber(uint16_t tag, int missing = 0)
 {
-    // The number that Java receives has the same bytes as the attribute.
-    return {tag, createPalindrome(tag, 4), (tag & 0xFF) * 0x00010100 + (tag >> 8) * 0x01000001, missing};
+    const Bytes entry = createPalindrome(tag, sizeof(int32_t));
+    return {.tag = tag, .entry = entry, .value = convertPalindromeToNumber<int32_t>(entry), .missing = missing};
 }
-ExpectedArgument counter(uint16_t tag)
+ExpectedArgument fromCounter(uint16_t tag)
 {
-    return {tag, createPalindrome(tag, 8), int64_t(tag) << 48 | (tag & 0xFF) << 8 | tag >> 8, 0};
+    const Bytes entry = createPalindrome(tag, sizeof(int64_t));
+    return {.tag = tag, .entry = entry, .value = convertPalindromeToNumber<int64_t>(entry), .missing = 0};
 }
-ExpectedArgument flag(uint16_t tag)
+ExpectedArgument fromFlag(uint16_t tag)
 {
-    return {tag, createPalindrome(tag, 4), true, false};
+    // Any number except 0 means that the flag is set.
+    return {.tag = tag, .entry = createPalindrome(tag, sizeof(uint32_t)), .value = true, .missing = false};
 }
-ExpectedArgument wwn(uint16_t tag)
+ExpectedArgument fromWwn(uint16_t tag)
 {
-    return {tag, createPalindrome(tag, 8), createPalindrome(tag, 8), HBA_NAME{}};
+    const Bytes entry = createPalindrome(tag, sizeof(HBA_NAME));
+    return {.tag = tag, .entry = entry, .value = entry, .missing = HBA_NAME{}};
 }
-ExpectedArgument bytes(uint16_t tag)
+ExpectedArgument fromBytes(uint16_t tag)
 {
-    return {tag, createPalindrome(tag, 32), createPalindrome(tag, 32), Bytes(32)};
+    constexpr size_t SIZE = 32;
+    const Bytes entry = createPalindrome(tag, SIZE);
+    return {.tag = tag, .entry = entry, .value = entry, .missing = Bytes(SIZE)};
 }
-// An argument that always has this value in these tests
-ExpectedArgument given(const Java& value)
+// For an argument that does not come from a single attribute. It always has this value in these tests.
+ExpectedArgument fixedValue(const Java& value)
 {
-    return {0, {}, value, value};
+    return {.tag = 0, .entry = {}, .value = value, .missing = value};
 }
 
 class Attributes : public LoadedJavaTest {
@@ -97,11 +111,11 @@ protected:
     // Calls a native, which must return this status. Returns the Java object whose setter the native has called.
     static Java read(const AttributeNative& native, HBA_NAME host, HBA_NAME port, int status = RM_STATUS_OK)
     {
-        constexpr bool THREAD_FLAG = false;  // all natives except one have this argument
+        constexpr bool IS_NEW_THREAD = false;  // the last argument of all natives except one
         const Java holder = createObject(native.type);
         JavaList arguments = {host, port, holder};
         if (&native != &HOST)
-            arguments.push_back(THREAD_FLAG);
+            arguments.push_back(IS_NEW_THREAD);
         EXPECT_EQ(callNative(native.native, arguments), status) << native.native;
         return holder;
     }
@@ -169,53 +183,60 @@ TEST_F(Attributes, PassesEachAttributeToItsArgument)
 {
     // expectArguments() lets the remote host send a different value for each attribute, and compares these values with
     // the arguments of a Java setter. The numbers are the tags of the attributes. They stand in the order of the
-    // setter's arguments. Some tags are followed by the value that Java receives if the attribute is missing. given()
-    // stands for an argument that has this fixed value here.
-    expectArguments(HOST, {text(257), text(258), text(259), text(260), text(264), number(266, -1)});
+    // setter's arguments. Some tags are followed by the value that Java receives if the attribute is missing.
+    // fixedValue() stands for an argument that does not come from a single attribute.
+    expectArguments(HOST,
+                    {fromText(257), fromText(258), fromText(259), fromText(260), fromText(264), fromNumber(266, -1)});
 
     // clang-format off
     expectArguments(ADAPTER, {
         // names, serial number and model
-        wwn(518), text(513), text(514), text(515), text(516), text(537), text(517), text(519),
+        fromWwn(518), fromText(513), fromText(514), fromText(515), fromText(516), fromText(537), fromText(517),
+        fromText(519),
         // versions of the hardware, the driver and the firmware
-        text(520), text(533), text(521), text(522), text(528), text(591), text(529, NONE), text(530, NONE),
-        text(548, NONE),
+        fromText(520), fromText(533), fromText(521), fromText(522), fromText(528), fromText(591),
+        fromText(529, NONE), fromText(530, NONE), fromText(548, NONE),
         // numbers of the vendor and the device, driver, booting, diagnostics
-        number(523), text(525), number(532), text(534), number(526), number(544), text(545, NONE), text(546, NONE),
+        fromNumber(523), fromText(525), fromNumber(532), fromText(534), fromNumber(526), fromNumber(544),
+        fromText(545, NONE), fromText(546, NONE),
         // eight bits of two attributes, see PassesEachCapabilityBitToItsArgument
-        given(false), given(false), given(false), given(false), given(false), given(false), given(false), given(false),
+        fixedValue(false), fixedValue(false), fixedValue(false), fixedValue(false), fixedValue(false),
+        fixedValue(false), fixedValue(false), fixedValue(false),
         // temperature and its state, see ReportsTemperatureAndItsState
-        given(0), given(0),
+        fixedValue(0), fixedValue(0),
         // interface, type of the function, further firmware, subsystem
-        number(549, 3), number(556), text(563, NONE), text(564, NONE), text(565, NONE), text(566, NONE), number(562, 2),
-        number(561), number(557),
+        fromNumber(549, 3), fromNumber(556), fromText(563, NONE), fromText(564, NONE), fromText(565, NONE),
+        fromText(566, NONE), fromNumber(562, 2), fromNumber(561), fromNumber(557),
         // versions of the programs for booting
-        text(587, NONE), text(588, NONE), text(589, NONE), text(590, NONE), text(574, NONE), text(575, NONE),
-        text(576, NONE), text(577, NONE), text(578, NONE), text(579, NONE), text(580, NONE), text(581, NONE),
-        text(572, NONE), text(573, NONE),
+        fromText(587, NONE), fromText(588, NONE), fromText(589, NONE), fromText(590, NONE), fromText(574, NONE),
+        fromText(575, NONE), fromText(576, NONE), fromText(577, NONE), fromText(578, NONE), fromText(579, NONE),
+        fromText(580, NONE), fromText(581, NONE), fromText(572, NONE), fromText(573, NONE),
         // PCI bus
-        number(584, -1), number(555, -1), text(582, NONE), text(583, NONE),
+        fromNumber(584, -1), fromNumber(555, -1), fromText(582, NONE), fromText(583, NONE),
         // number of the adapter, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
-        given(-1),
+        fixedValue(-1),
         // PCI function, attributes of converged adapters, secure firmware, required reset
-        number(560, -1), text(592), text(593), number(597), number(598, -1), number(599, -1)});
+        fromNumber(560, -1), fromText(592), fromText(593), fromNumber(597), fromNumber(598, -1),
+        fromNumber(599, -1)});
 
     expectArguments(PORT, {
         // names, type and states
-        wwn(769), wwn(770), number(772), number(773), number(774), number(802),
+        fromWwn(769), fromWwn(770), fromNumber(772), fromNumber(773), fromNumber(774), fromNumber(802),
         // classes of service, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
-        given("F"),
+        fixedValue("F"),
         // protocols, names, speeds, fabric
-        bytes(776), bytes(777), text(771), text(781), number(778), number(779), text(842, NONE), number(780), wwn(783),
-        number(782),
+        fromBytes(776), fromBytes(777), fromText(771), fromText(781), fromNumber(778), fromNumber(779),
+        fromText(842, NONE), fromNumber(780), fromWwn(783), fromNumber(782),
         // all other attributes belong to converged adapters
-        number(800), number(784), number(785), number(786), number(801), number(805), text(803), text(804), text(817),
-        text(815), text(856), text(816), text(812), text(813), text(814), text(844), text(843), text(857, NONE),
-        flag(818), text(819), number(820), text(822), text(821), number(823), flag(824), flag(840), flag(841),
-        number(825), number(826), number(827), number(828), number(829), number(830), number(831), number(832),
-        number(833), number(834), number(835), number(836), number(839), number(855), number(837), number(838),
-        text(846), text(845), number(852), text(847), text(848), text(849), number(850), number(851, -1),
-        number(853, 2), number(865, 2), flag(854), number(866)});
+        fromNumber(800), fromNumber(784), fromNumber(785), fromNumber(786), fromNumber(801), fromNumber(805),
+        fromText(803), fromText(804), fromText(817), fromText(815), fromText(856), fromText(816), fromText(812),
+        fromText(813), fromText(814), fromText(844), fromText(843), fromText(857, NONE), fromFlag(818),
+        fromText(819), fromNumber(820), fromText(822), fromText(821), fromNumber(823), fromFlag(824), fromFlag(840),
+        fromFlag(841), fromNumber(825), fromNumber(826), fromNumber(827), fromNumber(828), fromNumber(829),
+        fromNumber(830), fromNumber(831), fromNumber(832), fromNumber(833), fromNumber(834), fromNumber(835),
+        fromNumber(836), fromNumber(839), fromNumber(855), fromNumber(837), fromNumber(838), fromText(846),
+        fromText(845), fromNumber(852), fromText(847), fromText(848), fromText(849), fromNumber(850),
+        fromNumber(851, -1), fromNumber(853, 2), fromNumber(865, 2), fromFlag(854), fromNumber(866)});
     // clang-format on
 
     // Statistics consist of 34 counters. After the first 29, Java expects 15 counters for target mode, which this port
@@ -225,8 +246,8 @@ TEST_F(Attributes, PassesEachAttributeToItsArgument)
     for (const int tag :
          {1025, 1030, 1032, 1031, 1033, 1036, 1037, 1038, 1039, 1040, 1041, 1042, 1043, 1044, 1045, 1034, 1035,
           1028, 1029, 1026, 1027, 1048, 1047, 1049, 1056, 1046, 1057, 1058, 1059, 1060, 1061, 1062, 1063, 1064})
-        counters.push_back(counter(uint16_t(tag)));
-    counters.insert(counters.begin() + FIRST_TARGET_COUNTER, TARGET_COUNTERS, given(0));
+        counters.push_back(fromCounter(uint16_t(tag)));
+    counters.insert(counters.begin() + FIRST_TARGET_COUNTER, TARGET_COUNTERS, fixedValue(0));
     expectArguments(STATISTICS, counters);
 }
 
@@ -236,7 +257,7 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
     enum State { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
 
     // The attribute contains the temperature in its lowest byte. The next two bytes are the limits from which the
-    // temperature is critical, and from which there is a warning.
+    // temperature is critical, and from which there is a warning. The native first checks the limit for warnings.
     const auto createAttribute = [](uint32_t temperature, uint32_t criticalLimit, uint32_t warningLimit) {
         return warningLimit << 16 | criticalLimit << 8 | temperature;
     };
@@ -251,7 +272,7 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
         {"below both limits", createAttribute(50, 90, 80), 50, NORMAL},
         {"at the lower limit", createAttribute(80, 90, 80), 80, WARNING},
         {"at the upper limit", createAttribute(90, 90, 80), 90, CRITICAL},
-        {"between exchanged limits", createAttribute(78, 75, 80), 78, NORMAL},
+        {"above the critical limit, but below the limit for warnings", createAttribute(78, 75, 80), 78, NORMAL},
         {"overheated", OVERHEATED, OVERHEATED, CRITICAL},
     };
     for (const auto& row : rows) {
@@ -344,8 +365,10 @@ TEST_F(Attributes, ReadsLocalPortsOfEachAdapterFamily)
         EXPECT_EQ(read(STATISTICS, LOCAL_HOST, local).lastArguments(STATISTICS.setter).size(), COUNTERS);
     }
 
-    // The remote host refuses the request with the status 40 (hexadecimal). Java receives nothing.
-    agent().sendOrder(std::string("refuse ") + opcodes::ADAPTER_ATTRIBUTES + " ff 40 40");
+    // The remote host refuses the request. Java receives nothing. The refusal consists of a reason, an explanation and
+    // a status. The reason 0xFF says that the status is valid: 0x40 is RM_STATUS_ERROR_HBA_BUSY.
+    constexpr char REASON_EXPLANATION_AND_STATUS[] = " ff 40 40";
+    agent().sendOrder(std::string("refuse ") + opcodes::ADAPTER_ATTRIBUTES + REASON_EXPLANATION_AND_STATUS);
     const Java untouched = read(ADAPTER, agent().host(), REMOTE_PORT, RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(untouched.lastArguments(ADAPTER.setter), nullptr);
 }

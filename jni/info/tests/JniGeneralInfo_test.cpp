@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-general=10.74.0.1 --scenario trunks.scn
+// The network "jni-general" connects this host with the remote host of the tests (see docs/testing.md).
 #include <gmock/gmock.h>
 
 #include <future>
@@ -49,7 +50,7 @@ protected:
             module.Vcc,
             module.Temperature,
             module.TxBiasCurrent,
-            // whether the three parts of the data are valid
+            // whether the identification, the measured values and the data of the vendor are valid
             true,
             true,
             true,
@@ -64,7 +65,8 @@ protected:
 
 TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
 {
-    // Java receives the same data as a caller of the management API.
+    // Java receives the same data as a caller of the management API. The last argument of the natives says whether Java
+    // calls the library for the first time on this thread. It does not change the result.
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, localPort, &data, &size), RM_STATUS_OK);
@@ -112,8 +114,10 @@ TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
     }
 
     // The remote host reports a trunk without ports. The management API accepts this reply, but the native fails.
+    constexpr size_t BYTES_BEFORE_RECORD = 8;
+    const std::string emptyReply(BYTES_BEFORE_RECORD + sizeof(RM_TRUNK_INFO), 0);
     agent.replyNormally();
-    agent.sendOrder(formatLongAcceptOrder(opcodes::TRUNKS, formatHex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
+    agent.sendOrder(formatLongAcceptOrder(opcodes::TRUNKS, formatHex(emptyReply)));
     RM_TRUNK_INFO trunk{};
     ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), KNOWN_THREAD}),
@@ -137,8 +141,9 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
 
     // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
     // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters count write commands, and
-    // the next 16 count read commands. Java receives the sum of each kind. It also receives ten narrow counters, but in
-    // a different order.
+    // the next 16 count read commands. Java receives the sum of each kind. Two of the other wide counters contain the
+    // numbers of bytes that were written and read. Java receives them in KB, so the difference between the two is lost.
+    // Java also receives ten narrow counters, but in a different order.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;

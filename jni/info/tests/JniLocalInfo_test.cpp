@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-local=10.72.0.1
+// The network "jni-local" connects this host with the remote host of the tests (see docs/testing.md).
 #include <gmock/gmock.h>
 
 #include "RmAdapterInfo.h"
@@ -54,7 +55,7 @@ TEST_F(LocalInfo, ReadsHostAndSoftware)
     EXPECT_EQ(callNative("JniValidateWwn", {localPort}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniValidateWwn", {INVALID_NAME}), RM_STATUS_ERROR_WWN_FORMAT);
 
-    // A CIM host does not report the type of its driver.
+    // This host has a Linux driver from version 8 or later. A CIM host does not report the type of its driver.
     EXPECT_EQ(callNative("JniGetDriverType", {LOCAL_HOST, localPort}), LINUX_FROM_8);
     EXPECT_EQ(callNative("JniGetDriverType", {CIM_HOST, localPort}), -1);
 }
@@ -70,7 +71,7 @@ TEST_F(LocalInfo, ListsLocalPortsThatCanBeRead)
     RM_STATUS lastStatus = RM_STATUS_OK;
     for (int index = 0; index < count; ++index) {
         SCOPED_TRACE(testing::Message() << "port " << index);
-        RM_LocalPort which{.adapterIndex = uint32_t(index), .word2 = 1};
+        RM_LocalPort which{.adapterIndex = uint32_t(index), .word2 = 1};  // word2 must always be 1
         HBA_info_v2 info{};
         lastStatus = RM_GetLocalHBAInfoV2(&which, &info);
         if (lastStatus != RM_STATUS_OK)
@@ -94,7 +95,7 @@ TEST_F(LocalInfo, ReadsTwentyProductDataEntriesAtMost)
 {
     // Product data (VPD) consist of entries. Each has a keyword of two letters and a value.
 
-    // The native cannot read the product data of a CIM host.
+    // The native cannot read the product data of a CIM host. It returns BRIDGE_NO_METHOD after any failure.
     using Bytes = std::vector<uint8_t>;
     const Java data = createObject("HbaVPDInfo");
     EXPECT_EQ(callNative("JniGetVPD", {CIM_HOST, localPort, data}), BRIDGE_NO_METHOD);
@@ -112,8 +113,8 @@ TEST_F(LocalInfo, ReadsTwentyProductDataEntriesAtMost)
     std::string entries;
     for (char letter = 'A'; letter <= 'Y'; ++letter)
         entries += {'V', letter, VALUE_SIZE, letter, '\0', 'x'};
-    const std::string firstWord = "00000000", end = "00";
-    agent.sendOrder(formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, firstWord + formatHex(entries) + end));
+    const std::string unusedWord = "00000000", endOfEntries = "00";
+    agent.sendOrder(formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, unusedWord + formatHex(entries) + endOfEntries));
 
     // Java receives only the first 20 entries. The last of them is VT.
     const Java manyEntries = createObject("HbaVPDInfo");

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-port=10.171.0.1
+// The network "jni-iscsi-port" connects this host with the remote host of the tests (see docs/testing.md).
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "jni/iscsi/tests/IscsiTest.h"
@@ -344,7 +345,8 @@ TEST_F(IscsiPort, KeepsNetworkFieldsThatJavaDoesNotHave)
     record.Ipv6Gateway = record.IPAddress;
     setReply(opcodes::NETWORK_SETTINGS, formatWords({UNUSED, UNUSED}) + formatHex(bytesOf(record)));
 
-    // Java receives only the first four bytes of an IPv4 address, but all bytes of an IPv6 address.
+    // Both fields contain the same bytes, and are marked as IPv4. "ipv4Address" must have only the first four bytes.
+    // But "ipv6Gateway" must have all bytes, because this field always contains an IPv6 address.
     const Java settings = readNetwork();
     EXPECT_EQ(settings["nicByteA"], 0xA1);
     EXPECT_EQ(settings["nicByteB"], 0xB2);
@@ -424,7 +426,7 @@ TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
         EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
     }
 
-    // The adapter uses the limit of bits as an upper limit.
+    // The adapter has an upper and a lower limit of bits. The native must have set the upper limit.
     EXPECT_THAT(agent.query("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),
                 testing::StartsWith("80"));
 }

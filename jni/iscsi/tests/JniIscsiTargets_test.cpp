@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-targets=10.172.0.1
+// The network "jni-iscsi-targets" connects this host with the remote host of the tests (see docs/testing.md).
 #include "jni/iscsi/tests/IscsiTest.h"
 
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
@@ -15,11 +16,11 @@ class IscsiTargets : public IscsiTest {
 protected:
     IscsiTargets() : IscsiTest("jni-iscsi-targets=10.172.0.2") {}
 
-    // Adds the names and secrets that the target VAULT_TARGET requires. `methodName` is the Java name
-    // of the CHAP method.
-    static Java addChap(const Java& settings, const char* methodName = "authenticationMethod")
+    // Adds the names and secrets that the target VAULT_TARGET requires. `chapMethod` is the name of the Java value that
+    // says which method of CHAP is used. The Java classes have different names for this value.
+    static Java addChap(const Java& settings, const char* chapMethod = "authenticationMethod")
     {
-        settings.set("userSpecified", 1).set(methodName, MUTUAL_CHAP).set("initialR2T", 1).set("dataDigest", CRC32C);
+        settings.set("userSpecified", 1).set(chapMethod, MUTUAL_CHAP).set("initialR2T", 1).set("dataDigest", CRC32C);
         settings.set("targetChapName", "vault").set("targetChapSecret", "vault-secret");
         settings.set("initiatorChapName", "host-five").set("initiatorChapSecret", "initiator-secret");
         for (const char* flag :
@@ -143,8 +144,12 @@ protected:
                             IPV6, 49154, toAddressBytes("fd20::5"),  // source
                             0, 860, toAddressBytes("10.1.2.3")}));   // redirected destination
         EXPECT_EQ(session.lastArguments("SetIscsiSessionInfo"),
-                  (JavaList{0x4002D0F00002, 2, 0,                    // three identifiers of the iSCSI standard
-                            FIRST_SESSION, 1, 0,                     // session, whether the host boots from it, a flag
+                  (JavaList{0x4002D0F00002,                          // meaning not known
+                            2,                                       // ISID: identifies the session for the initiator
+                            0,                                       // meaning not known
+                            FIRST_SESSION,                           // TSIH: identifies the session for the target
+                            1,                                       // the host boots from this session
+                            0,                                       // meaning not known
                             "iqn.2001-04.com.example:host-five"}));  // name of the initiator
     }
 };
@@ -216,7 +221,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_EQ(sessions.recordedCalls("SetListEntry")[0],
               (JavaList{FIRST_SESSION, TYPE, IPV6, 3262, toAddressBytes("fd20::70")}));
 
-    // Boot from the first session. Then this session cannot be ended.
+    // Boot from the first session. Then this session cannot be ended. The code for this failure is the same as for an
+    // invalid virtual port.
     const Java firstSession = createSessionInfo(VAULT_TARGET, sessions["entries"][0]);
     ASSERT_EQ(setBoot(firstSession, BOOT_ENABLED), RM_STATUS_OK);
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET)[0]));
@@ -258,7 +264,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 {
     // A target can be added with the request to log in at once, and to boot from the new session. Then no other call is
-    // necessary.
+    // necessary. 192.168.20.70 is an address of the target VAULT_TARGET, which addTarget() adds.
     const Java settings = addChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
     ASSERT_EQ(addTarget(settings.set("autoLogin", 1).set("enableBoot", 1)), RM_STATUS_OK);
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET).at(0)))
@@ -493,7 +499,8 @@ TEST_F(IscsiTargets, PingHasThreeResults)
 
 TEST_F(IscsiTargets, SomeNativesSendNoRequest)
 {
-    // These natives read or change settings that the remote host cannot store. So they succeed without a request.
+    // These natives are not supported, because the remote host cannot store the settings that they read or change. They
+    // send no request, but still return RM_STATUS_OK.
     const Java portal = createPortal("192.168.20.50", 3260);
     const Java properties = createObject("IscsiSendTargetPortalProperties");
     const Java loginSettings = addChap(createObject("IscsiTargetInfo")).set("name", ARCHIVE_TARGET);

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
+// The network "jni-iscsi-faults" connects this host with the remote host of the tests (see docs/testing.md).
+//
 // Tests the natives that change something, and lets each of their steps fail in turn.
 #include "jni/iscsi/tests/IscsiTest.h"
 #include "simulation/testing/AgentSweep.h"
@@ -16,12 +18,12 @@ protected:
         JavaList arguments;  // without the first two arguments, the host and the function
     };
 
-    // Adds the names and secrets that the target ARCHIVE_TARGET requires. `methodName` is the Java name
-    // of the CHAP method.
-    static Java addChap(const Java& settings, const char* methodName)
+    // Adds the names and secrets that the target ARCHIVE_TARGET requires. `chapMethod` is the name of the Java value
+    // that says which method of CHAP is used. The Java classes have different names for this value.
+    static Java addChap(const Java& settings, const char* chapMethod)
     {
         constexpr int MUTUAL_CHAP = 2;
-        settings.set("userSpecified", 1).set(methodName, MUTUAL_CHAP).set("targetChapName", "archive");
+        settings.set("userSpecified", 1).set(chapMethod, MUTUAL_CHAP).set("targetChapName", "archive");
         settings.set("targetChapSecret", "archive-secret").set("initiatorChapSecret", "initiator-secret");
         settings.set("targetChapNameValid", true).set("targetChapSecretValid", true);
         return settings.set("initiatorChapNameValid", true).set("initiatorChapSecretValid", true);
@@ -114,7 +116,7 @@ TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
             EXPECT_EQ(requests.calls().back(), outcome.failedCall) << "no request may follow a refusal";
             EXPECT_EQ(change(), RM_STATUS_OK) << "without a refusal, the change must succeed";
         };
-        sim::testWithEachCallFailing({.prepare = [&] { agent.sendOrder("deliver"); },
+        sim::testWithEachCallFailing({.prepare = [&] { agent.sendOrder("deliver"); },  // restores the remote adapters
                                       .operation = change,
                                       .check = check,
                                       .sources = {&requests}});
