@@ -20,9 +20,8 @@
 static std::mutex loadLock;
 static bool rmapiLibraryLoaded;
 
-// Returns true if the management library is running after RM_InitLib() has returned this status. After
-// RM_STATUS_ERROR_OPENING_RESOURCE and STARTED_WITHOUT_SETTINGS, the library is running, but could not read all of its
-// settings.
+// Returns true if the management library is running after RM_InitLib() has returned this status. RM_InitLib() can also
+// return a failure although it has started the library, if the library could not read all of its settings.
 static bool isLibraryRunningAfter(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h
@@ -38,6 +37,8 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (!installSignalHandlers())
             return RM_STATUS_ERROR;
         java.traceNativeName();
+        // RM_InitLib() also returns a failure if the library is running, but could not read all of its settings. The
+        // front end can use such a library.
         if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
         openDiscEventQueues();
@@ -115,7 +116,7 @@ jboolean Java_RmApiJni_JniIsAdminUser(JNIEnv*, jobject)
 }
 
 // Checks the login of a user. The native never shortens the name, because a shortened name could belong to another
-// user.
+// user. Traces show the native under the name JniWeblaunchPassword.
 jint Java_RmApiJni_JniWeblaunchLogin(JNIEnv* env, jobject, jstring userArg, jstring passwordArg)
 {
     return runNative(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {

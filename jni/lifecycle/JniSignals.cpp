@@ -26,6 +26,8 @@ struct ReceivedSignal {
 std::atomic<int> signalPipe{-1};  // the write end of the pipe; -1 if there is no pipe
 std::atomic<pid_t> process;       // the process that has installed the handlers
 
+// Handles SIGINT and SIGTERM. This function only writes the signal to the pipe. Then handleSignals() reads the signal
+// in its own thread, cleans up, and ends the process.
 void cleanUpAndExit(int signal)
 {
     // A forked child also runs this handler if it receives a signal before it has started its own program. The child
@@ -43,6 +45,7 @@ void cleanUpAndExit(int signal)
     errno = savedErrno;
 }
 
+// Handles SIGALRM, and does nothing. Without a handler, this signal would end the process.
 void rm_sig_alrm(int) {}
 
 // Ends the process with _exit(). exit() would also destroy static objects and the Java VM, which other threads may
@@ -106,7 +109,6 @@ bool installSignalHandlers()
         return false;
     installSignalHandler(SIGINT, cleanUpAndExit);
     installSignalHandler(SIGTERM, cleanUpAndExit);
-    // This handler does nothing. Without it, the signal would end the process.
     installSignalHandler(SIGALRM, rm_sig_alrm);
     return true;
 }

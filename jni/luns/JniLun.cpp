@@ -18,8 +18,8 @@ static constexpr uint32_t BLOCK_SIZE = 4096;
 static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
 {
     constexpr uint64_t SUPPORTS_LUN_MASKS = 0x2;
-    // If the masks cannot be read because of RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED, the native lists the
-    // LUNs without masks. These are the two lowest codes. Any other failure ends the native.
+    // If the masks cannot be read because of RM_STATUS_ERROR (1) or RM_STATUS_ERROR_NOT_SUPPORTED (2), the native lists
+    // the LUNs without masks. Any other failure ends the native.
     constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
     AttributeBlock block(BLOCK_SIZE);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
@@ -140,6 +140,7 @@ jint Java_RmApiJni_JniGetLunList(JNIEnv* env, jobject, jobject host, jobject por
 jint Java_RmApiJni_JniGetVpLunList(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,
                                    jobject target, jobject list)
 {
+    // The traces do not distinguish this native from JniGetLunList, which lists the LUNs of a physical port.
     return runNative(env, {.trace = "JniGetLunList"}, [&](Java& java) {
         return GetVpLunList(java, readTargetPath(java, host, port, virtualPort, target), list);
     });
@@ -208,6 +209,7 @@ static RM_STATUS passLunDescriptionToJava(Java& java, const TargetPath& path,
 
     const auto [inquiry, reportedCapacity, deviceName] = readDescription(path, readFcpLun(info));
     const Capacity capacity = reportedCapacity.value_or(Capacity{});
+    // The front end expects this message in place of the vendor if the device is a processor, and not a disk or a tape.
     const std::string_view vendor = inquiry.type() == DEVICE_PROCESSOR ? NO_VENDOR : textOf(inquiry.vendor);
     setInfo(info, vendor, inquiry.product, inquiry.revision, capacity.lastBlock, jlong(capacity.blockLength),
             deviceName);
@@ -234,6 +236,7 @@ jint Java_RmApiJni_JniGetLunAttributes(JNIEnv* env, jobject, jobject host, jobje
 jint Java_RmApiJni_JniGetVpLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,
                                          jobject target, jobject info, jboolean)
 {
+    // The traces do not distinguish this native from JniGetLunAttributes, which describes a LUN of a physical port.
     return runNative(env, {.trace = "JniGetLunAttributes"}, [&](Java& java) {
         return GetVpLunAttributes(java, readTargetPath(java, host, port, virtualPort, target), info);
     });

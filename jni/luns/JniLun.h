@@ -77,12 +77,13 @@ private:
 // The Java method LunInfo.setMasked(isMasked, list)
 using MaskSetter = Method<void(jboolean, jint)>;
 
-// The LUN masks that a remote host has for a target. A mask hides a LUN from the host. There are two lists of masks,
-// and the remote host defines the difference between them.
+// The LUN masks that a remote host has for a target. A mask hides a LUN from the host. The remote host keeps two lists
+// of masks. Only the documentation of the remote host says what each list means. So Java receives both lists.
 class LunMaskLists {
 public:
-    // Reads both lists. If a list cannot be read, the result depends on the status of the failed call: up to
-    // `highestToleratedStatus`, the list is empty, and a higher status ends the native.
+    // Reads both lists. If a list cannot be read, the native ends with the status of the failed call. There is one
+    // exception: if `highestToleratedStatus` is RM_STATUS_ERROR_NOT_SUPPORTED (2), the native continues with an empty
+    // list after this status, and after RM_STATUS_ERROR (1).
     LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
 
     void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;

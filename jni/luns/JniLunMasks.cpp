@@ -6,9 +6,10 @@
 #include "common/Settings.h"
 #include "jni/luns/JniLun.h"
 
-// ---- The lists
+// ---- The two lists of masks
 
-// Selectors of RM_GetLunList(). The remote host defines what the two lists mean.
+// These selectors of RM_GetLunList() choose one of the two lists of masks that a remote host keeps. Only the
+// documentation of the remote host says what each list means.
 enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
 
 static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
@@ -16,8 +17,8 @@ static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATU
     auto masks =
         fetchList(&RM_LUN_LIST::entries, {.firstCapacity = LUN_DETAILS_CAPACITY, .retryCodes = {}},
                   [&](RM_LUN_LIST* list) { return RM_GetLunList(path.host, path.port, path.target, selector, list); });
-    // If the list could not be read, and the status is not higher than `highestToleratedStatus`, the native continues
-    // with an empty list.
+    // The status codes are compared as numbers: RM_STATUS_OK is 0, RM_STATUS_ERROR is 1, and
+    // RM_STATUS_ERROR_NOT_SUPPORTED is 2. After a tolerated failure, the native continues with an empty list.
     if (masks.status > highestToleratedStatus)
         throw JavaFailure{jint(masks.status)};
     return masks;
@@ -34,11 +35,12 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
 {
     const auto lunOf = [](const RM_LunEntry& entry) { return loadLe<FcpLun>(entry.fcpLun); };
     const auto found = std::ranges::lower_bound(entries, lun, {}, lunOf);
-    return found != entries.end() && lunOf(*found) == lun && found->flags == 0;
+    constexpr uint8_t MASKED = 0;  // all other flags mean that the LUN is not masked
+    return found != entries.end() && lunOf(*found) == lun && found->flags == MASKED;
 }
 
-// Passes two values to Java: whether the first list masks the LUN, and whether the second list masks it. The front end
-// and the management API use different numbers for the lists.
+// Passes two values to Java: whether the LUN is masked in the list FIRST_LIST, and whether it is masked in the list
+// SECOND_LIST. The front end has its own numbers for these lists.
 void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
@@ -48,7 +50,7 @@ void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, con
 
 bool LunMaskLists::isLunZeroMaskable() const
 {
-    constexpr uint32_t LUN_ZERO_MASKABLE = 0x1;
+    constexpr uint32_t LUN_ZERO_MASKABLE = 0x1;  // a bit in the field `reserved` (see RM_LUN_LIST)
     return m_lists[FIRST_LIST].list->reserved & LUN_ZERO_MASKABLE;
 }
 
@@ -61,7 +63,8 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
     const FcpLunReader readFcpLun(type);
     const JavaList list = java.list(listArg);
 
-    uint32_t driver = 0;  // is not used, but the native fails if the type of the driver cannot be read
+    // This call only checks that the driver of the port replies. Its type is not used.
+    uint32_t driver = 0;
     requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
     const LunMaskLists masks(path, RM_STATUS_OK);
     list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, readFcpLun(info)); });
@@ -118,7 +121,7 @@ static uint32_t findMaskOperation(jint level, bool masked)
 }
 
 // Masks or unmasks a LUN, or masks all LUNs of a target or a port. `level` selects the LUN, the target or the port.
-// `scope` says whether the mask takes effect now or is stored.
+// `scope` selects which of the two lists of masks is changed (see RM_SetLunMask()).
 jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jint scope,
                                     jint level, jint lun, jboolean masked)
 {
@@ -134,7 +137,8 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
 }
 
 // Lets the driver search for LUNs again. Drivers whose type is greater than LAST_SYNCHRONOUS_DRIVER search in the
-// background. So the native waits 3 seconds after the call, to give such a driver time to finish.
+// background. So the native waits 3 seconds after the call, to give such a driver time to finish. Traces show the
+// native under the name JniRescan.
 jint Java_RmApiJni_JniRescanLuns(JNIEnv* env, jobject, jobject host, jobject port, jobject target)
 {
     constexpr uint32_t LAST_SYNCHRONOUS_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;

@@ -19,7 +19,8 @@ static HBA_NAME getInitiator(const TargetPath& path)
 
 static OasSettings::Setting getEntrySetting(const RM_OAS_LUN_ENTRY& entry)
 {
-    return {entry.state, 0};
+    constexpr uint8_t NO_PRIORITY = 0;  // this version of the list contains no levels of priority
+    return {entry.state, NO_PRIORITY};
 }
 
 static OasSettings::Setting getEntrySetting(const RM_OAS_LUN_ENTRY_V2& entry)
@@ -64,15 +65,17 @@ OasSettings::OasSettings(const TargetPath& path)
 
 OasSettings::Setting OasSettings::getSetting(const FcpLun& lun) const
 {
-    constexpr Setting NO_PRIORITY = {0, 0}, UNKNOWN = {2, 0};
+    constexpr Setting OFF = {.state = 0, .priority = 0}, UNKNOWN = {.state = 2, .priority = 0};
     if (!m_settings)
         return UNKNOWN;
     const auto found = m_settings->find(lun);
-    return found == m_settings->end() ? NO_PRIORITY : found->second;
+    return found == m_settings->end() ? OFF : found->second;
 }
 
-// ---- Changing the OAS settings of a LUN. A change takes effect at once (in the list OAS_CURRENT), and is also stored
-// for the next start of the driver (in the list OAS_CONFIGURED).
+// ---- Changing the OAS settings of a LUN
+
+// Each change takes effect at once, and is also stored for the next start of the driver.
+static constexpr OasOption NOW_AND_PERMANENTLY = OAS_BOTH;
 
 static std::string formatUpperCaseWwn(const HBA_NAME& name)
 {
@@ -90,7 +93,7 @@ static void traceRequest(const char* call, const TargetPath& path, jint lun, jin
 static RM_STATUS setOasState(const TargetPath& path, jint lun, jint state)
 {
     const RM_STATUS status =
-        RM_SetOASLunState(path.host, path.port, getInitiator(path), path.target, lun, state, OAS_BOTH);
+        RM_SetOASLunState(path.host, path.port, getInitiator(path), path.target, lun, state, NOW_AND_PERMANENTLY);
     jniTrace("  RM_SetOASLunState() returned status=%d\n", status);
     return status;
 }
@@ -102,7 +105,7 @@ jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunState", path, lun, state);
-        jniTrace("option=%d\n", OAS_BOTH);
+        jniTrace("option=%d\n", NOW_AND_PERMANENTLY);
         return setOasState(path, lun, state);
     });
 }
@@ -114,14 +117,14 @@ jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject 
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunInfo", path, lun, state);
-        jniTrace("priority=%d, option=%d\n", priority, OAS_BOTH);
+        jniTrace("priority=%d, option=%d\n", priority, NOW_AND_PERMANENTLY);
         // An older driver has no levels of priority. So only change the state of the LUN.
         if (!supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))
             return setOasState(path, lun, state);
         const RM_OAS_LUN_INFO info{
             .version = VERSION, .priority = uint8_t(priority), .lun = uint32_t(lun), .state = uint32_t(state)};
         const RM_STATUS status =
-            RM_SetOASLunInfo(path.host, path.port, getInitiator(path), path.target, OAS_BOTH, &info);
+            RM_SetOASLunInfo(path.host, path.port, getInitiator(path), path.target, NOW_AND_PERMANENTLY, &info);
         jniTrace("  RM_SetOASLunInfo() returned status=%d\n", status);
         return status;
     });

@@ -9,12 +9,18 @@
 
 TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject target)
 {
-    return {java.readWwn(host), java.readWwn(port), std::nullopt, java.readWwn(target)};
+    return {.host = java.readWwn(host),
+            .port = java.readWwn(port),
+            .virtualPort = std::nullopt,
+            .target = java.readWwn(target)};
 }
 
 TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtualPort, jobject target)
 {
-    return {java.readWwn(host), java.readWwn(port), java.readWwn(virtualPort), java.readWwn(target)};
+    return {.host = java.readWwn(host),
+            .port = java.readWwn(port),
+            .virtualPort = java.readWwn(virtualPort),
+            .target = java.readWwn(target)};
 }
 
 // Sends a command to the target. If the path contains a virtual port, the command is sent with

@@ -7,10 +7,10 @@
 
 // Reads the parameters of the FCoE chip of an older converged adapter.
 jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
-                                      jboolean threadFlag)
+                                      jboolean isNewThread)
 {
     using SetParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<SetParams>("CeeInfo", "SetCeeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         ZozoviParams chip{};
@@ -28,9 +28,9 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
 
 // Reads the additional parameters of the FCoE chip.
 jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
-                                           jboolean threadFlag)
+                                           jboolean isNewThread)
 {
-    return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .threadFlag = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint)>("CeeAddnlInfo", "SetAddnlCeeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CEE_ADDL_PARAMS params{.version = 1};
@@ -55,15 +55,16 @@ jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // Reads the priority groups of the FCoE chip, which share the bandwidth of the link.
 jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
-                                     jboolean threadFlag)
+                                     jboolean isNewThread)
 {
     using SetGroups =
         void(jint, jint, jint, jint, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray);
-    return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .threadFlag = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<SetGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
         const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
+        // `fixed` and `fixed2` always contain the same bytes (see RM_ETS_PG_INFO).
         if (status == RM_STATUS_OK)
             setInfo(info, ets.groupCount, ets.inSync, ets.operational.groupCount, ets.configured.groupCount,
                     ets.priorities, ets.fixed, ets.fixed2, ets.operational.PgBitMap, ets.operational.PgBandwidth,
@@ -95,10 +96,10 @@ constexpr uint8_t FIP_ON = 1;
 
 // Reads the settings of the FCoE chip for FIP, the protocol that finds FCoE switches.
 jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
-                                        jboolean threadFlag)
+                                        jboolean isNewThread)
 {
     using SetFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
-    return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE, .threadFlag = isNewThread}, [&](Java& java) -> jint {
         const auto setInfo = java.method<SetFip>("FcoeFipInfo", "SetFcoeFipInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
@@ -106,7 +107,8 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
         fip.version = 1;
         if (const RM_STATUS failed = RM_GetFcoeFipParams(host, port, &fip))
             return failed;
-        // If FIP is off, the chip reports only the FC-MAP and the VLAN. Java then receives 0 for the other values.
+        // If FIP is off, the chip reports only the FC-MAP and, in the field `value`, the VLAN ID. Java then receives 0
+        // for the other settings.
         const bool isOn = fip.FipMode == FIP_ON;
         const uint32_t fcMap = isOn ? 0 : fip.off.FcMap;
         const RM_ChipFipOn values = isOn ? fip.on : RM_ChipFipOn{.VlanId = fip.off.value};
@@ -143,7 +145,7 @@ jint Java_RmApiJni_JniSetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
             readBytes(getSwitchByte, info, fip.on.SwitchName.wwn);
         } else {
             fip.off.FcMap = uint32_t(getFcMap(info));
-            fip.off.value = uint16_t(getVlanId(info));
+            fip.off.value = uint16_t(getVlanId(info));  // this field contains the VLAN ID
         }
         return RM_SetFcoeFipParams(host, port, &fip);
     });

@@ -12,13 +12,14 @@ constexpr size_t MAX_FILE_NAME_LENGTH = 255;
 
 // ---- Files
 
-// Copies a firmware file to the host of the port.
+// Copies a firmware file from the repository of this host to the repository of the port's host.
 jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring fileArg)
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const JavaText file = java.readText(fileArg, MAX_FILE_NAME_LENGTH);
-        return RM_SendHBAFileA(host, port, file.c_str(), file.c_str());
+        const char *source = file.c_str(), *destination = file.c_str();  // the copy has the same name
+        return RM_SendHBAFileA(host, port, source, destination);
     });
 }
 
@@ -41,8 +42,8 @@ jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring fil
 
 // ---- Downloads
 
-// Downloads firmware with `downloadFunction`, and then waits for a second. `name` is the name of the native that calls
-// this function, and appears in the trace.
+// Downloads firmware with `downloadFunction`. Then waits for a second, also after a failure. The reason for this delay
+// is not known. `name` is the name of the native that calls this function, and appears in the trace.
 static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstring file,
                              decltype(RM_DownloadFirmwareA) downloadFunction, const char* name = __builtin_FUNCTION())
 {

@@ -5,7 +5,8 @@
 
 // ---- Settings
 
-// Reads the boot settings of the kind `record.kind`. For an unknown kind, does nothing and returns RM_STATUS_OK.
+// Reads the boot settings of the kind `record.kind`. An unknown kind has no settings, so the function then reads
+// nothing, and returns RM_STATUS_OK.
 static RM_STATUS readBootSettings(const PortAddress& address, BootRecord& record)
 {
     switch (record.kind) {
@@ -20,7 +21,8 @@ static RM_STATUS readBootSettings(const PortAddress& address, BootRecord& record
     }
 }
 
-// Writes the boot settings of the kind `record.kind`. For an unknown kind, does nothing and returns RM_STATUS_OK.
+// Writes the boot settings of the kind `record.kind`. An unknown kind has no settings, so the function then writes
+// nothing, and returns RM_STATUS_OK.
 static RM_STATUS writeBootSettings(const PortAddress& address, const BootRecord& record)
 {
     switch (record.kind) {
@@ -44,9 +46,10 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
     });
 }
 
-// Ends the native if the Java class lacks one of the methods that store all settings at once. The native does not call
-// these methods, because BootParamsFiller fills each setting separately.
-static void requireUnusedSetters(Java& java)
+// Checks that the Java class belongs to the version of the front end that the natives support. In this version, the
+// class has three methods that store all settings of a kind at once. The natives do not call these methods, because
+// BootParamsFiller stores each setting separately.
+static void requireVersionWithSetters(Java& java)
 {
     using Z = jboolean;
     using I = jint;
@@ -60,7 +63,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
-        requireUnusedSetters(java);
+        requireVersionWithSetters(java);
         const JavaClass deviceType = java.lookUpClass("BootDeviceParams");
         const auto setX86 = deviceType.method<void(Wwn, jint, jint)>("setBootDeviceParamsX86");
         const auto setOpenBoot =

@@ -9,7 +9,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         const JavaClass type = java.lookUpClass("BootParams");
-        // The native does not call this method, because BootParamsFiller stores each setting separately.
+        // In the version of the front end that the natives support, the class has this method. The native does not call
+        // the method, because BootParamsFiller stores each setting separately.
         type.requireMethod<SetAll>("setBootParamsEfiV2");
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
@@ -27,7 +28,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillKindSpecificSettings(record);
 
-        // Fill the boot devices that the port reaches with SCSI commands.
+        // Fill the boot devices that the port reaches with SCSI commands. For the kind BOOT_OPEN_BOOT, Java expects
+        // only one of them, although the native always reads the EFI settings.
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.fillDevice(device, settings.Efi.BootDevices[index]);
         });
@@ -52,13 +54,13 @@ static EFI_NVME_STRUCT readNvmeBootParams(Java& java, jobject params)
     const auto getNamespace = deviceType.method<jint(jboolean)>("getNameSpaceID");
     const auto getNqn = deviceType.method<String(jboolean)>("getSubsysNQNString");
 
-    EFI_NVME_STRUCT nvme{.NVME_Enable = isEnabled(params, CHANGED_VALUE)};
+    EFI_NVME_STRUCT nvme{.NVME_Enable = isEnabled(params, ENTERED_VALUE)};
     forEachBootDevice(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
         EFI_NVME_BOOT_DEVICE& to = nvme.BootDevices[index];
-        to.NVME_WWPN = java.readWwn(getWwpn(device, CHANGED_VALUE));
-        to.NVME_WWNN = java.readWwn(getWwnn(device, CHANGED_VALUE));
-        to.NameSpaceID = uint32_t(getNamespace(device, CHANGED_VALUE));
-        const JavaText nqn = getNqn(device, CHANGED_VALUE);
+        to.NVME_WWPN = java.readWwn(getWwpn(device, ENTERED_VALUE));
+        to.NVME_WWNN = java.readWwn(getWwnn(device, ENTERED_VALUE));
+        to.NameSpaceID = uint32_t(getNamespace(device, ENTERED_VALUE));
+        const JavaText nqn = getNqn(device, ENTERED_VALUE);
         if (nqn.view().size() >= sizeof to.SubNQN)
             throw JavaFailure{RM_STATUS_ERROR_PARAM_VALUE};
         copyText(to.SubNQN, nqn.view());

@@ -151,9 +151,9 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
 template <typename Device>
 void BootParamsReader::readAddress(jobject device, Device& to) const
 {
-    to.TargetWwpn = m_java.readWwn(m_getWwpn(device, CHANGED_VALUE));
-    to.TargetDid = uint32_t(m_getDid(device, CHANGED_VALUE));
-    to.Lun = decltype(to.Lun)(m_getLun(device, CHANGED_VALUE));
+    to.TargetWwpn = m_java.readWwn(m_getWwpn(device, ENTERED_VALUE));
+    to.TargetDid = uint32_t(m_getDid(device, ENTERED_VALUE));
+    to.Lun = decltype(to.Lun)(m_getLun(device, ENTERED_VALUE));
 }
 
 void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& record) const
@@ -166,8 +166,8 @@ void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& reco
         return;
     readAddress(device, record.openBoot);
     for (size_t i = 0; i < sizeof record.openBoot.EightByteLun; ++i)
-        record.openBoot.EightByteLun[i] = uint8_t(m_getLunByte(device, jint(i), CHANGED_VALUE));
-    record.openBoot.TargetId = uint16_t(m_getTargetId(device, CHANGED_VALUE));
+        record.openBoot.EightByteLun[i] = uint8_t(m_getLunByte(device, jint(i), ENTERED_VALUE));
+    record.openBoot.TargetId = uint16_t(m_getTargetId(device, ENTERED_VALUE));
 }
 
 BootRecord BootParamsReader::read(jint kind) const
@@ -176,8 +176,8 @@ BootRecord BootParamsReader::read(jint kind) const
     for (size_t i = 0; i < std::size(SETTINGS); ++i) {
         const GetValue& get = m_getValues[i];
         if (RM_BOOT_PARAM* entry = findBootParam(record, i))
-            entry->Value = SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, CHANGED_VALUE)
-                                                       : get.number(m_params, CHANGED_VALUE);
+            entry->Value = SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, ENTERED_VALUE)
+                                                       : get.number(m_params, ENTERED_VALUE);
     }
     forEachBootDevice(m_java, m_getDevices(m_params), getBootDeviceCount(kind),
                       [&](jobject device, size_t index) { readDevice(device, index, record); });

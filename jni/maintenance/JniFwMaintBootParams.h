@@ -6,10 +6,11 @@
 #include "RmBoot.h"
 #include "jni/support/JniSupport.h"
 
+// The kinds of boot settings. There is one kind for each type of boot code: the x86 BIOS, the EFI driver and OpenBoot.
 enum BootKind : jint { BOOT_X86 = 0, BOOT_EFI = 1, BOOT_OPEN_BOOT = 2 };
 
-// Boot settings of one kind. Only the member that belongs to `kind` is used. If Java has passed an unknown kind, it
-// receives only the settings that all kinds have in common.
+// Boot settings of one kind. Only the member that belongs to `kind` is used. If Java has passed an unknown kind, Java
+// receives only the settings that all kinds of boot settings have, such as the link speed.
 struct BootRecord {
     jint kind;
     RM_BOOT_PARAMS_X86 x86{};
@@ -28,18 +29,18 @@ constexpr size_t getBootDeviceCount(jint kind)
 // Calls `visit` for the first `count` elements of a Java list of boot devices.
 void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject device, size_t index)> visit);
 
-// Fills a Java BootParams object.
 class BootParamsFiller {
 public:
     using GetHolder = Method<Object<"BootParam">()>;
 
     BootParamsFiller(Java& java, jobject params);
 
-    // Fills the settings that all kinds have in common. Also stores whether the port has boot settings at all.
+    // Stores the settings that all kinds of boot settings have, such as the link speed. Also stores whether the port
+    // has boot settings of this kind at all.
     void fillCommonBootSettings(BootRecord record) const;
-    // Fills the settings that only some kinds have.
+    // Stores the settings that only some kinds of boot settings have.
     void fillKindSpecificSettings(BootRecord record) const;
-    // Fills one setting. `getHolder` returns the Java object that contains it.
+    // Stores one setting. `getHolder` returns the Java object that contains it.
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 
     void forEachDevice(size_t count, Callback<void(jobject device, size_t index)> fill) const;
@@ -61,7 +62,7 @@ private:
 // An argument for the getters of BootParams. The front end keeps two values of each setting: the value that
 // it has read, and the value that the user has entered. With this argument, the getters return the value that
 // the user has entered.
-constexpr bool CHANGED_VALUE = true;
+constexpr bool ENTERED_VALUE = true;
 
 // Reads a Java object of the class BootParams. The result contains the settings that the user has entered.
 class BootParamsReader {

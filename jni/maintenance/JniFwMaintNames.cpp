@@ -44,14 +44,15 @@ static Names readNames(const PortAddress& address, jint which)
 // Reads the WWPN and the WWNN of a port. `which` selects the kind of names, such as the current names or the names
 // after the next restart.
 jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint which,
-                              jboolean threadFlag)
+                              jboolean isNewThread)
 {
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) -> jint {
         java.lookUpClass("WWNMgmtInfo").requireUnusedConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.readAddress(hostArg, portArg), which);
+        // If Java has passed an unknown kind, readNames() has not read any names.
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
 
@@ -79,9 +80,9 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 }
 
 jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wwpnArg,
-                                jobject wwnnArg, jobject info, jint kind, jboolean threadFlag)
+                                jobject wwnnArg, jobject info, jint kind, jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag, .delaysProcessEnd = true}, [&](Java& java) {
+    return runNative(env, {.threadFlag = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
         java.lookUpClass("WWNMgmtInfo").requireUnusedConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);

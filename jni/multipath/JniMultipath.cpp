@@ -11,7 +11,7 @@ std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint lim
     java.requireNotNull(bytes);
     if (length < 0 || length > limit)
         throw JavaFailure{RM_STATUS_ERROR};
-    return java.readText(bytes, length).c_str();
+    return java.readText(bytes, length).c_str();  // copies the text up to its first NUL
 }
 
 void FailureAction::endNative(RM_STATUS status) const
@@ -80,6 +80,8 @@ void RendlowDriver::selectDeviceKey(const std::string& key)
 }
 
 // ---- Reading
+
+constexpr const char* NO_MESSAGE = nullptr;
 
 // The driver returns this status if the buffer is too small for a list of exported paths.
 constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -171,7 +173,7 @@ PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char
                      [&](mplPathList* list) { return call(RM_mplGetPathList, list); });
 }
 
-Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure) const
+Paths RendlowDriver::readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
     Paths paths = getPathsOrFail(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);  // removes invalid paths
@@ -182,22 +184,23 @@ Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAc
 
 Paths RendlowDriver::readFreePaths() const
 {
-    const uint32_t capacity = readCount([&](int32_t* number) { return call(RM_mplGetFreePathListCount, number); }, {});
+    const uint32_t capacity =
+        readCount([&](int32_t* number) { return call(RM_mplGetFreePathListCount, number); }, RETURN_ERROR);
     if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
-    return getPathsOrFail(readPaths(mplNullIdentifier, capacity, nullptr, read), {});
+    return getPathsOrFail(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
 }
 
-PathsResult RendlowDriver::readExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const
+PathsResult RendlowDriver::readExportedPaths(FirstBuffer firstCapacity, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
     // The first call only finds out the number of paths. So it may fail because its buffer is too small.
-    const auto firstRead = fetchPaths(mplNullIdentifier, firstCapacity, nullptr, read);
+    const auto firstRead = fetchPaths(mplNullIdentifier, firstCapacity, NO_MESSAGE, read);
     const uint32_t count = firstRead.list->pathCount;
     if ((firstRead.status != RM_STATUS_OK && firstRead.status != BUFFER_TOO_SMALL) || count > maxCount)
         return {firstRead.status};
-    return count == 0 ? PathsResult{} : readPaths(mplNullIdentifier, count, nullptr, read);
+    return count == 0 ? PathsResult{} : readPaths(mplNullIdentifier, count, NO_MESSAGE, read);
 }
 
 uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const

@@ -1,6 +1,9 @@
 // Functions for the natives that manage the multipath driver of a remote host. A route is a group of paths to one
 // device. The front end identifies routes, paths and devices by texts (see mpFormatDevId()).
 //
+// Each path is in one of three states. It belongs to a route, or it is exported, or it is free. The operating system of
+// the remote host uses exported paths directly. Nobody uses free paths.
+//
 // The front end first selects a host and a device. The following natives then use the selected host and device. Each
 // native reads the lists of the driver again.
 #pragma once
@@ -17,8 +20,8 @@
 using Routes = std::vector<mplRouteEntry>;
 using Paths = std::vector<mplPathEntry>;
 
-constexpr char TEMPLATE_CLASS[] = "RendlowTemplate";
-constexpr uint32_t MAX_DRIVER_ENTRIES = 2048;  // largest number of entries that a native accepts from the driver
+constexpr char RESULT_CLASS[] = "RendlowTemplate";  // most natives store their results in a Java object of this class
+constexpr uint32_t MAX_DRIVER_ENTRIES = 2048;       // largest number of entries that a native accepts from the driver
 
 // How the driver identifies paths
 enum PlatformType : int32_t {
@@ -41,7 +44,7 @@ std::string mpFormatDevId(const mplIdentifier& id);
 std::string formatFcPath(const HBA_NAME& port, const HBA_NAME& target, int lun);
 std::string formatScsiPath(int instance, int target, int lun);
 
-// These functions remove the entries that the driver has marked as invalid.
+// These functions remove the entries that the driver has not marked as valid.
 void mpFilterRouteList(Routes& routes);
 void mpFilterPathList(Paths& paths);
 
@@ -116,6 +119,9 @@ struct FailureAction {
     [[noreturn]] void endNative(RM_STATUS status = RM_STATUS_OK) const;
 };
 
+// These actions print nothing. The native returns RM_STATUS_ERROR, or the status of the failed call.
+constexpr FailureAction RETURN_ERROR = {}, RETURN_CALL_STATUS = {USE_CALL_STATUS};
+
 constexpr char NO_PATH_MEMORY_MESSAGE[] = "\nError: failed malloc for the route path list.";
 
 // ---- The driver
@@ -160,8 +166,8 @@ public:
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
-    // The following functions read lists from the driver. The lists can also contain entries that the driver has marked
-    // as invalid. Only readUsablePaths() removes these entries.
+    // The following functions read lists from the driver. Only the result of readValidPaths() contains no invalid
+    // entries. The other lists can also contain entries that the driver has not marked as valid.
 
     // Reads all routes. Returns nothing if the driver has no routes.
     std::optional<Routes> readRoutes(const FailureAction& onCountFailure = {},
@@ -171,12 +177,14 @@ public:
                             const FailureAction& onNoRoutes = {}) const;
     PathsResult readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage = nullptr) const;
     // Returns the valid paths of the route. Ends the native if there are none.
-    Paths readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
+    Paths readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
-    // Reads the exported paths with two calls, because the driver has no function that counts them. The first call has
-    // a buffer for `firstCapacity` paths, and returns the number of all exported paths. If this number is greater than
-    // `maxCount`, the function makes no second call. It then returns the status of the first call, and no paths.
-    PathsResult readExportedPaths(uint32_t firstCapacity, uint32_t maxCount = UINT32_MAX) const;
+    // Reads the exported paths with two calls, because the driver has no function that counts them. The first call only
+    // finds out the number of exported paths. Some natives make this call with an empty buffer, and others with a
+    // buffer for one path. If there are more than `maxCount` paths, the function makes no second call. It then returns
+    // the status of the first call, and no paths.
+    enum FirstBuffer : uint32_t { EMPTY_FIRST_BUFFER = 0, FIRST_BUFFER_FOR_ONE_PATH = 1 };
+    PathsResult readExportedPaths(FirstBuffer firstCapacity, uint32_t maxCount = UINT32_MAX) const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
@@ -218,7 +226,8 @@ void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier
 
 // ---- Finding devices and numbers
 
-// Finds the device to which a path or a route leads. Returns 0, or 1 if there is no path or route with this text.
+// Finds the device to which a path or a route leads. The multipath driver calls the identifier of a device its
+// validation ID. Returns 0, or 1 if there is no path or route with this text.
 enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED = 1 };
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source);
 

@@ -17,7 +17,8 @@ enum BindingStatus : jint {
     NO_BINDING_BY_PORT_NAME = 145,  // the port of the remote host does not support bindings to WWPNs
 };
 
-// Reads the number after a letter. A text without digits after the letter counts as 0.
+// Reads the number after a letter, which the text must contain. If no digits follow the letter, the number is 0.
+// Returns false if the number is greater than `maxNumber`.
 static bool parseNumberAfter(char letter, std::string_view text, uint32_t maxNumber, uint32_t* number)
 {
     uint32_t read = 0;
@@ -61,7 +62,8 @@ try {
 }
 
 // Checks that the target of a path is bound to its WWPN. Otherwise the number of the target in `text` could later
-// belong to another target. Returns RM_STATUS_OK, or the code that the native must return.
+// belong to another target. Returns RM_STATUS_OK, or the code that the native must return. `pathIndex` only determines
+// the code for a target without a binding (see NOT_BOUND).
 static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string_view text, int pathIndex)
 {
     constexpr uint32_t MAX_ADAPTER = 128, MAX_TARGET = 1024;
@@ -75,14 +77,14 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return NO_BINDING_BY_PORT_NAME;
-    // The code for a missing binding depends on the index of the path.
     const jint notBoundStatus = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
     return checkBinding(driver.host(), port, target, notBoundStatus);
 }
 
+// Ends the native if the target of the path is not bound to its WWPN. `operation` appears in the message.
 static void requireBinding(const RendlowDriver& driver, const std::string& path, const char* operation)
 {
-    constexpr int FIRST_PATH = 0;
+    constexpr int FIRST_PATH = 0;  // for a target without a binding, this index selects the code NOT_BOUND
     if (const jint failure = verifyPathPersistentBinding(driver, path, FIRST_PATH)) {
         jniPrint("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, failure);
         throw JavaFailure{failure};
@@ -126,8 +128,8 @@ std::unique_lock<std::shared_mutex> PathMove::waitForMovesAndLock()
 // Reads the free paths to a device. Returns an empty list if they cannot be read.
 static Paths readFreePathsToDevice(const RendlowDriver& driver, const mplIdentifier& device)
 try {
-    const uint32_t count = driver.countPaths(device, RendlowDriver::FREE, {});
-    return driver.readDevicePaths(device, RendlowDriver::FREE, count, {});
+    const uint32_t count = driver.countPaths(device, RendlowDriver::FREE, RETURN_ERROR);
+    return driver.readDevicePaths(device, RendlowDriver::FREE, count, RETURN_ERROR);
 } catch (const JavaFailure&) {
     return {};
 }
@@ -135,6 +137,8 @@ try {
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* chosen)
 {
+    // The operating system of the remote host uses exported paths directly, but it cannot use free paths. So find the
+    // paths that are free now, and export them.
     const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
     // If the chosen path is not free, the driver has created the route in spite of the failure, or has moved no path.
@@ -161,6 +165,7 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
     paths.resize(std::min<size_t>(paths.size(), MPL_MAX_PATHS));
     const mplRouteControl control = {.controlType = MPL_CONTROL_ONE_PATH,
                                      .optionBits = INITIAL_OPTIONS,
+                                     // RM_mplCreateRoute() expects these two numbers in the reserved fields.
                                      .reserved = {CONTROL_SIZE, uint32_t(paths.size())},
                                      .primary = {paths[0].pathId, paths[0].validationId}};
     const RM_STATUS failed = driver.call(RM_mplCreateRoute, PathList(paths[0].pathId, paths), &control);
@@ -170,8 +175,8 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
 }
 
 // Creates a route to the selected device. The route combines exported paths, and the given path becomes its primary
-// path.
-jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint slotsToCheck, jbyteArray pathArg,
+// path. If `bindingsToCheck` is 0, the native does not check the binding of this path.
+jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint bindingsToCheck, jbyteArray pathArg,
                                     jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
@@ -183,7 +188,9 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
-        if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && slotsToCheck >= 1)
+        // On this platform, the text of a path contains the number of the target. This number must not change, so the
+        // target needs a binding.
+        if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && bindingsToCheck >= 1)
             requireBinding(driver, text, "CreateRoute");
         const uint32_t count = driver.countPaths(driver.device(), RendlowDriver::EXPORTED, NO_COUNT);
         Paths paths = driver.readDevicePaths(driver.device(), RendlowDriver::EXPORTED, count, NO_LIST);
@@ -193,9 +200,8 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        // A route can only contain free paths. So import the exported paths first. While `move` exists, the process
-        // cannot end.
-        const PathMove move;
+        // A new route can only be created from free paths. So import the exported paths first, which makes them free.
+        const PathMove delaysProcessEnd;
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.device(), paths))) {
             exportPathsAfterFailedMove(driver, driver.device(), paths, first);
             return RM_STATUS_ERROR;
@@ -234,8 +240,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// Imports an exported path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route. Returns
-// nothing if the path could not be imported.
+// Imports an exported path: the operating system then no longer uses the path, and the path is free. Returns the list
+// with which RM_mplAddPathListToRoute() adds this path to the route. Returns nothing if the path could not be imported.
 static std::optional<PathList> importPath(const RendlowDriver& driver, const ExtendableRoute& route, mplPathEntry path)
 {
     if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
@@ -251,25 +257,25 @@ static std::optional<PathList> findFreePath(const RendlowDriver& driver, const E
                                             const std::string& text, decltype(findPath)* find)
 {
     constexpr size_t MAX_LENGTH = 63;
-    const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, {USE_CALL_STATUS});
+    const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, RETURN_CALL_STATUS);
     if (count == 0)
         return std::nullopt;
-    const Paths paths = driver.readDevicePaths(route.device, RendlowDriver::FREE, count, {USE_CALL_STATUS});
+    const Paths paths = driver.readDevicePaths(route.device, RendlowDriver::FREE, count, RETURN_CALL_STATUS);
     const mplPathEntry* path = text.size() <= MAX_LENGTH ? find(paths, text) : nullptr;
     return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
 }
 
 static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRoute& route, const std::string& text)
 {
-    const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, {USE_CALL_STATUS});
-    Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, {});
+    const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, RETURN_CALL_STATUS);
+    Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
     // `text` can be only the beginning of a path's text. But "...:lun:1" is a complete text, and also the beginning of
     // "...:lun:12". So if the text of a path is equal to `text`, the native must not find a path whose text only begins
     // with `text`.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);  // removes invalid paths
     const mplPathEntry* const exportedPath = findPath(exported, text);
-    const PathMove move;
+    const PathMove delaysProcessEnd;
     std::optional<PathList> path = exportedPath ? importPath(driver, route, *exportedPath) : std::nullopt;
     if (!path)
         path = findFreePath(driver, route, text, isCompleteText ? findPath : findPathByPrefix);
@@ -288,6 +294,8 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
+        // On this platform, the text of a path contains the number of the target. This number must not change, so the
+        // target needs a binding.
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)
             requireBinding(driver, text, "AddPathToRoute");
         return addPathToRoute(driver, findRouteOfSelectedDevice(driver), text);

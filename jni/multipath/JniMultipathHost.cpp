@@ -36,7 +36,7 @@ static std::optional<uint32_t> findParameter(std::span<const mplCfgParamEntry> p
 jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const auto setIntervals = java.method<void(jint, jint)>(TEMPLATE_CLASS, "SetMpHeartbeatIntervals");
+        const auto setIntervals = java.method<void(jint, jint)>(RESULT_CLASS, "SetMpHeartbeatIntervals");
         const RendlowDriver driver(java.readName(port));
 
         mplCfgParamEntry parameters[MPL_MAX_CFG_PARAMS] = {};

@@ -58,6 +58,7 @@ std::string mpFormatDevId(const mplIdentifier& id)
 
 // ---- Lists
 
+// These functions remove the routes and paths that the driver has not marked as valid.
 void mpFilterRouteList(Routes& routes)
 {
     std::erase_if(routes, [](const mplRouteEntry& route) { return !(route.routeFlags & MPL_ROUTE_VALID); });
@@ -82,6 +83,7 @@ const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
     return found == paths.end() ? nullptr : &*found;
 }
 
+// Searches for a route by its name, or by the device to which it leads. Returns 0, or 1 if there is no such route.
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex)
 {
     // Before the call, `*modeAndIndex` says what `key` is. After the call, it is the index of the route.

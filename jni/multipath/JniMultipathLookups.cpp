@@ -9,14 +9,16 @@
 #include "jni/multipath/JniMultipath.h"
 #include "jni/support/JniSupportFetch.h"
 
-// ---- Devices
+// ---- Devices. The multipath driver calls the identifier of a device its validation ID.
 
+// Finds the path with this text. Returns the device to which the path leads.
 static std::optional<mplIdentifier> findDeviceOfPath(const Paths& paths, std::string_view text)
 {
     const mplPathEntry* path = findByText(paths, &mplPathEntry::pathId, text);
     return path ? std::optional(path->validationId) : std::nullopt;
 }
 
+// Finds the route with this text, or a route that contains the path with this text. Returns the device of the route.
 static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driver, std::string_view text)
 {
     for (const mplRouteEntry& route :
@@ -34,8 +36,9 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
 
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
 try {
-    const auto foundDevice = source == IN_ROUTES ? findDeviceInRoutes(driver, text)
-                                                 : findDeviceOfPath(driver.readExportedPaths(0).paths, text);
+    const auto foundDevice =
+        source == IN_ROUTES ? findDeviceInRoutes(driver, text)
+                            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::EMPTY_FIRST_BUFFER).paths, text);
     if (!foundDevice)
         return 1;
     *device = *foundDevice;
@@ -46,7 +49,7 @@ try {
     return 1;
 }
 
-// ---- Numbers
+// ---- The numbers that the multipath driver and the operating system use for a port
 
 RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance)
 {
@@ -98,7 +101,7 @@ static std::optional<std::string> findScsiAddress(const RendlowDriver& driver, c
 
 std::string findUdevName(const RendlowDriver& driver, const Paths& paths)
 {
-    constexpr size_t MIN_NAME_LENGTH = 3;
+    constexpr size_t MIN_NAME_LENGTH = 3;  // a shorter text means that the device has no udev name
     for (const mplPathEntry& entry : paths) {
         const auto path = loadLe<FcPath>(entry.pathId.value);
         const auto address = findScsiAddress(driver, path);

@@ -5,7 +5,8 @@
 // ---- Status and information
 
 // Returns the path with this text. If no path has this text, the function prints a message that contains `routeText`,
-// and ends the native.
+// and ends the native. The function also prints a message for each path whose text has another length. This message
+// does not mean that `text` is wrong.
 static mplPathEntry findPathOrFail(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
@@ -31,7 +32,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setStatus = java.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
-            TEMPLATE_CLASS, "SetTargetMpPathStatus");
+            RESULT_CLASS, "SetTargetMpPathStatus");
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
@@ -42,9 +43,11 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
             return RM_STATUS_ERROR;
         }
         const Paths paths =
-            driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
-                                                       "\nnumber of paths for this route = 0.\n"});
-        const auto [size, item, state, counters, values] = readPathStatus(driver, findPathOrFail(paths, text, text));
+            driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
+                                                      "\nnumber of paths for this route = 0.\n"});
+        const std::string& routeText = text;  // this native does not receive the text of the route
+        const auto [size, item, state, counters, values] =
+            readPathStatus(driver, findPathOrFail(paths, text, routeText));
         setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
                   values[3], values[4]);
         return RM_STATUS_OK;
@@ -82,7 +85,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
             return RM_STATUS_ERROR;
         }
         const Paths paths =
-            driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
+            driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
         const mplPathEntry path = findPathOrFail(paths, text, key);
         mplPathStatus status = readPathStatus(driver, path);
         changeStatusItem(status, item, value);
@@ -90,8 +93,8 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
     });
 }
 
-// Reads information about a path from the driver. If several paths have this text, the function returns the first
-// information that can be read.
+// Reads information about the path whose identifier has this text. If the identifiers of several paths have the same
+// text, the function returns the first information that can be read.
 static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, const Paths& paths, const std::string& text)
 {
     for (const mplPathEntry& path : paths) {
@@ -108,7 +111,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setInfo =
-            java.method<void(String, String, String, jint, jint, jint, jint)>(TEMPLATE_CLASS, "SetTargetMpPathInfo");
+            java.method<void(String, String, String, jint, jint, jint, jint)>(RESULT_CLASS, "SetTargetMpPathInfo");
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_KEY_LENGTH);
 
@@ -124,6 +127,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
         const std::optional<mplPathInfo> info = readPathInfo(driver, paths, text);
         if (!info)
             return RM_STATUS_ERROR;
+        // The multipath driver defines what the texts and numbers mean.
         setInfo(holder, info->shortText, info->middleText, info->longText, info->values[0], info->values[1],
                 info->values[2], info->values[3]);
         return RM_STATUS_OK;
@@ -145,7 +149,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
             mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});
-                const PathMove move;
+                const PathMove delaysProcessEnd;
                 RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
                 if (status == RM_STATUS_OK)
                     status = driver.call(RM_mplExportPaths, list);
@@ -185,7 +189,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        auto [failed, paths] = driver.readExportedPaths(1, MAX_DRIVER_ENTRIES);
+        auto [failed, paths] = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_FOR_ONE_PATH, MAX_DRIVER_ENTRIES);
         if (failed)
             return failed;
         mpFilterPathList(paths);  // removes invalid paths

@@ -25,7 +25,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         if (paths.empty())
             return RM_STATUS_ERROR;
         const PathList list(mplNullIdentifier, paths);
-        const PathMove move;
+        const PathMove delaysProcessEnd;
         RM_STATUS status = driver.call(RM_mplDeleteRoute, &route->routeId);
         if (status == RM_STATUS_OK)
             status = driver.call(RM_mplExportPaths, list);
@@ -55,7 +55,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         constexpr FailureAction NO_ROUTE = {.code = 5};  // the front end expects this code
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
-            TEMPLATE_CLASS, "SetTargetMpRouteCntrl");
+            RESULT_CLASS, "SetTargetMpRouteCntrl");
         RendlowDriver driver(java.readName(port));
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
         java.requireNotNull(holder);
@@ -77,8 +77,10 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 }
 
 // Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
-// the front end uses for the option. Unknown settings have no effect. If one of the EXCLUSIVE_OPTIONS receives the
-// value 1, the function also switches off the other EXCLUSIVE_OPTIONS.
+// the front end uses for the option. Unknown settings have no effect. The multipath driver defines the options.
+//
+// Three options, EXCLUSIVE_OPTIONS, have an additional rule: if one of them receives exactly the value 1, the function
+// also switches off the other two. Other odd values do not have this effect.
 static void changeRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
@@ -96,7 +98,8 @@ static void changeRouteOption(mplRouteControl& control, jint setting, jint value
 }
 
 // Changes the control record so that the route uses a set of paths. If the record already has such a set, the function
-// only marks `slot` as used. Otherwise it stores all paths of the route in the set.
+// marks `slot` as used, and does not change the other slots. Otherwise it stores all paths of the route in the set. In
+// both cases, the path count of the set becomes the number of all valid paths of the route.
 static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint slot)
 {
     if (control.controlType != MPL_CONTROL_PATH_SET) {
@@ -120,10 +123,10 @@ static void changeControlType(mplRouteControl& control, const RendlowDriver& dri
     constexpr FailureAction NO_PATHS = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
                                         .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
     if (type == MPL_CONTROL_ONE_PATH) {
-        const mplPathEntry first = driver.readUsablePaths(route, NO_PATHS).front();
+        const mplPathEntry first = driver.readValidPaths(route, NO_PATHS).front();
         control.primary = {first.pathId, first.validationId};
     } else if (type == MPL_CONTROL_PATH_SET) {
-        changeToPathSet(control, driver.readUsablePaths(route, NO_PATHS), slot);
+        changeToPathSet(control, driver.readValidPaths(route, NO_PATHS), slot);
     }
     control.controlType = uint32_t(type);
 }
@@ -169,11 +172,11 @@ jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray por
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route)
             return RM_STATUS_ERROR;
-        const Paths paths = driver.readUsablePaths(*route);
+        const Paths paths = driver.readValidPaths(*route);
         const mplPathEntry* path = findPath(paths, text);
         if (!path)
             return RM_STATUS_ERROR;
-        mplRouteControl control = readRouteControl(driver, *route, {USE_CALL_STATUS});
+        mplRouteControl control = readRouteControl(driver, *route, RETURN_CALL_STATUS);
         if (control.controlType != MPL_CONTROL_ONE_PATH)
             return HAS_NO_PRIMARY_PATH;
         control.primary = {path->pathId, path->validationId};

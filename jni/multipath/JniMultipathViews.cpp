@@ -2,7 +2,7 @@
 #include "jni/multipath/JniMultipath.h"
 
 constexpr char NOTHING[] = " ";  // the front end expects this text for an empty name or list
-constexpr FailureAction NO_DRIVER = {RM_STATUS_ERROR_NOT_SUPPORTED};
+constexpr FailureAction RETURN_NOT_SUPPORTED = {RM_STATUS_ERROR_NOT_SUPPORTED};
 constexpr jint UNKNOWN_DEVICE = 5;  // natives return this code if they do not find the device of a path
 
 // ---- Paths that belong to no route
@@ -22,7 +22,8 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 // Reads all paths that belong to no route. If the exported paths cannot be read, their list is empty.
 static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
-    UnroutedPaths unrouted{driver.readFreePaths(), driver.readExportedPaths(1).paths};
+    UnroutedPaths unrouted{driver.readFreePaths(),
+                           driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_FOR_ONE_PATH).paths};
     mpFilterPathList(unrouted.exported);  // removes invalid paths
     return unrouted;
 }
@@ -45,13 +46,13 @@ static void passUnroutedPathsToJava(const Method<SetUnroutedPaths>& set, jobject
 jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        const JavaClass type = java.lookUpClass(TEMPLATE_CLASS);
+        const JavaClass type = java.lookUpClass(RESULT_CLASS);
         const auto setRoutes = type.method<void(jint, jint, String)>("SetPlatformMpRouteInfo");
         const auto setPaths = type.method<SetUnroutedPaths>("SetTargetMpPlatPathListInfo");
         java.requireNotNull(holder);
         const RendlowDriver driver(java.readAddress(host, port));
 
-        const int32_t platform = driver.readPlatformType(NO_DRIVER);
+        const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
         if (std::optional<Routes> routes = driver.readRoutes()) {
             mpFilterRouteList(*routes);  // removes invalid routes
             setRoutes(holder, platform, jint(routes->size()), joinTexts(*routes, &mplRouteEntry::routeId));
@@ -85,7 +86,7 @@ class DeviceView {
 public:
     DeviceView(Java& java, jobject holder, const ViewStyle& style) : m_java(java), m_holder(holder), m_style(style)
     {
-        const JavaClass type = java.lookUpClass(TEMPLATE_CLASS);
+        const JavaClass type = java.lookUpClass(RESULT_CLASS);
         m_setRoute = type.method<SetRoute>("SetMpRouteInfo");
         m_setUdevName = type.method<void(String)>("setUdevName");
         m_setUnroutedPaths = type.method<SetUnroutedPaths>("SetMpRoutePathInfo");
@@ -120,7 +121,7 @@ private:
         if (!route)
             return set(m_style.nameWithoutRoute, 0, m_style.pathsWithoutRoute, 0);
 
-        const Paths paths = driver.readUsablePaths(*route);
+        const Paths paths = driver.readValidPaths(*route);
         passUdevNameToJava(platform == PLATFORM_UDEV ? findUdevName(driver, paths) : "");
         set(mpFormatDevId(route->routeId), paths.size(), formatNames(paths), findPrimaryPath(paths));
     }
@@ -134,7 +135,7 @@ private:
             set();
     }
 
-    // Returns the index of the last path that is marked as primary, or 0 if there is none.
+    // Returns the index of the last path that is marked as primary, or 0 if there is none. `paths` must not be empty.
     static jint findPrimaryPath(const Paths& paths)
     {
         size_t index = paths.size() - 1;
@@ -162,7 +163,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
         RendlowDriver driver(java.readName(port));
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
 
-        const int32_t platform = driver.readPlatformType(NO_DRIVER);
+        const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
         driver.selectDeviceKey(key);
         view.show(driver, platform);
         return RM_STATUS_OK;
@@ -176,26 +177,27 @@ static std::string formatPath(const RendlowDriver& driver, int32_t platform, con
     if (platform == PLATFORM_PORT_NAMES || platform == PLATFORM_UDEV)
         return formatFcPath(driver.port(), target, lun);
     if (platform != PLATFORM_SCSI_ADDRESSES)
-        NO_DRIVER.endNative();
+        RETURN_NOT_SUPPORTED.endNative();
     int32_t instance = 0;
     if (GetAdapterNumber(driver, &instance) != RM_STATUS_OK)
         throw JavaFailure{UNKNOWN_DEVICE};
     return formatScsiPath(instance, targetNumber, lun);
 }
 
-// Selects the device to which a path leads. Lists the paths of its route, and its other paths.
+// Selects the device to which a path leads. Lists the paths of its route, and its other paths. With the flag
+// `failAtOnce`, the native selects only the host, and fails. The purpose of this flag is not known.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
-                                           jint targetNumber, jint lun, jint, jobject holder, jboolean failsAlways)
+                                           jint targetNumber, jint lun, jint, jobject holder, jboolean failAtOnce)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, BY_TARGET);
         const HBA_NAME target = java.readName(targetArg);
         RendlowDriver driver(java.readAddress(host, port));
-        if (failsAlways)
+        if (failAtOnce)
             return RM_STATUS_ERROR;
 
-        const int32_t platform =
-            driver.readPlatformType({NO_DRIVER.code, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
+        const int32_t platform = driver.readPlatformType(
+            {RM_STATUS_ERROR_NOT_SUPPORTED, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
         const std::string path = formatPath(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
         // GetValidationId() returns 0 if it has found the device. Search first in the routes, and then among the
@@ -214,12 +216,12 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint PATH_LIMIT = 256;
-        const auto setIndication = java.method<void(jint)>(TEMPLATE_CLASS, "SetMpPathRouteIndication");
+        const auto setIndication = java.method<void(jint)>(RESULT_CLASS, "SetMpPathRouteIndication");
         RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, PATH_LIMIT);
         java.requireNotNull(holder);
 
-        const Paths exported = driver.readExportedPaths(0).paths;
+        const Paths exported = driver.readExportedPaths(RendlowDriver::EMPTY_FIRST_BUFFER).paths;
         if (exported.empty())
             return RM_STATUS_ERROR;
         const mplPathEntry* path = findByText(exported, &mplPathEntry::pathId, text);
@@ -254,8 +256,9 @@ static jint readUdevName(Java& java, const char* holderClass, const FailureActio
 
 jint Java_RmApiJni_JniGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyteArray address, jint length, jobject lun)
 {
-    return runNative(env, MULTIPATH_OPTIONS,
-                     [&](Java& java) { return readUdevName(java, "LunInfo", {}, port, address, length, lun); });
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
+        return readUdevName(java, "LunInfo", RETURN_ERROR, port, address, length, lun);
+    });
 }
 
 jint Java_RmApiJni_JniMpGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyteArray address, jint length,
@@ -263,6 +266,6 @@ jint Java_RmApiJni_JniMpGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyte
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         const FailureAction noDriver = {.message = "\nGetUdev: Error: failed call to get MP initialize."};
-        return readUdevName(java, TEMPLATE_CLASS, noDriver, port, address, length, holder);
+        return readUdevName(java, RESULT_CLASS, noDriver, port, address, length, holder);
     });
 }

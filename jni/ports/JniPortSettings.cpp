@@ -160,7 +160,8 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
 }
 
 // Returns true if the driver can permanently store the priority of a single port. Returns false if the type of the
-// driver cannot be read. RM_DriverType has no names for these types, and no driver for Linux has one of them.
+// driver cannot be read. RM_DriverType has no names for the types of such drivers. No driver for Linux has one of these
+// types, so the function returns false for all ports of this host.
 static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t TYPES_OF_SUCH_DRIVERS[] = {0, 2, 12};

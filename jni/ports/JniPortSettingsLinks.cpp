@@ -41,7 +41,8 @@ jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
 
 // ---- Trunks
 
-// Creates a Java int[][] that contains the numbers of the links of each port. `rowType` is the Java class int[].
+// Creates a Java int[][] with a row for each port. The row contains the numbers of the port's links. Despite its name,
+// the function reads no names. `rowType` is the Java class int[].
 static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
 {
     const jobjectArray matrix = rowType.newArray(std::size(info.linkMap));

@@ -66,7 +66,8 @@ jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
-// Reads the lowest and the highest SCSI bus and target numbers for bindings.
+// Reads the lowest and the highest SCSI bus and target numbers for bindings. Java also receives the number `extra`,
+// whose meaning only the remote host defines.
 jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -136,6 +137,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
         const std::optional<BindingState> state = getState(entry);
         if (!state)
             return nullptr;
+        // The lowest five bits of the state. For a target, see RM_NodeState.
         const auto bit = [&](int number) { return (state->flags >> number & 1) != 0; };
         const jobject target = newTarget();
         const jobject device =
@@ -148,14 +150,16 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
     return found.status;
 }
 
+// Returns the state of a SCSI target. Other targets, such as NVMe targets, must not be listed. Java receives
+// NODE_UNBOUND even if the target has a binding: only JniGetPersistentBindings() lists bindings.
 static std::optional<BindingState> getNodeState(const RM_NodeInfoEntry& node)
 {
     return node.nodeState & NODE_STATE_FCP ? std::optional(BindingState{NODE_UNBOUND, node.nodeState}) : std::nullopt;
 }
 
-jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean threadFlag)
+jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag},
+    return runNative(env, {.threadFlag = isNewThread},
                      [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, getNodeState); });
 }
 
@@ -166,14 +170,14 @@ static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_Binding
 
 static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& binding)
 {
-    constexpr uint32_t STATE_OF_BINDINGS = 0x18;  // Java always receives these flags for a binding
+    constexpr uint32_t STATE_OF_BINDINGS = 0x18;  // Java always receives bits 3 and 4 for a binding
     return BindingState{binding.Type, STATE_OF_BINDINGS};
 }
 
 jint Java_RmApiJni_JniGetPersistentBindings(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
-                                            jboolean threadFlag)
+                                            jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
         return listTargets(java, host, port, list, readConfiguredBindings, getBindingState);
     });
 }
@@ -224,8 +228,8 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getType = type.method<jint()>("getConfigOpBindType");
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
-    for (const char* unused : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
-        type.requireMethod<jint()>(unused);
+    for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
+        type.requireMethod<jint()>(method);
 
     const std::optional<HBA_NAME> wwpn = parseName(getWwpn(binding)), wwnn = parseName(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};

@@ -11,6 +11,7 @@
 
 using VMHostInfo = Object<"VMHostInfo">;
 
+// Returns the text in a field of type wchar_t. The field contains a text of type char (see the top of this file).
 template <size_t N>
 static std::string_view getText(const wchar_t (&field)[N])
 {
@@ -26,9 +27,10 @@ static JavaList lookUpResultList(Java& java, jobject list)
     return java.list(list);
 }
 
-constexpr FetchOptions fetchOptionsFor(uint32_t entries)
+// Returns options for a list. Its first buffer has space for `firstCapacity` entries.
+constexpr FetchOptions fetchOptionsFor(uint32_t firstCapacity)
 {
-    return {.firstCapacity = entries, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
+    return {.firstCapacity = firstCapacity, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
 }
 
 // ---- The host
@@ -64,9 +66,10 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, [&](Java& java) {
+        constexpr uint32_t FIRST_CAPACITY = 1;  // if there are more virtual machines, fetchList() repeats the request
         const JavaList list = lookUpResultList(java, listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const auto machines = fetchList(&RM_VM_LIST::entries, fetchOptionsFor(1),
+        const auto machines = fetchList(&RM_VM_LIST::entries, fetchOptionsFor(FIRST_CAPACITY),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
         list.fill(machines.entries, [&](const RM_VM_ID& machine) { return java.make<String>(getText(machine.text)); });
         return machines.status;
@@ -89,6 +92,7 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
         java.readText(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
         RM_VM_INFO record{};
         const RM_STATUS status = RM_GetVMInfo(host, port, machineId.text, &record);
+        // If this setter throws an exception, the Java code that has called the native must receive the exception.
         if (status == RM_STATUS_OK)
             setInfo.callAndPropagateException(info, record.number, nullptr, getText(record.name), record.memory,
                                               record.state, getText(record.guestOs));

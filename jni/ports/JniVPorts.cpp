@@ -108,6 +108,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
 
         const auto create = hasGeneratedNames ? RM_VPAutoGenCreate : RM_VPCreate;
         const RM_STATUS status = create(address.host, address.port, &record, name.c_str());
+        // After this failure, the virtual port exists, but has not logged in to the fabric.
         if (status == RM_STATUS_ERROR_VPORT_FAILED)
             removeUnlessFabricIsReady(address, record);
         if (status == RM_STATUS_OK)

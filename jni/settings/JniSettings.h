@@ -30,13 +30,14 @@ void setServiceEnabled(const char* unit, bool isEnabled);
 // ---- Credentials for CIM hosts. The records of these functions contain the password as plain text. So declare such a
 // record as Wiped<CIMCredentials>, whose destructor overwrites the record with zeros.
 
-// Reads the stored credentials. Values that are not stored are replaced by their
-// defaults. Always returns RM_STATUS_OK.
+// Reads the stored credentials, which the front end suggests for new CIM hosts. Values that are not stored are replaced
+// by their defaults. Always returns RM_STATUS_OK.
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials);
 // Reads a Java object of the class CIMHostCredentials. A text that is null in Java becomes an empty text. Returns
 // RM_STATUS_OK, RM_STATUS_ERROR if `credentials` is null, or a BridgeStatus.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials);
-// Stores the credentials. Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written.
-RM_STATUS savePCIMCredentials(const CIMCredentials& credentials);
+// Stores the credentials that the front end suggests for new CIM hosts. Returns RM_STATUS_OK, or
+// RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written.
+RM_STATUS writeCimCredentials(const CIMCredentials& credentials);
 // Prints all values except for the password.
 void traceCredentials(const char* caller, const CIMCredentials& credentials);

@@ -11,8 +11,9 @@
 static std::string findCredentialsFile()
 {
     constexpr char NAME[] = "didadod.so";  // a text file, in spite of its name
-    char directory[246] = "";
-    // If the path fills the whole buffer, its end may be missing. Then use the default folder.
+    constexpr size_t MAX_PATH_LENGTH = 256, NAME_LENGTH = sizeof NAME - 1;
+    char directory[MAX_PATH_LENGTH - NAME_LENGTH] = "";
+    // If the path of the folder fills the whole buffer, its end may be missing. Then use the default folder.
     const bool isComplete =
         RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK && strlen(directory) < sizeof directory - 1;
     if (isComplete && !*directory)
@@ -33,6 +34,7 @@ static void setDefaultCredentials(CIMCredentials& credentials)
     copyText(credentials.nameSpace, "root/dovove");
 }
 
+// Reads the stored credentials for CIM hosts.
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
 {
     jniTrace(" JNI: readPCIMCredentials()\n");
@@ -54,7 +56,7 @@ RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
     return RM_STATUS_OK;
 }
 
-RM_STATUS savePCIMCredentials(const CIMCredentials& credentials)
+RM_STATUS writeCimCredentials(const CIMCredentials& credentials)
 {
     const std::string port = std::to_string(credentials.port);
     const KeyValue values[] = {{"portnumber", port},
@@ -104,6 +106,7 @@ void traceCredentials(const char* caller, const CIMCredentials& credentials)
     jniTrace(" JNI: %s()NameSpace...%s\n", caller, credentials.nameSpace);
 }
 
+// Reads the credentials for a CIM host from a Java object. Traces show this function under the name getPCIMCredentials.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
 {
     jniTrace(" JNI: getPCIMCredentials()\n");
@@ -140,6 +143,6 @@ jint Java_RmApiJni_JniSaveDiscoveryCIMCredentials(JNIEnv* env, jobject, jobject 
     return runNative(env, [&](Java& java) {
         Wiped<CIMCredentials> credentials;
         const jint failed = LoadPCIMCredentials(java, from, &credentials);
-        return failed ? failed : jint(savePCIMCredentials(credentials));
+        return failed ? failed : jint(writeCimCredentials(credentials));
     });
 }

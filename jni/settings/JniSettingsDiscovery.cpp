@@ -1,5 +1,5 @@
-// Reads and changes the settings of discovery: its intervals, the time after which lost ports are removed from the
-// list, and whether discovery starts when the system boots.
+// Reads and changes the settings of discovery: its intervals, the time after which lost ports are removed from the list
+// of ports, and whether discovery starts when the system boots.
 #include <strings.h>
 
 #include "common/DiscSettings.h"
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         setServiceEnabled("varezuderozuv.service", atBoot);
         const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
-        const RM_STATUS failed = credentialsObject ? savePCIMCredentials(credentials) : RM_STATUS_OK;
+        const RM_STATUS failed = credentialsObject ? writeCimCredentials(credentials) : RM_STATUS_OK;
         java.traceNativeName();
         if (failed)
             return jint(failed);

@@ -27,7 +27,8 @@ struct Option {
     const char* defaultValue;
 };
 
-// The options, in the order in which the file and the arguments of SetRMOptions() contain them
+// The options of the front end. Their order is the order of the lines in OPTIONS_SETTINGS_FILE, and the order of the
+// arguments of the Java method SetRMOptions().
 constexpr Option SWITCHES[] = {
     {"GroupByHost", "getGroupByHostNameOption", "true"},  {"GroupByFabric", "getGroupByFabricAddressOption", "false"},
     {"LocalHBAsOnly", "getLocalHBAsOnlyOption", "false"}, {"AdvancedMode", "getAdvancedModeOption", "false"},
@@ -72,18 +73,18 @@ double readSplitterPosition()
     return position;
 }
 
-std::string formatOption(jdouble fraction)
+std::string formatOptionValue(jdouble fraction)
 {
     char text[320];  // the largest double has 309 digits before the point
     return {text, std::to_chars(text, std::end(text), fraction, std::chars_format::fixed, 2).ptr};
 }
 
-std::string formatOption(bool isOn)
+std::string formatOptionValue(bool isOn)
 {
     return isOn ? "true" : "false";
 }
 
-std::string formatOption(jint number)
+std::string formatOptionValue(jint number)
 {
     return std::to_string(number);
 }
@@ -102,7 +103,7 @@ public:
     {
         std::string lines;
         for (const auto& [option, get] : m_getters)
-            lines += formatLine(option, formatOption(get(object)));
+            lines += formatLine(option, formatOptionValue(get(object)));
         return lines;
     }
 
@@ -185,6 +186,7 @@ jint Java_RmApiJni_JniWriteHbaAlias(JNIEnv* env, jobject, jobject port)
 
 jint Java_RmApiJni_JniReadHbaAlias(JNIEnv* env, jobject, jobject port)
 {
+    // If the VM cannot create the text of the alias, this native returns BRIDGE_NO_METHOD, unlike most natives.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto setAlias = java.method<void(String)>("PortInfo", "setHbaAlias");

@@ -6,6 +6,8 @@
 #include "common/security/PasswordMask.h"
 #include "jni/settings/JniSettings.h"
 
+// Returns true if the value of this key is masked in the file. Other spellings, such as "PASSWORD", are other keys,
+// whose values are not masked.
 static bool isPasswordKey(std::string_view key)
 {
     return key == "password" || key == "PassWord";

@@ -194,6 +194,7 @@ bool writeMode(const ModeSettings& settings, const std::string& address)
            DAEMONS_ENABLED.write(settings.hasDaemons);
 }
 
+// Stores the settings. An unknown mode is not an error: the stored mode then remains unchanged.
 bool writeSettings(const ManagementSettings& newSettings, jint currentPort)
 {
     return MODIFIABLE.write(newSettings.isModifiable) && READ_ONLY.write(newSettings.isReadOnly) &&
@@ -215,14 +216,14 @@ RM_STATUS updateGroupAccess(bool groupsNeedAccess)
 
 // Restarts the services whose settings have changed. In the mode WITHOUT_DAEMONS, running services continue until the
 // next boot, and are then not started.
-void updateServices(const ManagementSettings& before, const ManagementSettings& now)
+void updateServices(const ManagementSettings& before, const ManagementSettings& after)
 {
     constexpr char AGENT[] = "zadovaziro.service";
-    if (now.mode == WITHOUT_DAEMONS)
+    if (after.mode == WITHOUT_DAEMONS)
         return setServiceEnabled(AGENT, false);
-    if (now.port != before.port)
+    if (after.port != before.port)
         restartServices();
-    else if (now != before)
+    else if (after != before)
         restartManagementServices();
     if (before.mode == WITHOUT_DAEMONS)
         setServiceEnabled(AGENT, true);
@@ -234,11 +235,13 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     if (const RM_STATUS invalid = readNewSettings(java, object, newSettings))
         return invalid;
     const ManagementSettings before = readCurrentSettings();
-    ManagementSettings now = newSettings;
-    if (!isMode(now.mode))
-        now.mode = before.mode;  // an unknown number does not change the stored mode
+    // `after` describes the host after the change. It differs from `newSettings` only if Java has passed an unknown
+    // mode, because writeSettings() then does not change the stored mode.
+    ManagementSettings after = newSettings;
+    if (!isMode(after.mode))
+        after.mode = before.mode;
 
-    const bool groupsNeedAccess = now.mode == SECURED, isRoot = geteuid() == 0;
+    const bool groupsNeedAccess = after.mode == SECURED, isRoot = geteuid() == 0;
     const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
     if (changesGroupAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
@@ -249,7 +252,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     const RM_STATUS failed = isRoot ? updateGroupAccess(groupsNeedAccess) : RM_STATUS_OK;
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
     // So if the user tries again, the native finds no difference, and does not restart the services.
-    updateServices(before, now);
+    updateServices(before, after);
     // A system without management groups is only a failure if the access of the groups had to change.
     const bool isFailureRelevant = changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     if (failed && isFailureRelevant)
@@ -279,7 +282,7 @@ jint Java_RmApiJni_JniSetManagementMode(JNIEnv* env, jobject, jobject mode)
     return runNative(env, {.delaysProcessEnd = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
 }
 
-// Reads nothing, and always returns 1, which means "enabled".
+// Always returns 1, which means "enabled", whatever the settings are. JniGetManagementMode() reads the real state.
 jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
 {
     return 1;

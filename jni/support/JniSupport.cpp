@@ -102,8 +102,12 @@ void TerminationBlocker::waitForAll()
 static jint runNativeBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 try {
     constexpr jint LOCAL_REFERENCES = 256;
-    if (options.trace)
-        jniTrace(" JNI: %s%s()\n", *options.trace ? "Java_RmApiJni_" : name, options.trace);
+    if (options.trace) {
+        // `name` is a complete name, such as "Java_RmApiJni_JniNewThread". If `options.trace` is not empty, it contains
+        // another name, but without the prefix.
+        const bool hasOtherName = *options.trace;
+        jniTrace(" JNI: %s%s()\n", hasOtherName ? "Java_RmApiJni_" : name, options.trace);
+    }
     if (env->EnsureLocalCapacity(LOCAL_REFERENCES) != JNI_OK) {
         env->ExceptionClear();
         return options.noMemoryCode;

@@ -73,8 +73,8 @@ constexpr const char* NO_TRACE = nullptr;
 struct NativeOptions {
     // The name that is printed in the trace. "" means the name of the native itself. NO_TRACE prints no trace.
     const char* trace = "";
-    // Some natives have an argument with the name `threadFlag`, and store it here. If the flag is set, runNative()
-    // calls RM_NewThread() before the body, and RM_ThreadExit() after it.
+    // Whether Java calls the native on a new thread. Some natives have an argument for this, and store it here. If the
+    // flag is set, runNative() calls RM_NewThread() before the body, and RM_ThreadExit() after it.
     jboolean threadFlag = false;
     // The native returns this code if the VM cannot create an object, an array or a string.
     jint noObjectCode = BRIDGE_NO_OBJECT;
@@ -185,9 +185,9 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
-    // The next functions only check that the class has a method or a constructor. Use them for methods that the native
-    // does not call: if such a method is missing, the class belongs to another version of the front end, and the native
-    // must fail.
+    // These functions check that the class belongs to the version of the front end that the natives support. This
+    // version has the given method or constructor. If it is missing, the native ends with BRIDGE_NO_METHOD. Use these
+    // functions for methods that the native does not call.
     template <typename Signature>
     void requireMethod(const char* name, const char* message = nullptr) const
     {
@@ -290,7 +290,7 @@ public:
 
     void requireNotNull(jobject object) const;
     HBA_NAME readWwn(jobject wwn);
-    HBA_NAME readMac(jobject mac);        // a Mac has 8 bytes, like a Wwn
+    HBA_NAME readMac(jobject mac);        // reads 8 bytes: a MAC address, followed by two zero bytes
     HBA_NAME readName(jbyteArray bytes);  // converts the first 8 bytes
     PortAddress readAddress(jobject hostWwn, jobject portWwn);
     PortAddress readAddress(jbyteArray host, jbyteArray port);
@@ -315,7 +315,7 @@ public:
     // ---- Conversion to Java. The arguments of a Java method need no conversion, because Method accepts C++ values.
 
     void setWwn(jobject wwn, HBA_NAME name);
-    void setMac(jobject mac, HBA_NAME key);
+    void setMac(jobject mac, HBA_NAME address);
     // Stores the address and its TCP port. Java always receives 16 bytes. An IPv4 address is followed by 12 zeros.
     void setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address);
     void writeBytes(jbyteArray array, const void* from, size_t count);
@@ -339,8 +339,8 @@ public:
 
     // Runs a step that is allowed to fail. Returns RM_STATUS_OK, or the code of the failure.
     jint runCatchingFailure(Callback<void()> step);
-    // Runs a step in which Java is allowed to throw an exception. Returns false if Java has thrown one. Any other
-    // failure ends the native.
+    // Runs a step in which Java is allowed to throw an exception. Returns true if the step has finished, and false if
+    // Java has thrown an exception. Any other failure ends the native.
     bool runCatchingJavaException(Callback<void()> step);
 
     // Says what runStep() does if its step fails.

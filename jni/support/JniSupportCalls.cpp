@@ -129,6 +129,8 @@ JavaMember JavaClass::lookUpMember(const char* name, const char* signature, cons
     const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
     if (!id)
         m_java->fail(BRIDGE_NO_METHOD, message);
+    // A call of this method will also need the methods of the classes in its signature, such as Wwn. If one of them is
+    // missing, the native must fail now, before it has changed anything.
     m_java->lookUpClassesInSignature(signature);
     return {m_java, m_type, id};
 }

@@ -219,11 +219,13 @@ HBA_NAME Java::readWwn(jobject wwn)
     return name;
 }
 
+// The functions of the management API receive the MAC address of a port in an HBA_NAME, in the same way as a WWPN: the
+// 6 bytes of the address are followed by two zero bytes.
 HBA_NAME Java::readMac(jobject mac)
 {
-    HBA_NAME key;
-    readEachByte(mac, lookUpNameMembers(JavaValue::MAC).getByte, key.wwn);
-    return key;
+    HBA_NAME address;
+    readEachByte(mac, lookUpNameMembers(JavaValue::MAC).getByte, address.wwn);
+    return address;
 }
 
 HBA_NAME Java::readName(jbyteArray bytes)
@@ -248,9 +250,9 @@ void Java::setWwn(jobject wwn, HBA_NAME name)
     Method<void(ByteArray)>(lookUpNameMembers(JavaValue::WWN).set)(wwn, name);
 }
 
-void Java::setMac(jobject mac, HBA_NAME key)
+void Java::setMac(jobject mac, HBA_NAME address)
 {
-    Method<void(ByteArray)>(lookUpNameMembers(JavaValue::MAC).set)(mac, key);
+    Method<void(ByteArray)>(lookUpNameMembers(JavaValue::MAC).set)(mac, address);
 }
 
 // ---- IP addresses

@@ -1,6 +1,8 @@
 // CMake runs this file on a simulated host: --speed 20
-// Tests that all natives have in common. They call each native that the library exports. Natives receive a port of
-// this host, and empty objects, zeros and empty texts as other arguments.
+// docs/testing.md explains the options above.
+//
+// These tests check rules that apply to all natives, for example that they print no passwords. Each test calls every
+// native that the library exports. The arguments are a port of this host, empty objects, zeros and empty texts.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -96,8 +98,8 @@ protected:
     // Returns true if this result of the native means that a class or a method is missing.
     static bool reportsFailedLookUp(const Native& method, const Java& result)
     {
-        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. The natives in this table can also
-        // return a different code.
+        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. The natives in this table can also return the code
+        // next to their name.
         static const std::map<std::string, int> OTHER_RESULTS = {
             {"JniChangeCIMDumpDirectory", BRIDGE_EXCEPTION},
             {"JniGetFip", BRIDGE_EXCEPTION},
@@ -111,9 +113,9 @@ protected:
                (other != OTHER_RESULTS.end() && result == other->second);
     }
 
-    // Returns true if the call sends commands to an adapter. Threads of the library and the discovery daemon can also
+    // Returns true if `call` sends commands to an adapter. Threads of the library and the discovery daemon can also
     // send commands at the same time, for example during a discovery cycle. But these commands end after a while. So
-    // the call is repeated until no command is sent, for up to ten minutes.
+    // `call` is repeated until no command is sent, for up to ten minutes.
     static bool usesAdapter(const std::function<void()>& call)
     {
         constexpr int MAX_ATTEMPTS = 600, ANY_BOARD = -1;
@@ -171,8 +173,8 @@ TEST_F(Natives, AcceptNullInsteadOfAnyObject)
 
 TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
 {
-    // Each of these natives also works without one of the classes that it looks up. So the native can use the adapter
-    // if this class or one of its methods is missing.
+    // Each of these natives looks up a class without which it can also work. So the native may use the adapter if this
+    // class, or one of its methods, is missing.
     const std::map<std::string, std::string> OPTIONAL_CLASSES = {{"JniGetDiscoverySettings", "CIMHostCredentials"},
                                                                  {"JniGetVMHostInfo", "VMHostInfoHolder"},
                                                                  {"JniSetDiscoverySettings", "CIMHostCredentials"}};

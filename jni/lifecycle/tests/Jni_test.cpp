@@ -38,8 +38,8 @@ protected:
         return RM_GetCimCount(&count) == RM_STATUS_OK;
     }
 
-    // Starts threads that call natives and the management API until the process ends. The library then stops while
-    // they are using it.
+    // Starts threads that call natives and the management API until the process ends. So these threads still use the
+    // management library when a signal stops it.
     static void startBusyThreads()
     {
         for (int i = 0; i < 3; ++i) {
@@ -174,7 +174,7 @@ TEST_F(LifeCycle, LoginChecksPasswordOfAccount)
     addAccount("webuser", "-G vtmuser", "s3cret");  // a member of a management group
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
 
-    // The traces of a login do not contain the password.
+    // The traces of a login do not contain the password. They show the native under the name JniWeblaunchPassword.
     callNative("JniSetJniDebugMode", {SWITCH_ON});
     testing::internal::CaptureStdout();
     EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", "s3cret"}), RM_STATUS_OK);

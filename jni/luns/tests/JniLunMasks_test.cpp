@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario luns.scn --net javamasks=10.71.0.1
+// The remote host of these tests is in the simulated network "javamasks". docs/testing.md explains the options above.
 #include <chrono>
 
 #include "RmLuns.h"
@@ -10,10 +11,11 @@ using testing::ElementsAre;
 
 namespace {
 
-// A remote port has two lists of masks: the masks that are in effect, and the stored masks. When masks are changed, and
-// when Java receives a mask, the lists have these numbers:
+// The test agent has two lists of masks for each port: the masks that are in effect, and the stored masks. The native
+// that changes a mask has a parameter which selects one of these lists. The Java method setMasked() has the same
+// parameter.
 constexpr int STORED = 1, IN_EFFECT = 2;
-// The functions that read masks use other numbers:
+// RM_GetLunList() and the native JniGetLunUnmaskOverride use other numbers for the same two lists.
 constexpr int SELECT_IN_EFFECT = 0, SELECT_STORED = 1;
 
 // What a change masks
@@ -66,10 +68,10 @@ protected:
         return value["value"].number();
     }
 
-    // Returns the calls of setMasked() that Java has to receive for a LUN with this mask.
     struct LunMask {
         bool isStored, isInEffect;
     };
+    // Returns the arguments of the two calls of setMasked() that Java has to receive for a LUN with this mask.
     static JavaList getExpectedMasks(const LunMask& mask)
     {
         return {JavaList{mask.isStored, STORED}, JavaList{mask.isInEffect, IN_EFFECT}};

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario luns.scn --net javaoas=10.71.0.1
+// The remote host of these tests is in the simulated network "javaoas". docs/testing.md explains the options above.
 #include "RmLuns.h"
 #include "jni/luns/tests/LunTest.h"
 #include "rmapi/adapters/boards/EntryList.h"
@@ -19,13 +20,16 @@ class LunPriorities : public LunTest {
 protected:
     LunPriorities() : LunTest("javaoas") {}
 
+    // The initiator is the port or virtual port that sends commands to the target.
     Java setState(int lun, int state) const
     {
-        return callNative("JniSetLunOASState", {host, portName, portName, target, lun, state});
+        const HBA_NAME initiator = portName;
+        return callNative("JniSetLunOASState", {host, portName, initiator, target, lun, state});
     }
     Java setStateAndPriority(int lun, int state, int priority) const
     {
-        return callNative("JniSetLunOASInfo", {host, portName, portName, target, lun, state, priority});
+        const HBA_NAME initiator = portName;
+        return callNative("JniSetLunOASInfo", {host, portName, initiator, target, lun, state, priority});
     }
 };
 

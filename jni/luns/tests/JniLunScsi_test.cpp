@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario luns.scn --net javascsi=10.71.0.1
+// The remote host of these tests is in the simulated network "javascsi". docs/testing.md explains the options above.
+//
 // Tests how natives handle invalid replies and failures of LUNs and remote hosts.
 #include "RmParams.h"
 #include "jni/luns/tests/LunTest.h"
@@ -8,23 +10,27 @@ using testing::ElementsAre;
 
 namespace {
 
-// The payload of each reply begins with a word that has no meaning here.
-constexpr char FIRST_WORD[] = "00000000";
+// Each reply of the agent begins with a word of 4 bytes that the natives in this file do not use. Replies are written
+// as hexadecimal digits.
+constexpr char UNUSED_FIRST_WORD[] = "00000000";
 
-// The reply to SCSI_REPORT_LUNS contains the length of the LUN list, an unused word, and 8 bytes for each LUN.
+// Formats the reply to SCSI_REPORT_LUNS. After the first word, it contains the length of the LUN list, another unused
+// word, and 8 bytes for each LUN.
 std::string formatLunList(const std::string& length, const std::string& luns)
 {
     constexpr char UNUSED_WORD[] = "00000000";
-    return FIRST_WORD + length + UNUSED_WORD + luns;
+    return UNUSED_FIRST_WORD + length + UNUSED_WORD + luns;
 }
 
-// An attribute of a LUN, in hexadecimal digits. It consists of its tag, the length of its value, and the value.
+// Formats an attribute of a LUN. It consists of a tag, the length of the value, and the value. The tag and the length
+// have two bytes each. These are the tags:
 constexpr char INQUIRY_DATA[] = "0601", CAPACITY[] = "0602";
 std::string formatAttribute(const std::string& tag, const std::string& value)
 {
     constexpr size_t DIGITS_PER_BYTE = 2;
+    constexpr char HIGH_BYTE_OF_LENGTH[] = "00";  // all values in this file are shorter than 256 bytes
     const auto length = uint8_t(value.size() / DIGITS_PER_BYTE);
-    return tag + "00" + hexText(&length, 1) + value;
+    return tag + HIGH_BYTE_OF_LENGTH + hexText(&length, 1) + value;
 }
 
 class Luns : public LunTest {
@@ -34,7 +40,7 @@ protected:
     // Lets the agent report these attributes for each LUN.
     void setReportedAttributes(const std::vector<std::string>& attributes) const
     {
-        std::string payload = FIRST_WORD + ("0000000" + std::to_string(attributes.size()));
+        std::string payload = UNUSED_FIRST_WORD + ("0000000" + std::to_string(attributes.size()));
         for (const std::string& attribute : attributes)
             payload += attribute;
         agent->sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES, payload));
@@ -112,19 +118,20 @@ TEST_F(Luns, ReadsLunItselfIfHostReturnsNoAttributes)
     selectRemotePort();
     const Java lun = readLunList(target)[0];
     agent->refuse(opcodes::LUN_ATTRIBUTES, RM_STATUS_ERROR);
+    constexpr char NO_DEVICE_NAME[] = "Unavailable";  // only the host has the device name, and not the LUN itself
 
     // The first command for the capacity fails. The native repeats this command.
     constexpr int64_t LAST_BLOCK_OF_DISK = 8589934592 - 1;  // luns.scn contains the number of blocks
     agent->refuse(opcodes::SCSI_READ_CAPACITY, RM_STATUS_ERROR);
     agent->sendOrder(std::string("times ") + opcodes::SCSI_READ_CAPACITY + " 1");
     EXPECT_EQ(readLunInfo(lun),
-              (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", LAST_BLOCK_OF_DISK, 512, "Unavailable"}));
+              (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", LAST_BLOCK_OF_DISK, 512, NO_DEVICE_NAME}));
 
     // All commands for the capacity fail. The native returns the other values.
     constexpr int NO_CAPACITY = 0, NO_BLOCK_SIZE = 0;
     agent->refuse(opcodes::SCSI_READ_CAPACITY, RM_STATUS_ERROR);
     EXPECT_EQ(readLunInfo(lun),
-              (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", NO_CAPACITY, NO_BLOCK_SIZE, "Unavailable"}));
+              (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", NO_CAPACITY, NO_BLOCK_SIZE, NO_DEVICE_NAME}));
 
     // The command INQUIRY also fails. The native cannot describe the LUN without the data of this command.
     agent->refuse(opcodes::SCSI_INQUIRY, RM_STATUS_ERROR);

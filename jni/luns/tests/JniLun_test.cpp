@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario luns.scn --net javaluns=10.71.0.1
+// The remote host of these tests is in the simulated network "javaluns". docs/testing.md explains the options above.
 #include "jni/luns/tests/LunTest.h"
 
 using testing::ElementsAre;
@@ -108,8 +109,8 @@ TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 
 TEST_P(LunsOfBothHosts, DriverLimitsLunsOfPortButNotOfVirtualPort)
 {
-    // Now the driver has the parameter max-luns also for a single port. Its value is 255, so this is the highest LUN
-    // that the native may list for the port. The target has 300 LUNs.
+    // With the setting port-parameter, the driver has its parameter max-luns also for a single port. The default value
+    // of max-luns is 255, so this is the highest LUN that the native may list for the port. The target has 300 LUNs.
     constexpr int LUNS_FROM_0_TO_255 = 256, ALL_LUNS = 300;
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
     EXPECT_EQ(readLunList(largeTarget).size(), LUNS_FROM_0_TO_255);

@@ -65,8 +65,8 @@ protected:
         return luns;
     }
 
-    // Reads the description of a LUN. These are the indexes of the values that readLunInfo() returns.
-    enum { VENDOR, PRODUCT, REVISION, LAST_BLOCK, BLOCK_SIZE, DEVICE_NAME };
+    enum { VENDOR, PRODUCT, REVISION, LAST_BLOCK, BLOCK_SIZE, DEVICE_NAME };  // indexes in the result of readLunInfo()
+    // Reads the description of a LUN. Returns a list of its texts and numbers.
     Java readLunInfo(const Java& lun) const
     {
         EXPECT_EQ(readLunAttributes(lun), RM_STATUS_OK);

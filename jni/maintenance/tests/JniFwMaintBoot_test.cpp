@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-boot=10.94.0.1
+// The remote host of these tests is in the simulated network "jni-boot". docs/testing.md explains the options above.
 #include <gmock/gmock.h>
 
 #include "RmServices.h"
@@ -114,7 +115,7 @@ TEST_F(Boot, NewerAdaptersCanBootFromLunOfFabric)
 
 TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
 {
-    name = olderPort;
+    name = olderPort;  // newer adapters do not have all of these settings
     constexpr BootLun device = {FIRST_TARGET, 0x0A0BEF, 0x11};
     const std::vector<uint8_t> eightByteLun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     constexpr int TARGET_ID = 0x1170;
@@ -140,7 +141,8 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
         params["bootDevices"][FIRST_DEVICE].set("targetId", 0x10000 + TARGET_ID);  // only 16 bits are stored
         ASSERT_EQ(writeParams(params, OPEN_BOOT), RM_STATUS_OK);
 
-        // The management API and the native must read what was written.
+        // The management API and the native must read what was written. Of the 8 bytes of the LUN, the first check
+        // compares only the last one. The check of the arguments that Java receives compares them all.
         ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
                   (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun[7], TARGET_ID}));

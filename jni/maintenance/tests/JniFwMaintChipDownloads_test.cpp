@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 20
+// docs/testing.md explains the options above.
 #include "RmFirmware.h"
 #include "simulation/adapters/FcoeChip.h"
 #include "simulation/images/Images.h"
@@ -40,7 +41,8 @@ TEST_F(ChipDownloads, ChipRunsDownloadedFirmware)
     const std::string truncatedFile = folder.write("cut.bin", firmware.substr(0, 200));
     EXPECT_EQ(callNative("JniVerifyZozoviFirmwareFile", {truncatedFile}), RM_STATUS_ERROR_CHECKSUM);
 
-    // After the download, the chip reports the new version.
+    // After the download, the chip reports the new version. Byte 1 of the version is the letter, which Java receives
+    // separately. Another test checks this letter.
     ASSERT_EQ(callNative("JniVerifyZozoviFirmwareFile", {path}), RM_STATUS_OK);
     ASSERT_EQ(download(), RM_STATUS_OK);
     constexpr bool THREAD_FLAG = false;

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 10
+// docs/testing.md explains the options above.
 #include "RmChip.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"
@@ -77,13 +78,15 @@ TEST_F(Chip, SetsAndReadsParameters)
     constexpr int VERSION_LETTER = 'a', TAKES_SETTINGS_FROM_SWITCH = 1;
     constexpr int CURRENT_PAUSE_TYPE = 0x21, CURRENT_PAUSE_PRIORITIES = 0x20, CURRENT_FCOE_PRIORITY = 5,
                   CURRENT_PORT_TYPE = 0x31;
+    // clang-format off
     EXPECT_EQ(readParams().lastArguments("SetCeeInfo"),
-              (JavaList{4, 1, 2, VERSION_LETTER,                     // version 4.1a2
-                        TAKES_SETTINGS_FROM_SWITCH,                  // the flag
-                        CURRENT_PAUSE_TYPE, PAUSE_TYPE,              // first parameter
-                        CURRENT_PAUSE_PRIORITIES, PAUSE_PRIORITIES,  // second parameter
-                        CURRENT_FCOE_PRIORITY, FCOE_PRIORITY,        // third parameter
-                        CURRENT_PORT_TYPE, PORT_TYPE}));             // fourth parameter
+              (JavaList{4, 1, 2, VERSION_LETTER,  // version 4.1a2
+                        TAKES_SETTINGS_FROM_SWITCH,
+                        CURRENT_PAUSE_TYPE, PAUSE_TYPE,
+                        CURRENT_PAUSE_PRIORITIES, PAUSE_PRIORITIES,
+                        CURRENT_FCOE_PRIORITY, FCOE_PRIORITY,
+                        CURRENT_PORT_TYPE, PORT_TYPE}));
+    // clang-format on
 
     // The flag for PFC belongs to the additional parameters.
     constexpr int RECORD_VERSION = 1;
@@ -102,17 +105,17 @@ TEST_F(Chip, WritesAndReadsPriorityGroups)
     ASSERT_EQ(setGroups(BANDWIDTHS), RM_STATUS_OK);
     EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), RM_STATUS_ERROR_INVALID_ARG) << "the sum must be 100 percent";
 
-    // Java receives the number of groups that the chip supports, whether both ends of the link agree, the
-    // number of current groups, and the number of new groups. The simulated chip only changes the last number
-    // and the last two arrays.
+    // Java receives the number of groups that the chip supports, whether both ends of the link agree, the number of
+    // current groups, and the number of new groups. Then it receives seven arrays. setGroups() has only changed the
+    // number of new groups and the last two arrays.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
               (JavaList{8, 1, 2, 3,                                             // the numbers
                         Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // one value for each priority
-                        Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // a constant
-                        Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // a constant
+                        Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // the same for each chip
+                        Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // the same for each chip
                         Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // priorities of the current groups
                         Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // their bandwidth
-                        BIT_MAPS, BANDWIDTHS}));
+                        BIT_MAPS, BANDWIDTHS}));                                // the new groups
 }
 
 TEST_F(Chip, WritesAndReadsFipInBothLayouts)

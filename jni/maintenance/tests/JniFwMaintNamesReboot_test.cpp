@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario old_and_new.scn
+// docs/testing.md explains the options above.
+//
 // A process reads the names of the ports when it loads the library for the first time, and never again. A real process
 // ends when the host restarts, but this process survives the simulated restart. So this process loads the library only
 // after the simulated restart.

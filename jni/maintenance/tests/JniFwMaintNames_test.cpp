@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-names=10.96.0.1
+// The remote host of these tests is in the simulated network "jni-names". docs/testing.md explains the options above.
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -131,7 +132,8 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     const sim::TestAgent agent("jni-names=10.96.0.2", "", "none");
     const Java info = createObject("WWNMgmtInfo");
 
-    // The request for a change contains the new names and the kind of the change.
+    // The request for a change contains the new names and the kind of the change. testRequestFailures() calls the
+    // native repeatedly, and lets a different step fail each time. It returns the request that the agent has received.
     constexpr uint32_t CHANGE_KIND = WWN_UNCHECKED | WWN_CHANGE_NON_VOLATILE;
     const std::string request = formatHex(sim::testRequestFailures(agent, opcodes::CHANGE_NAMES, [&] {
         return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, THREAD_FLAG});
@@ -173,13 +175,14 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     const NamePair agentNames{OTHER_WWPN, OTHER_WWNN};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        // The agent does not say whether the port supports volatile names. The reply with the names consists of a mark,
-        // the status, the WWPN and the WWNN.
+        // The agent refuses to report whether the port supports volatile names. Its reply with the names consists of an
+        // unused word, the status, the WWPN and the WWNN.
+        constexpr char UNUSED_WORD[] = "000000c9";
         agent.replyNormally();
         agent.refuse(opcodes::CAN_CHANGE_NAMES, RM_STATUS_ERROR_HBA_BUSY);
-        agent.sendOrder(formatAcceptOrder(
-            opcodes::PORT_NAMES,
-            std::string("000000c9 0000000") + row.status + formatHex(agentNames.first) + formatHex(agentNames.second)));
+        agent.sendOrder(formatAcceptOrder(opcodes::PORT_NAMES, UNUSED_WORD + std::string("0000000") + row.status +
+                                                                   formatHex(agentNames.first) +
+                                                                   formatHex(agentNames.second)));
 
         // The native returns the status of its last request. If it only reads the current names, this
         // is the refused request.

@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario firmware.scn --net jni-firmware=10.95.0.1 --speed 20
+// The remote host of these tests is in the simulated network "jni-firmware". docs/testing.md explains the options
+// above.
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -129,12 +131,13 @@ TEST_F(Downloads, SignalDoesNotInterruptDownload)
 
 TEST_F(Downloads, FailedDownloadWaitsAndIsTraced)
 {
-    // Download a file that does not exist, while traces are switched on.
+    // Download a file that does not exist, while traces are switched on. The native always returns at least one second
+    // after the download has finished, also if it has failed.
     const auto begin = std::chrono::steady_clock::now();
     testing::internal::CaptureStdout();
     callNative("JniSetJniDebugMode", {TRACES_ON});
     EXPECT_NE(callNative("JniDownloadFirmware", {host, name, "nowhere.grp"}), RM_STATUS_OK);
     callNative("JniSetJniDebugMode", {TRACES_OFF});
     EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(" JNI: Java_RmApiJni_JniDownloadFirmware\n"));
-    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1)) << "the native must wait";
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1)) << "the native must wait for a second";
 }

@@ -50,8 +50,9 @@ protected:
                        state.needsDriverRestart, state.supportsVolatileNames, state.status});
         return values;
     }
-    // Returns the values that Java must receive if the test reads only the names of one kind. Java then receives these
-    // names for all kinds.
+    // Returns the values that Java must receive if the native reads only one kind of names, for example the pending
+    // names. The native then also passes these two names to Java in place of the current, non-volatile and factory
+    // names.
     static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
     {
         return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);

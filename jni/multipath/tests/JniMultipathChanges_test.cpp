@@ -1,4 +1,7 @@
 // CMake runs this file on a simulated host: --net jni-multipath-changes=10.163.0.1
+// The remote host of these tests is in the simulated network "jni-multipath-changes". docs/testing.md explains the
+// options above.
+//
 // Tests the natives that change routes, paths and their settings.
 #include "RmBindings.h"
 #include "jni/multipath/tests/MultipathTest.h"
@@ -109,8 +112,9 @@ protected:
     {
         return callNative("JniMpSetRouteCntrl", {PORT, LOCAL_HOST, "payroll", setting, value, slot});
     }
-    // Returns what Java receives for the route of the shared disk: name of the route, control type, options 1 to 5,
-    // use of the first three slots, option 6.
+    // Returns what Java receives from the control record of the route to the shared disk. The values are: the name of
+    // the route, the control type (one primary path, or a set of paths), the options 1 to 5, whether the first three
+    // slots of the set contain a path, and option 6.
     static Java readControlWithNative()
     {
         const Java view = createObject("RendlowTemplate");
@@ -118,9 +122,9 @@ protected:
         return view.lastArguments("SetTargetMpRouteCntrl");
     }
     // Creates a route from the exported paths of the selected disk.
-    Java createRouteWithNative(int firstPath, int slotsToCheck = 1) const
+    Java createRouteWithNative(int firstPath, int bindingsToCheck = 1) const
     {
-        return callNative("JniMpCreateRoute", {PORT, slotsToCheck, formatPath(firstPath)});
+        return callNative("JniMpCreateRoute", {PORT, bindingsToCheck, formatPath(firstPath)});
     }
     static Java deleteRoute(const std::string& name)
     {
@@ -138,6 +142,8 @@ protected:
     {
         return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPath(number)});
     }
+    // Selects the disk with the identifier `device`, and changes the status of one of its paths. If `device` is the
+    // text of a path instead, the disk that is already selected remains selected.
     Java setPathStatus(const std::string& device, int number, int item, bool value) const
     {
         return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPath(number), item, value});
@@ -284,7 +290,8 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_EQ(createRouteWithNative(13), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
-    // The new route has at most eight paths. The other paths become free.
+    // Path 9 becomes the first path of the new route, and takes the place of path 0. The paths 1 to 7 follow, because a
+    // route has at most eight paths. The other paths become free.
     constexpr int FIRST_PATH = 9;
     ASSERT_EQ(createRouteWithNative(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
@@ -351,10 +358,10 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(describePaths(), "exported 1");
 
     // Create a route with path 1, while both paths are exported. Path 1, and not path 0, must become its primary path.
-    constexpr int CHECK_NO_SLOTS = 0;
+    constexpr int CHECK_NO_BINDINGS = 0;
     exportPaths({0});
     ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
-    EXPECT_EQ(createRouteWithNative(1, CHECK_NO_SLOTS), RM_STATUS_OK);
+    EXPECT_EQ(createRouteWithNative(1, CHECK_NO_BINDINGS), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0");
 
     // Add path 1 to a route, while both paths are free. A second attempt must fail, and must not add path 0 instead.
@@ -558,7 +565,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 {
     // SCSI addresses contain the number of a target. So this number must not change: the target has to be
     // bound to its WWPN.
-    constexpr int SLOTS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
+    constexpr int BINDINGS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
     prepareHost(SCSI_ADDRESSES);
     exportPaths({0, 1, 12});
     ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
@@ -566,7 +573,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     // Two natives check the binding, and must return the same status.
     const auto tryToUsePath = [&](const std::string& path) {
         const Java status = callNative("JniMpAddPathToRoute", {PORT, path});
-        EXPECT_EQ(callNative("JniMpCreateRoute", {PORT, SLOTS_TO_CHECK, path}), status) << path;
+        EXPECT_EQ(callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, path}), status) << path;
         return status;
     };
 
@@ -599,15 +606,15 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
     // Target 0 is bound to its WWPN. So its paths can be used.
-    EXPECT_EQ(createRouteWithNative(1, SLOTS_TO_CHECK), RM_STATUS_OK);
+    EXPECT_EQ(createRouteWithNative(1, BINDINGS_TO_CHECK), RM_STATUS_OK);
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0 2");
 
-    // If Java passes 0 as the number of slots, JniMpCreateRoute() does not check the binding. So the native accepts
+    // If Java passes 0 as the number of bindings, JniMpCreateRoute() does not check the binding. So the native accepts
     // target 1, which is only bound to its WWNN.
-    constexpr int CHECK_NO_SLOTS = 0;
+    constexpr int CHECK_NO_BINDINGS = 0;
     ASSERT_EQ(selectDiskOfPath(12), RM_STATUS_OK);
-    EXPECT_EQ(createRouteWithNative(12, CHECK_NO_SLOTS), RM_STATUS_OK);
+    EXPECT_EQ(createRouteWithNative(12, CHECK_NO_BINDINGS), RM_STATUS_OK);
 }
 
 TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
@@ -667,7 +674,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
             const Failure expected = change.getExpectedFailure(opcode);
             EXPECT_EQ(int(outcome.status), expected.status);
             EXPECT_EQ(describePaths(), expected.paths);
-            EXPECT_EQ(readPathStatus(1).state, ENABLED);
+            EXPECT_EQ(readPathStatus(1).state, ENABLED) << "a failed request must not disable the path";
         };
         sim::testWithEachCallFailing({.prepare = prepare,
                                       .operation = [&] { return uint32_t(change.run().number()); },

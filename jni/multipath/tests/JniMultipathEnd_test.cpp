@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --speed 10 --net jni-multipath-end=10.165.0.1
+// The remote host of these tests is in the simulated network "jni-multipath-end". docs/testing.md explains the options
+// above.
 #include <csignal>
 #include <thread>
 
@@ -8,7 +10,7 @@
 namespace {
 
 // Each front end of these tests is a child process with a Java VM. The process of the test itself has no VM, and does
-// not load the library.
+// not load the library that contains the natives.
 class EndDuringMove : public MultipathTest {
 protected:
     EndDuringMove() : MultipathTest("jni-multipath-end=10.165.0.2") {}
@@ -30,8 +32,8 @@ protected:
     void expectMoveToBeCompleted(void (*endFrontEnd)())
     {
         const auto createRouteWithPath4 = [&] {
-            constexpr int CHECK_NO_SLOTS = 0;
-            callNative("JniMpCreateRoute", {PORT, CHECK_NO_SLOTS, formatPath(4)});
+            constexpr int CHECK_NO_BINDINGS = 0;
+            callNative("JniMpCreateRoute", {PORT, CHECK_NO_BINDINGS, formatPath(4)});
         };
         const auto removePath12 = [&] { callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(12)}); };
         const auto deleteMailRoute = [&] { callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "mail"}); };

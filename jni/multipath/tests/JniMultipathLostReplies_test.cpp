@@ -1,7 +1,10 @@
 // CMake runs this file on a simulated host: --speed 10 --net jni-multipath-lost=10.164.0.1
+// The remote host of these tests is in the simulated network "jni-multipath-lost". docs/testing.md explains the options
+// above.
+//
 // Tests that natives lose no path if a request fails or if its reply is lost. Natives move paths in two steps: a path
 // is free after the first step, and the host does not use free paths. So if the second step fails, the native must
-// export the path again.
+// export the path again. The operating system of the host then uses the path directly.
 #include <numeric>
 #include <thread>
 
@@ -17,8 +20,8 @@ protected:
     // of this disk, up to eight paths in all.
     Java createRouteWithPath4() const
     {
-        constexpr int SLOTS_TO_CHECK = 1;  // has no effect for this type of driver
-        return callNative("JniMpCreateRoute", {PORT, SLOTS_TO_CHECK, formatPath(4)});
+        constexpr int BINDINGS_TO_CHECK = 1;  // has no effect for this type of driver
+        return callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, formatPath(4)});
     }
     Java removePathFromRoute(int number) const
     {
@@ -48,7 +51,8 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
         EXPECT_EQ(countExportedPaths(), PATHS_OF_SHARED_DISK);
     }
 
-    // The agent creates the route, but its reply is lost. The paths must stay in the route.
+    // The agent creates the route, but its reply is lost. The paths must stay in the route. A route has at most eight
+    // paths, so the other four paths of the disk are free.
     constexpr size_t MAX_PATHS_OF_ROUTE = 8;
     agent->replyNormallyTo(opcodes::CREATE_ROUTE);
     agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
@@ -116,7 +120,8 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
 
 TEST_F(LostReplies, PathsAreExportedIfReplyToRemovalIsLost)
 {
-    // The agent removes one of three paths from a route, but its reply is lost.
+    // The agent removes one of three paths from a route, but its reply is lost. The native must export this path, so
+    // that the operating system of the remote host can use it.
     prepareHost();
     createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
     agent->carryOutWithoutReply(opcodes::REMOVE_PATHS_FROM_ROUTE);

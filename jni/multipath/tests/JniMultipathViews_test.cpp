@@ -1,4 +1,7 @@
 // CMake runs this file on a simulated host: --net jni-multipath-views=10.162.0.1
+// The remote host of these tests is in the simulated network "jni-multipath-views". docs/testing.md explains the
+// options above.
+//
 // Tests the natives that show the routes and paths of a host or of a disk.
 #include <thread>
 
@@ -56,7 +59,9 @@ protected:
 
     // ---- Arguments that a native passes to Java
 
-    // If a disk has no route, the name of the route is "  " or ",", and `paths` is "" or "  ".
+    // For a disk without a route, a native passes other texts in place of the name of the route and its paths. These
+    // are "  " and "" if the disk was chosen by one of its paths. If the disk was chosen by its identifier, they are
+    // "," and "  ", or twice "  " if the host has no routes at all.
     static JavaList formatRouteInfo(PlatformType type, const std::string& route, int pathCount,
                                     const std::string& paths, int indexOfPrimaryPath = 0)
     {
@@ -77,7 +82,8 @@ INSTANTIATE_TEST_SUITE_P(, ViewsOfEachPlatform, testing::Values(SCSI_ADDRESSES, 
 
 TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 {
-    // The test runs for each type of multipath driver. The type determines how paths are identified.
+    // The test runs for each type of multipath driver. The type determines how paths are identified. The paths 0 to 11
+    // lead to the shared disk, 12 and 26 to the first disk, and 13 and 27 to the second disk.
     const PlatformType type = GetParam();
     prepareHost(type);
 
@@ -341,8 +347,8 @@ TEST_F(Views, EachFailureHasItsStatus)
     // Invalid arguments cause no request.
     agent->replyNormally();
     constexpr int UNUSED = 0;
-    constexpr bool FAILS_ALWAYS = true;  // with this argument, the native returns before it sends a request
-    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[1], 1, 0, UNUSED, view, FAILS_ALWAYS}), ERROR);
+    constexpr bool FAIL_AT_ONCE = true;  // with this argument, the native returns before it sends a request
+    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[1], 1, 0, UNUSED, view, FAIL_AT_ONCE}), ERROR);
     const std::string longText(256, 'x'), longAddress(17, '1');  // one character more than the natives accept
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, longText, view}), ERROR);
     EXPECT_EQ(callNative("JniMpGetUdevName", {PORT, longAddress, view}), ERROR);
@@ -372,10 +378,11 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
 
     // These natives select the remote host, but receive the WWPN of a local port.
     constexpr int UNUSED = 0;
-    constexpr bool FAILS_ALWAYS = false;
+    constexpr bool DO_NOT_FAIL_AT_ONCE = false;
     EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, localName, TARGETS[0], 0, 1, UNUSED, view, FAILS_ALWAYS}),
-              RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(
+        callNative("JniGetTargetMpRouteInfo", {host, localName, TARGETS[0], 0, 1, UNUSED, view, DO_NOT_FAIL_AT_ONCE}),
+        RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {localName, FIRST_DISK, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetMpHostEnabled", {host, localName}), 0);
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());

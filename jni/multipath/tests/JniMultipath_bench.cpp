@@ -35,7 +35,7 @@ void measure(benchmark::State& state, Call call)
 {
     for (auto _ : state)
         if (call() != 0)
-            state.SkipWithError("the call status");
+            state.SkipWithError("the call failed");
 }
 
 void viewHost(benchmark::State& state)
@@ -55,8 +55,12 @@ void viewLastDevice(benchmark::State& state)
     HBA_NAME target;
     storeLe<uint64_t>(&target, MAX_ROUTES - 1);
     measure(state, [&] {
+        constexpr int TARGET_NUMBER = 0, LUN = 0, UNUSED = 0;
+        constexpr bool DO_NOT_FAIL_AT_ONCE = false;
         const sim::Java view = FrontEnd::createObject("RendlowTemplate");
-        return FrontEnd::callNative("JniGetTargetMpRouteInfo", {host, PORT, target, 0, 0, 0, view, false}).number();
+        return FrontEnd::callNative("JniGetTargetMpRouteInfo",
+                                    {host, PORT, target, TARGET_NUMBER, LUN, UNUSED, view, DO_NOT_FAIL_AT_ONCE})
+            .number();
     });
 }
 BENCHMARK(viewLastDevice)->UseRealTime();
@@ -83,6 +87,8 @@ void requestLastDeviceDirectly(benchmark::State& state)
             status |= readPaths(RM_mplGetPathList, routes->entries[i].routeId, MPL_MAX_PATHS);
         status |= readRoutes() | readPaths(RM_mplGetPathList, routes->entries[MAX_ROUTES - 1].routeId, MPL_MAX_PATHS);
         status |= RM_mplGetFreePathListCount(host, PORT, &number) | readPaths(RM_mplGetFreePathList, {}, MAX_ROUTES);
+        // The native reads the exported paths twice. The first call has a buffer for only one path, and fails. It
+        // returns the number of paths, which the native needs for the second call.
         readPaths(RM_mplGetExportedPaths, {}, 1);
         return status | readPaths(RM_mplGetExportedPaths, {}, MAX_ROUTES);
     });

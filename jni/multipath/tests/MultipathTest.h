@@ -75,13 +75,14 @@ protected:
                ":lun:" + std::to_string(lun);
     }
 
-    // Calls a native. After each text, also passes the length of this text, as most of the natives expect it.
+    // An argument for callNative(). A text becomes two arguments of the native: the text and its length.
     struct NativeArgument {
         NativeArgument(const std::string& text) : values{text, text.size()} {}
         NativeArgument(const char* text) : NativeArgument(std::string(text)) {}
         NativeArgument(const auto& value) : values(1, Java(value)) {}
         JavaList values;
     };
+    // Calls a native. After each text, also passes the length of this text, as most of the natives expect it.
     static Java callNative(const std::string& name, std::initializer_list<NativeArgument> arguments = {})
     {
         JavaList values;
@@ -95,10 +96,10 @@ protected:
     Java selectDiskOfPath(int path, const Java& view = createObject("RendlowTemplate")) const
     {
         constexpr int UNUSED = 0;
-        constexpr bool FAILS_ALWAYS = false;
+        constexpr bool DO_NOT_FAIL_AT_ONCE = false;
         const auto [board, target, lun] = getAddress(path);
         return callNative("JniGetTargetMpRouteInfo",
-                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, FAILS_ALWAYS});
+                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, DO_NOT_FAIL_AT_ONCE});
     }
 
     // ---- The state of the remote host

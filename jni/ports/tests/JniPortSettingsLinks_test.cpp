@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario trunks.scn
+// docs/testing.md explains the options above.
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --scenario storage.scn
+// docs/testing.md explains the options above.
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"
@@ -50,7 +51,7 @@ protected:
 
 }  // namespace
 
-TEST_F(PortSettings, OnlyTextEnabledSwitchesFirmwareParameterOn)
+TEST_F(PortSettings, OtherTextsThanEnabledSwitchFirmwareParameterOff)
 {
     // The topology is the only parameter whose value is a number. All other parameters are switches: the text
     // "Enabled", in upper or lower case, switches them on. Any other text switches them off.

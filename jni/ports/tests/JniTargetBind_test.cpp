@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --scenario storage.scn --net jni-bindings=10.92.0.1
+// The remote host of these tests is in the simulated network "jni-bindings". docs/testing.md explains the options
+// above.
 #include "RmBindings.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/CtTest.h"
@@ -12,8 +14,9 @@ constexpr HBA_NAME WWPN = {{0x20, 1, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}}, WWNN 
 constexpr int FC_ID = 0x010203;   // its Fibre Channel address
 constexpr int TARGET_NUMBER = 9;  // its SCSI target number, unless a test uses another number
 
-// Requests to a remote host begin with a header of 104 bytes, a mark, and an unused word.
-constexpr size_t ARGUMENT_OFFSET = 104 + 4 + 4, WORD_SIZE = 4;
+// Requests to a remote host begin with a header of 104 bytes, and two words that the tests do not compare. Then the
+// arguments follow.
+constexpr size_t WORD_SIZE = 4, ARGUMENT_OFFSET = 104 + 2 * WORD_SIZE;
 
 // `bind()` can put a binding into effect at once, or only store the binding for the next start of the driver.
 enum Effect : bool { STORE_ONLY = false, BIND_AT_ONCE = true };
@@ -73,7 +76,7 @@ protected:
         LoadedJavaTest::SetUp();
         agent.replyNormally();
         host = agent.host();
-        name = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
+        name = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the WWPN of the first port of the remote host
     }
     static const sim::TestAgent& getSharedAgent()
     {
@@ -146,7 +149,9 @@ TEST_F(Bindings, RefusesInvalidNameOnlyIfBindingUsesIt)
 
     // The characters between the bytes of a name are ignored, and so is any text after the name.
     constexpr char VALID_NAME[] = "20a01 AA-bb.cc/dd:ee:ffc0, node 7";
-    EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 10).set("portWwnString", VALID_NAME), STORE_ONLY), RM_STATUS_OK);
+    constexpr int OTHER_TARGET_NUMBER = 10;  // the first binding already uses TARGET_NUMBER
+    EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, OTHER_TARGET_NUMBER).set("portWwnString", VALID_NAME), STORE_ONLY),
+              RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings()[1]["portWwn"], WWPN);
 }
 
@@ -288,14 +293,15 @@ TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
     // The numbers that Java uses for the state of automatic binding
     constexpr int NOT_SUPPORTED = 0, ON = 1, OFF = 2;
 
-    // Read the state. The agent replies with a mark and a word with three bits. Automatic binding is on if the lowest
-    // two bits are set. The third bit means that the port does not support automatic binding.
+    // Read the state. The reply of the agent consists of an unused word, and a word with three bits. Automatic binding
+    // is on if the lowest two bits are set. The third bit means that the port does not support automatic binding.
+    constexpr char UNUSED_WORD[] = "000000c9";
     const struct {
         const char* word;
         int state;
     } readStates[] = {{"00000003", ON}, {"00000007", NOT_SUPPORTED}, {"00000001", OFF}, {"00000000", OFF}};
     for (const auto& row : readStates) {
-        agent.sendOrder(formatAcceptOrder(opcodes::AUTOMATIC_BINDING, std::string("000000c9") + row.word));
+        agent.sendOrder(formatAcceptOrder(opcodes::AUTOMATIC_BINDING, std::string(UNUSED_WORD) + row.word));
         EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), row.state) << row.word;
     }
 

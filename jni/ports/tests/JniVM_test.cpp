@@ -1,4 +1,6 @@
 // CMake runs this file on a simulated host: --net jni-machines=10.91.0.1
+// The remote host of these tests is in the simulated network "jni-machines". docs/testing.md explains the options
+// above.
 #include "simulation/testing/CtTest.h"
 #include "simulation/testing/JavaTest.h"
 
@@ -20,7 +22,7 @@ protected:
             "jni-machines=10.91.0.2", "adapterctl set 8 virtual-machines 120; adapterctl set 8 virtual-machine-unit 1");
         return agent;
     }
-    // Creates the Java object for the first virtual port of this machine.
+    // Creates the Java object for the first virtual port of a virtual machine. `machine` is the number of the machine.
     static Java createPortOfMachine(uint8_t machine)
     {
         return createObject("VportInfo")
@@ -44,7 +46,8 @@ TEST_F(Machines, PassesHostInfoIfObjectHasSetter)
     EXPECT_EQ(info["thirdText"], "7.0");
     EXPECT_EQ(info["number"], 120);  // virtual machines of the remote host
 
-    // The native also accepts an object without this setter, and null.
+    // The native stores its result with the setter setVMHostInfo(). It also accepts an object that does not have this
+    // setter, and null.
     EXPECT_EQ(callNative("JniGetVMHostInfo", {host, REMOTE_PORT, createObject("GenericInt")}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetVMHostInfo", {host, REMOTE_PORT, nullptr}), RM_STATUS_OK);
 }
@@ -97,10 +100,9 @@ TEST_F(Machines, ListsVirtualPortsOfMachine)
     constexpr size_t ENTRY_SIZE = 24, ENTRY_COUNT = 4;
     std::string entries(ENTRY_COUNT * ENTRY_SIZE, 0);
     entries[0] = 0x28;
-    const std::string mark = "000000c9", unusedWord = "00000000", portCount = "00000001";
+    const std::string twoUnusedWords = "000000c9 00000000", portCount = "00000001";
     const Java shortList = createObject("ArrayList");
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::VIRTUAL_MACHINE_PORTS, mark + unusedWord + portCount + formatHex(entries)));
+    agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_MACHINE_PORTS, twoUnusedWords + portCount + formatHex(entries)));
     ASSERT_EQ(callNative("JniGetVPortListFromVM", {host, REMOTE_PORT, "vm2", shortList}), RM_STATUS_OK);
     EXPECT_EQ(shortList.size(), 1);
 }

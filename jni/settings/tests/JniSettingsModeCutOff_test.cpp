@@ -1,10 +1,12 @@
 // CMake runs this file on a simulated host: --net jni-cutoff=10.81.0.1
+// In the simulated network "jni-cutoff", this host has the address 10.81.0.1. docs/testing.md explains the options
+// above.
 #include <climits>
 #include <filesystem>
 
 #include "common/SettingsNote.h"
-#include "jni/settings/tests/CutOff.h"
 #include "jni/settings/tests/ManagementModeTest.h"
+#include "jni/settings/tests/SimulatedKill.h"
 
 using ModeCutOff = ManagementMode;
 
@@ -44,9 +46,9 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
             ASSERT_EQ(setMode(createMode(from)), RM_STATUS_OK);
             {
                 // After this number of steps, no file can be changed, and no program can be started.
-                const CutOff cutOff(steps);
+                const SimulatedKill kill(steps);
                 setMode(createMode(to));
-                isInterrupted = cutOff.isReached();
+                isInterrupted = kill.hasHappened();
             }
             EXPECT_TRUE(hasNote() || readAccessLists() == accessLists[LOCAL])
                 << "the groups must not have access without a note";

@@ -1,4 +1,5 @@
 // CMake runs this file on a simulated host: --net jni-mode=10.81.0.1
+// In the simulated network "jni-mode", this host has the address 10.81.0.1. docs/testing.md explains the options above.
 #include "jni/settings/tests/ManagementModeTest.h"
 
 #include <grp.h>
@@ -6,7 +7,8 @@
 #include <csignal>
 #include <thread>
 
-// The scripts and commands that a change starts. The first two constants restart the services.
+// The scripts and commands that the native starts when it changes the management mode. The first two constants restart
+// the services.
 constexpr char RESTART[] = "stop_vorevuzad.sh -w\nstart_vorevuzad.sh -w\n";
 constexpr char RESTART_WITH_DISCOVERY[] = "stop_vorevuzad.sh -g\nstart_vorevuzad.sh\nstart_tvxdiscovery.sh\n";
 constexpr char DISABLE_AGENT[] = "systemctl -q disable zadovaziro.service\n";
@@ -113,9 +115,9 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
     testChangeWithJavaExceptions("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
-// Secure management begins when the services restart. Without a restart, the running agent would still accept
-// changes without a login. A repeated call would not help, because it would find no difference between the old
-// and the new settings.
+// Secure management begins when the services restart. Without a restart, the running agent would still accept changes
+// without a login. If the administrator repeats the call, the native grants the access, but does not restart the
+// services: it finds no difference between the old and the new settings. So the first call must restart them.
 TEST_F(ManagementMode, ServicesRestartEvenIfGroupsGetNoAccess)
 {
     // Replace the program that grants access by a program that fails. This changes only the simulated host.
@@ -165,18 +167,20 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
         return status;
     };
 
-    // The management groups have no access now. In the mode SECURED they need access, which only root can grant.
-    runShell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);  // now each user can write these files
+    // In the mode SECURED, the access lists of the files must contain the management groups. Only root can change these
+    // lists. So the native must fail, although each user can write the settings files now.
+    runShell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
     const std::string settingsWithoutAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(readSettingsFiles(), settingsWithoutAccess);
 
-    // The mode MANAGED does not need this access. So the member can change to this mode.
+    // In the mode MANAGED, the access lists do not contain the groups. So the member can change to this mode.
     EXPECT_EQ(setModeAsMember(createMode(MANAGED)), RM_STATUS_OK);
     EXPECT_EQ(readModeSettings(), getExpectedSettings(MANAGED));
     runShell("chmod 660 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
 
-    // The management groups have access now. In the mode LOCAL they must not have access, which only root can remove.
+    // Now the access lists contain the management groups. In the mode LOCAL, they must not contain the groups. So the
+    // member cannot change to this mode.
     ASSERT_EQ(setMode(createMode(SECURED)), RM_STATUS_OK);
     const std::string settingsWithAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(LOCAL)), RM_STATUS_ERROR_WRITING_FILE);
@@ -226,10 +230,11 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
     // Waits until a new daemon runs. Returns its process ID, or 0 if there is none after 30 seconds.
     const auto waitForNewDaemon = [](pid_t oldDaemon) {
         constexpr bool IS_DAEMON = true;
+        const auto ignoreFailure = [](const char*) {};  // findProcess() reports each process that it cannot examine
         pid_t daemon = 0;
         for (int attempt = 0; attempt < 3000 && (!daemon || daemon == oldDaemon); ++attempt) {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            daemon = findProcess("varezuderozuv", IS_DAEMON, [](const char*) {});
+            daemon = findProcess("varezuderozuv", IS_DAEMON, ignoreFailure);
         }
         return daemon == oldDaemon ? 0 : daemon;
     };
@@ -254,7 +259,7 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
     // The mode without daemons disables the agent. The services still run, and must be stopped for the next test.
     EXPECT_EQ(setMode(createMode(WITHOUT_DAEMONS)), RM_STATUS_OK);
     EXPECT_EQ(takeScriptsOfNative(), DISABLE_AGENT);
-    runTrustedScript({STOP_VOREVUZAD, "-g"});
+    runTrustedScript({STOP_VOREVUZAD, "-g"});  // with "-g", the script also stops the discovery daemon
 }
 
 TEST_F(ManagementMode, ReportsPortThatCannotBeStored)

@@ -196,7 +196,7 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     const std::string traces = testing::internal::GetCapturedStdout();
     callNative("JniSetJniDebugMode", {TRACES_OFF});
 
-    // Neither the file nor the traces contain the password as plain text.
+    // The traces show that a password was stored. But neither the traces nor the file contain it as plain text.
     EXPECT_THAT(traces, testing::HasSubstr(" JNI: key: password\n"));
     EXPECT_THAT(traces + readContent(CREDENTIALS_FILE), testing::Not(testing::HasSubstr("s3cret")));
 

@@ -15,7 +15,7 @@ enum Mode {
     WITHOUT_DAEMONS  // like LOCAL, but the management services do not run
 };
 
-// Returns the settings that each mode stores, in the form of readModeSettings().
+// Returns the settings that the host must have stored in this mode, in the form of readModeSettings().
 inline std::string getExpectedSettings(int mode)
 {
     const auto format = [](const std::string& managesOthers, const std::string& isManaged, const std::string& isSecure,

@@ -1,4 +1,4 @@
-#include "jni/settings/tests/CutOff.h"
+#include "jni/settings/tests/SimulatedKill.h"
 
 #include <dlfcn.h>
 #include <spawn.h>
@@ -11,23 +11,24 @@
 
 static std::atomic<int> stepsLeft = INT_MAX;
 
-CutOff::CutOff(int steps)
+SimulatedKill::SimulatedKill(int stepsBefore)
 {
-    stepsLeft = steps;
+    stepsLeft = stepsBefore;
 }
 
-CutOff::~CutOff()
+SimulatedKill::~SimulatedKill()
 {
     stepsLeft = INT_MAX;
 }
 
-bool CutOff::isReached()
+bool SimulatedKill::hasHappened()
 {
     return stepsLeft < 0;
 }
 
-// Counts an attempt to replace a file, to remove a file or to start a program. Returns false if this attempt must fail.
-static bool countStep()
+// Must be called before each step (see SimulatedKill). Returns false if the step must fail, because the process counts
+// as killed. In this case, `errno` is EIO.
+static bool beginStep()
 {
     errno = EIO;
     return --stepsLeft >= 0;
@@ -40,17 +41,17 @@ static Function* findNextFunction(Function*, const char* name)
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
-// The libraries call the following functions instead of those of the C library.
+// The libraries call the following functions instead of those of the C library. Each call is a step.
 
 extern "C" [[gnu::visibility("default")]] int renameat(int from, const char* oldName, int to,
                                                        const char* newName) noexcept
 {
-    return countStep() ? findNextFunction(renameat, "renameat")(from, oldName, to, newName) : -1;
+    return beginStep() ? findNextFunction(renameat, "renameat")(from, oldName, to, newName) : -1;
 }
 
 extern "C" [[gnu::visibility("default")]] int unlink(const char* path) noexcept
 {
-    return countStep() ? findNextFunction(unlink, "unlink")(path) : -1;
+    return beginStep() ? findNextFunction(unlink, "unlink")(path) : -1;
 }
 
 extern "C" [[gnu::visibility("default")]] int posix_spawn(pid_t* child, const char* path,
@@ -58,7 +59,7 @@ extern "C" [[gnu::visibility("default")]] int posix_spawn(pid_t* child, const ch
                                                           const posix_spawnattr_t* attributes, char* const arguments[],
                                                           char* const environment[])
 {
-    return countStep()
+    return beginStep()
                ? findNextFunction(posix_spawn, "posix_spawn")(child, path, actions, attributes, arguments, environment)
                : EIO;
 }
