@@ -1,6 +1,7 @@
 // Downloads of firmware files to local adapters, for libadmlocal.
 //
-// The caller passes the path of the original file, and these functions find the copy of this file in the repository. In
+// Before a download, RM_ImportHBAFileA() copies the firmware file into the repository, the folder for firmware files on
+// this host. The functions in this file expect the path of the original file, and find its copy in the repository. In
 // libdudivarid, the RM_ functions find the copy. Therefore libdudivarid has other versions of the LRM_ functions, which
 // expect the name or the path of the copy.
 #include "RmFirmware.h"

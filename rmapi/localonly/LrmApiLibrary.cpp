@@ -7,7 +7,8 @@
 #include "rmapi/events/PortEvents.h"
 #include "rmapi/fabric/CtMessage.h"
 
-static int32_t gLglobalUseCount;  // how many calls of LRM_InitLib() are not yet followed by a call of LRM_ExitLib()
+// The use count of this library: how many calls of LRM_InitLib() are not yet followed by a call of LRM_ExitLib().
+static int32_t gLglobalUseCount;
 
 RM_STATUS LRM_InitLib()
 {
@@ -19,13 +20,13 @@ RM_STATUS LRM_InitLib()
         return RM_STATUS_OK;
     }
 
-    const LibraryChange duringStart(gLglobalUseCount);
+    const LibraryChange duringStart(gLglobalUseCount);  // prepares the library for a fork() during the start
     if (!initDirectoryPaths(__func__) || !readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
     openLog();
     const bool hasSemaphores = openSemaphores(__func__);
-    gTransactionId = 1;
+    gTransactionId = 1;  // the same value as after RM_InitLib(); only requests to remote hosts use this id
     gLglobalUseCount = 1;
     return hasAdapters && hasSemaphores ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -38,10 +39,11 @@ RM_STATUS LRM_ExitLib()
     --gLglobalUseCount;
     if (gLglobalUseCount > 0)
         return RM_STATUS_OK;
-    const LibraryChange duringStop(gLglobalUseCount);
+    const LibraryChange duringStop(gLglobalUseCount);  // prepares the library for a fork() during the stop
     // Before RizResetBoardMap() deletes the inventory, the threads for port events must end, because they use the
     // inventory. These threads can also write dumps. So first cancel all dumps that have not started yet. Otherwise,
-    // the threads would wait until the ports are free.
+    // the threads would wait until the ports are free. UncutWork stands for work that must not be interrupted after it
+    // has started, such as a dump.
     UncutWork::forbidNewWork();
     stopPortEvents();
     endWorkAndCloseSemaphores();

@@ -7,6 +7,8 @@
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
+    // calls GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h).
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
@@ -16,6 +18,7 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 {
+    // Although the name ends with W, the path does not consist of wide characters.
     return RM_VerifyFirmwareA(host, port, path);
 }
 
@@ -40,15 +43,15 @@ RM_STATUS RM_GenerateSANReport(const char*, uint32_t)
 
 RM_STATUS RM_SetOOBTimeout(uint32_t)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // libadmlocal sends no requests to remote hosts, so it needs no timeout
 }
 
 RM_STATUS RM_SendHBAFileA(HBA_NAME, HBA_NAME, const char*, const char*)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // libadmlocal manages only this host, which already has the file
 }
 
 RM_STATUS RM_SendHBAFileW(HBA_NAME, HBA_NAME, const char*, const char*)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // libadmlocal manages only this host, which already has the file
 }

@@ -17,8 +17,8 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 // Returns true if a remote host may have carried out a request, although the request has ended with this status.
 bool canMeanLostReply(RM_STATUS status)
 {
-    // The status code is in the lowest byte of `status`. After a download, the other bytes can say when the new
-    // firmware becomes active.
+    // After a download, only the lowest byte of `status` is the status code. The other bytes can say when the new
+    // firmware becomes active. RM_STATUS_ERROR_OOB_TIMEOUT does not fit into one byte, so compare the whole status.
     const uint8_t code = uint8_t(status);
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
            status == RM_STATUS_ERROR_OOB_TIMEOUT;

@@ -7,11 +7,13 @@
 #include "rmapi/remote/transport/AddressTable.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-constexpr uint16_t LAST_RESERVED_PORT = 1023;  // TCP ports up to this number are reserved for the operating system
+// TCP ports up to this number are reserved for the operating system. An agent never listens on them.
+constexpr uint16_t LAST_RESERVED_PORT = 1023;
 
 // ---- Addresses from host names
 
-// Builds the address of a host in the format HBA_NAME, which has space only for an IPv4 address.
+// Builds the address of a host in the format HBA_NAME, which has space only for an IPv4 address. Refuses reserved TCP
+// ports, because no agent listens on them.
 static RM_STATUS buildHostAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
 {
     constexpr size_t PORT_OFFSET = 2, IPV4_OFFSET = 4;
@@ -24,7 +26,8 @@ static RM_STATUS buildHostAddress(const char* host, uint16_t port, uint8_t kind,
     return RM_STATUS_OK;
 }
 
-// Builds the address of a host in the format RM_IP_INFO, which can contain an IPv4 or an IPv6 address.
+// Builds the address of a host in the format RM_IP_INFO, which can contain an IPv4 or an IPv6 address. Refuses reserved
+// TCP ports, because no agent listens on them.
 static RM_STATUS buildHostAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
 {
     if (!info || port <= LAST_RESERVED_PORT || RizOBHostStr2Net6(host, info) != OOB_OK)

@@ -52,6 +52,8 @@ RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 
 RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448])
 {
+    // There is no request for the versions of a remote host. So return the versions of this host, unless `host` is a
+    // CIM host.
     return isCimHost(host) ? CIM_GetAllVersions(host, texts) : LRM_GetAllVersions(texts);
 }
 
@@ -86,29 +88,34 @@ RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_Attribut
     return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetServerAttributes);
 }
 
+// RM_GetHBAAttributes2(), RM_GetPortAttributes2() and RM_GetPortStatistics2() send a request to the fabric, which can
+// only be about a remote port. They refuse a local port with the same status as an invalid name.
+static constexpr RM_STATUS LOCAL_PORT_REFUSED = RM_STATUS_ERROR_INVALID_WWN;
+
 RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetHBAAttributes2(port, block, size); });
+    return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetHBAAttributes2(port, block, size); });
 }
 
 RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortAttributes2(port, block, size); });
+    return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortAttributes2(port, block, size); });
 }
 
 RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortStatistics2(port, block, size); });
+    return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortStatistics2(port, block, size); });
 }
 
 // ---- Functions without effect
 
+// A software resource is a firmware file in a repository. RM_SendHBAFileA() creates this file.
 RM_STATUS CreateSoftwareResource()
 {
     return RM_STATUS_OK;

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
+    // This line goes to the standard output. trace() would write to the log. "EPT" marks a function call.
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nEPT: RM_GetZozoviParams:");
     return Call(host, port, params).run(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
@@ -104,7 +105,7 @@ static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file,
 }
 
 // Downloads firmware to the FCoE chip of an adapter. Waits until the chip has restarted, except with the flag
-// DOWNLOAD_NO_WAIT.
+// DOWNLOAD_NO_WAIT. This flag has no effect for a CIM host.
 RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
     if (isCimHost(host)) {
@@ -122,6 +123,7 @@ RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uin
 
 RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
+    // Although the name ends with W, the file name does not consist of wide characters.
     return RM_ZozoviDownloadA(host, port, file, flags);
 }
 
@@ -130,6 +132,7 @@ RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uin
 RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                         uint32_t value2, uint32_t value3, uint32_t value4)
 {
+    // The request to a remote host contains only the number of the test. It has no fields for the other arguments.
     return dispatch(
         port, [&] { return LRM_ZozoviTest(port, test, address, count, value1, value2, value3, value4); },
         [&] { return RRM_ZozoviTest(host, port, test); });

@@ -22,11 +22,12 @@ using namespace std::chrono_literals;
 
 // ---- The dump directory
 
-// Chooses the implementation by the address of the host and not by the port, because each host has one dump directory
-// for all its ports. Only an address that consists of zeros means this host.
+// Calls a function that concerns all ports of a host, such as a setting of its dump directory. Chooses the
+// implementation by the address of the host. dispatch() would choose it by the port. Only an address that consists of
+// zeros means this host.
 template <typename Local, typename Remote, typename Cim>
-static RM_STATUS dispatchForDumpDirectory(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
-                                          const Remote& remote, const Cim& cim)
+static RM_STATUS dispatchForWholeHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
+                                      const Remote& remote, const Cim& cim)
 {
     const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
     return dispatch(host, port, runByAddress, runByAddress, cim);
@@ -34,7 +35,7 @@ static RM_STATUS dispatchForDumpDirectory(const HBA_NAME& host, const HBA_NAME& 
 
 RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return dispatchForDumpDirectory(
+    return dispatchForWholeHost(
         host, port, [&] { return LRM_GetDumpRetentionCount(port, count); },
         [&] { return RRM_GetDumpRetentionCount(host, port, count); },
         [&] { return CIM_GetDumpRetentionCount(host, port, count); });
@@ -42,7 +43,7 @@ RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 
 RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 {
-    return dispatchForDumpDirectory(
+    return dispatchForWholeHost(
         host, port, [&] { return LRM_SetDumpRetentionCount(port, count); },
         [&] { return RRM_SetDumpRetentionCount(host, port, count); },
         [&] { return CIM_SetDumpRetentionCount(host, port, count); });
@@ -50,7 +51,7 @@ RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 
 RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
 {
-    return dispatchForDumpDirectory(
+    return dispatchForWholeHost(
         host, port, [&] { return LRM_GetDumpDirectoryA(port, directory, size); },
         [&] { return RRM_GetDumpDirectoryA(host, port, directory, size); },
         [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
@@ -58,7 +59,7 @@ RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, ui
 
 RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size)
 {
-    return dispatchForDumpDirectory(
+    return dispatchForWholeHost(
         host, port, [&] { return LRM_GetDumpDirectoryW(port, directory, size); },
         [&] { return RRM_GetDumpDirectoryW(host, port, directory, size); },
         [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
@@ -66,7 +67,7 @@ RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory,
 
 RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory)
 {
-    return dispatchForDumpDirectory(
+    return dispatchForWholeHost(
         host, port, [&] { return LRM_SetDumpDirectory(port, directory); },
         [&] { return RRM_SetDumpDirectory(host, port, directory); },
         [&] { return CIM_SetDumpDirectory(host, port, directory); });
@@ -74,7 +75,7 @@ RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* director
 
 RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
 {
-    return dispatchForDumpDirectory(
+    return dispatchForWholeHost(
         host, port, [&] { return LRM_GetDumpFileNames(port, list); },
         [&] { return RRM_GetDumpFileNames(host, port, list); }, [&] { return CIM_GetDumpFileNames(host, port, list); });
 }
@@ -104,7 +105,8 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
     constexpr uint32_t USUAL_CAPACITY = 100;
     CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_CAPACITY);
     const auto read = [&](RM_DUMP_FILE_LIST* names) { return readDumpFileNames(host, port, names, isRefused); };
-    const RM_STATUS status = list.Fill(nullptr, read);
+    constexpr CRizTpThread* NOT_CANCELLABLE = nullptr;  // no worker thread that could be disabled during the read
+    const RM_STATUS status = list.Fill(NOT_CANCELLABLE, read);
     // The directory does not exist before the first dump. So return an empty list, and do not report a refusal.
     if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {
         isRefused = false;
@@ -149,8 +151,10 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     };
     if (hasDumpWithId(formatPortDumpId(port)))
         return true;
-    // Some dumps have the serial number of the adapter in their names instead of the port name. For these dumps, only
-    // an image file counts as a new dump: a dump that has failed leaves a text file but no image.
+    // The dumps of newer adapters have the serial number of the adapter in their names instead of the port name. Such a
+    // dump consists of a text file and an image file. If the dump has failed, there can be a text file without an
+    // image. So only an image file counts as a new dump. The dumps with a port name, which are checked above, have no
+    // image file.
     const auto isNoImage = [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); };
     std::erase_if(newNames, isNoImage);
     if (newNames.empty())
@@ -195,6 +199,7 @@ RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RM_RetrieveFATDump(HBA_NAME host)
 {
+    // There is no such request to a remote host. So write the dump of this host, unless `host` is a CIM host.
     return isCimHost(host) ? CIM_RetrieveFATDump(host) : LRM_RetrieveFATDump();
 }
 

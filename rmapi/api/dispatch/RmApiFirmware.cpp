@@ -29,7 +29,8 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries).
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
+    // calls RM_GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h).
     return verifyFirmware(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
@@ -41,13 +42,15 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 {
+    // Although the name ends with W, the path does not consist of wide characters.
     return RM_VerifyFirmwareA(host, port, path);
 }
 
 // ---- Files
 
-// Builds the name with which this host opens a firmware file. Normally, this is the name of the file in the repository.
-// If the root file system is read-only, it is the whole path.
+// Builds the name with which this host opens a firmware file. Normally, this is the name of the file in the repository,
+// the folder in which this host keeps copies of firmware files. A host with a read-only root file system cannot store
+// copies, so it needs the whole path of the original file.
 static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 {
     const auto buildName = IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName;
@@ -57,7 +60,7 @@ static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName)
 {
     if (isLocalPort(port))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the file is already on the host of the port
     std::string localFile, remoteFile;
     if (const RM_STATUS failure = buildLocalFileName(localName, localFile))
         return failure;
@@ -68,6 +71,7 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
 
 RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination)
 {
+    // A CIM host has no agent that could receive the file. With the address 127.0.0.1, this host already has the file.
     if (isCimHost(host) || IsProxyLocalhost(host))
         return RM_STATUS_OK;
     return RM_SendHBAFileUNIX(host, port, destination, source);
@@ -75,12 +79,14 @@ RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, cons
 
 RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination)
 {
+    // Although the name ends with W, the file names do not consist of wide characters.
     return RM_SendHBAFileA(host, port, source, destination);
 }
 
-RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64_t second)
+// Does nothing: RRM_CreateSoftwareResource() ignores its arguments, and returns RM_STATUS_OK.
+RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t unused1, uint64_t unused2)
 {
-    return RRM_CreateSoftwareResource(host, first, second);
+    return RRM_CreateSoftwareResource(host, unused1, unused2);
 }
 
 // ---- Downloads
@@ -114,6 +120,8 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
 // returns `status`, the result of the download, at once if the download has failed or the caller does not want to wait.
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
+    // A timeout does not prove that the download has failed: the reply may have been lost when the adapter restarted.
+    // So after a timeout, wait for the adapter in the same way as after a success.
     const bool hasFailed = status != RM_STATUS_OK && !canMeanLostReply(status);
     if (flags & DOWNLOAD_NO_WAIT || hasFailed)
         return status;
@@ -229,6 +237,7 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
 
 RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
+    // Although the name ends with W, the file name does not consist of wide characters.
     return RM_DownloadFirmwareA(host, port, file, flags);
 }
 
@@ -252,16 +261,18 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
                    : RRM_ZozoviDownload(host, port, name.c_str(), flags);
 }
 
-RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void*, void*)
+// `valueForAgent` is sent with the request. Only the agent of the remote host knows its meaning.
+RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME port, const char* file, void*, void*)
 {
     constexpr uint32_t FLAG = 1;  // a part of the request; its meaning is unknown
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    return RRM_UpgradeFirmware(host, passed, port, file, FLAG);
+    return RRM_UpgradeFirmware(host, valueForAgent, port, file, FLAG);
 }
 
-RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
+RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME port, const char* file, void* unused1,
                               void* unused2)
 {
-    return RM_UpgradeFirmwareA(host, passed, port, file, unused, unused2);
+    // Although the name ends with W, the file name does not consist of wide characters.
+    return RM_UpgradeFirmwareA(host, valueForAgent, port, file, unused1, unused2);
 }

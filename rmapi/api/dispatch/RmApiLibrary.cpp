@@ -42,15 +42,17 @@ RM_STATUS RM_InitLib()
     const LibraryChange duringStart(globalUseCount);  // prepares the library for a fork() during the start
     if (!readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
+    // REP_DIR_DEFAULT is a variable: the repository that is used if a later start finds none in the settings.
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
     openLog();
     OOB_RizOBTcpSockInit();
+    // The script converts /etc/hba.conf, from which the HBA API reads the path of the vendor library.
     runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
     if (!loadHbaApiAndFindAdapters(__func__))
         status = RM_STATUS_ERROR;
     if (!openSemaphores(__func__))
         status = RM_STATUS_ERROR;
-    gTransactionId = 1;
+    gTransactionId = 1;  // the id of the first request to an agent
     if (RM_InitCimLookupTable() != RM_STATUS_OK) {
         stopLibrary();
         return RM_STATUS_ERROR_BUFFER_ALLOC;

@@ -23,6 +23,7 @@ RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_
 RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data,
                                uint32_t* size)
 {
+    // The request to a remote host has no field for `trunk`.
     return dispatch(
         host, port, [&] { return LRM_GetTrunkedSffData(port, trunk, data, size); },
         [&] { return RRM_GetTrunkedSffData(host, port, data, size); },

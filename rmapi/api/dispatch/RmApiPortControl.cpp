@@ -25,7 +25,7 @@ static RM_STATUS readPortState(HBA_NAME host, HBA_NAME port, std::optional<uint3
     if (status != RM_STATUS_OK)
         return status;
     if (const std::optional<uint32_t> value = AttributeValues(block, size).findNumber32(PortState))
-        state = uint8_t(*value);
+        state = uint8_t(*value);  // only the lowest byte contains the state
     return RM_STATUS_OK;
 }
 
@@ -37,19 +37,19 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return failure;
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
-    bool isBack = true;
+    bool isOffline = false;  // whether the last clear reply says that the port is offline or busy
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
         // If the read fails with RM_STATUS_ERROR, the reset may still be running, or this agent can never read the
         // state of the port. So read again. If the agent never returns another status, the reset counts as successful.
         if (readStatus != RM_STATUS_ERROR && !canMeanLostReply(readStatus)) {
-            isBack = readStatus != RM_STATUS_ERROR_HBA_BUSY && state != HBA_PORTSTATE_OFFLINE;
-            if (isBack)
+            isOffline = readStatus == RM_STATUS_ERROR_HBA_BUSY || state == HBA_PORTSTATE_OFFLINE;
+            if (!isOffline)
                 return RM_STATUS_OK;
         }
         if (std::chrono::steady_clock::now() + PAUSE >= deadline)
-            return isBack ? RM_STATUS_OK : status;
+            return isOffline ? status : RM_STATUS_OK;
         std::this_thread::sleep_for(PAUSE);
     }
 }
@@ -83,12 +83,14 @@ static RM_STATUS checkPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bo
         return state ? std::optional(!isOutOfService(*state)) : std::nullopt;
     };
     std::optional<bool> previous, current = readIsEnabled();
-    while ((!current || current != previous) && std::chrono::steady_clock::now() + PAUSE < deadline) {
+    const auto isConfirmed = [&] { return current && current == previous; };
+    while (!isConfirmed() && std::chrono::steady_clock::now() + PAUSE < deadline) {
         std::this_thread::sleep_for(PAUSE);
         previous = current;
         current = readIsEnabled();
     }
-    if (current != previous || current != enable)
+    const bool hasNewSetting = isConfirmed() && *current == enable;
+    if (!hasNewSetting)
         return status;
     if (!activation)
         return RM_STATUS_OK;
@@ -110,20 +112,21 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
     trace(TRACE_ENTRY, "RM_SetPortEnabled:");
     const RM_STATUS status =
         Call(host, port, enable, activation).run(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
-    return canMeanLostReply(status)
-               ? checkPortSettingAfterLostReply(host, port, uint8_t(enable) != 0, activation, status)
-               : status;
+    const bool isToBeEnabled = uint8_t(enable) != 0;  // the request contains only the lowest byte of `enable`
+    return canMeanLostReply(status) ? checkPortSettingAfterLostReply(host, port, isToBeEnabled, activation, status)
+                                    : status;
 }
 
-RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
+// Sends a status request to a remote host. `valueForAgent` is a part of this request. Only the agent knows its meaning.
+RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
 {
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
-    return Call(host, port, value).run(NOT_FOR_LOCAL_PORTS, RRM_GetStatus);
+    return Call(host, port, valueForAgent).run(NOT_FOR_LOCAL_PORTS, RRM_GetStatus);
 }
 
-RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)
+RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* firstNumber, int32_t* secondNumber)
 {
-    return Call(host, port, first, second)
-        .require(first && second, RM_STATUS_ERROR_INVALID_ARG)
+    return Call(host, port, firstNumber, secondNumber)
+        .require(firstNumber && secondNumber, RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_getKdlLibraryVersion, RRM_getKdlLibraryVersion);
 }

@@ -8,14 +8,16 @@
 #include "rmapi/remote/requests/RrmApiHosts.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
 
-RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
+// `valueForAgent` is sent with the request. Only the agent knows its meaning.
+RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
 {
-    return RRM_StartDiscoveryDaemon(host, passed);
+    return RRM_StartDiscoveryDaemon(host, valueForAgent);
 }
 
-RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, uint32_t, uint32_t, uint32_t)
+// Sends test data to an agent. The last three parameters have no effect.
+RM_STATUS RM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record, uint32_t, uint32_t, uint32_t)
 {
-    return record ? RRM_Test(host, passed, record) : RM_STATUS_ERROR_INVALID_ARG;
+    return record ? RRM_Test(host, port, record) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 // Adds this host to the host list of a management host, or removes this host from the list if `unregister` is not 0.
@@ -36,5 +38,6 @@ RM_STATUS RM_ProviderRefresh(HBA_NAME host)
 
 RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level)
 {
+    // There is no such request to a remote host. So set the traces of this host, unless `host` is a CIM host.
     return isCimHost(host) ? CIM_SetDebugTraces(host, module, level) : LRM_SetDebugTraces(module, level);
 }

@@ -78,7 +78,7 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
     EXPECT_EQ(readAttributes(), "");
     EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
 
-    // The library can be started again, and writes to its log.
+    // The library can be started again. Each start writes a line with the text "(dudivarid)" to the log.
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), block);
     EXPECT_THAT(contentOf("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
@@ -177,7 +177,7 @@ TEST_F(LocalOnly, ReportsAStatusCodeForDownloadsToTheFcoeChip)
     EXPECT_EQ(LRM_ZozoviDownload(portWithChip, longName.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
-TEST_F(LocalOnly, DoesNotSupportRemoteHostsAndReports)
+TEST_F(LocalOnly, DoesNotSupportRemoteHostsOrSanReports)
 {
     // The library cannot build addresses of remote hosts. `host` keeps its value.
     constexpr uint16_t DEFAULT_TCP_PORT = 0;

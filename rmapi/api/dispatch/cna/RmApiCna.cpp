@@ -30,6 +30,7 @@ RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* s
 
 RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count)
 {
+    // There is no such request to a remote host. So list the ports of this host, unless `host` is a CIM host.
     return isCimHost(host) ? CIM_ListDeadNicPorts(host, ports, count) : RM_ListDeadNicPorts(ports, count);
 }
 

@@ -6,6 +6,8 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/DcbRequests.h"
 
+// A port has up to three sets of values for each feature. A selector is the number of such a set, and CEE_THIRD is the
+// last one (see RM_CeeSelector).
 static bool isValidSelector(uint8_t selector)
 {
     return selector <= CEE_THIRD;
@@ -77,6 +79,7 @@ static RM_STATUS sendBitmapsWithoutGroup15(HBA_NAME host, HBA_NAME port, const u
 
 RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
+    // The caller passes no bitmap for priority group 15. Only the request to a remote host needs this bitmap.
     return Call(host, port, bitmaps)
         .traceEntry()
         .requireNonNull(bitmaps)

@@ -94,7 +94,7 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
                                  const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                  const _RM_ISCSI_AUTH_INFO* auth)
 {
-    // In the trace, this function has the same name as RM_iSCSI_AddTarget().
+    // This function writes the same trace as RM_iSCSI_AddTarget(). So the trace does not show which of them was called.
     return Call(host, port, autoLogin, target, portal, login, auth)
         .traceEntry("RM_iSCSI_AddTarget")
         .requireNonNull(target, portal)

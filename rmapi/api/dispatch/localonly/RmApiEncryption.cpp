@@ -11,7 +11,7 @@
     }
 
 RM_ENCRYPTION_CALLS(DEFINE_LOCAL_CALL)
-DEFINE_LOCAL_CALL(InitializeKeyManagerClient, ())
+DEFINE_LOCAL_CALL(InitializeKeyManagerClient, ())  // RM_ENCRYPTION_CALLS lists only functions with arguments
 
 const char* RM_GetRizSecErrorString(HBA_NAME, HBA_NAME)
 {

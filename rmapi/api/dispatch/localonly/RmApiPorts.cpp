@@ -88,12 +88,14 @@ RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, u
     return Call(host, port, handle, block, size).run(LRM_GetDiagLBPortStats, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
+// Runs a command of the maintenance console for converged adapters. `t1` to `t6` are the arguments of the command.
 RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                      const char* t4, const char* t5, const char* t6)
 {
     return LRM_MalTest(port, command, t1, t2, t3, t4, t5, t6);
 }
 
+// Runs a command of the maintenance console for Direzov adapters. `t1` to `t5` are the arguments of the command.
 RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                          const char* t4, const char* t5, void* unused)
 {
@@ -106,10 +108,12 @@ RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* 
 
 RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
-    return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+    // dispatch() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+    return dispatch(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
-    return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+    // dispatch() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+    return dispatch(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }

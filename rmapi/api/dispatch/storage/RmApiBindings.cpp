@@ -12,8 +12,9 @@ RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabi
 
 RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
 {
+    // The bindings of a CIM host cannot be read. The caller receives a value that means "unknown", and no failure.
     constexpr int32_t UNKNOWN_SUPPORT = -1;
-    const auto reportUnknown = [&]() -> RM_STATUS {
+    const auto reportUnknownForCimHost = [&]() -> RM_STATUS {
         if (!support)
             return RM_STATUS_ERROR_INVALID_ARG;
         *support = UNKNOWN_SUPPORT;
@@ -21,7 +22,7 @@ RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t
     };
     return dispatch(
         host, port, [&] { return LRM_GetBindingSupport(port, source, support); },
-        [&] { return RRM_GetBindingSupport(host, port, source, support); }, reportUnknown);
+        [&] { return RRM_GetBindingSupport(host, port, source, support); }, reportUnknownForCimHost);
 }
 
 RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
@@ -31,7 +32,8 @@ RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 
 RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
 {
-    const auto reportEmptyList = [&]() -> RM_STATUS {
+    // The bindings of a CIM host cannot be read. The caller receives an empty list, and no failure.
+    const auto reportEmptyListForCimHost = [&]() -> RM_STATUS {
         if (!list)
             return RM_STATUS_ERROR_NULL_BUFFER;
         list->NumberOfEntries = 0;
@@ -39,7 +41,7 @@ RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_B
     };
     return dispatch(
         host, port, [&] { return LRM_GetPersistentBinding(port, source, list); },
-        [&] { return RRM_GetPersistentBinding(host, port, source, list); }, reportEmptyList);
+        [&] { return RRM_GetPersistentBinding(host, port, source, list); }, reportEmptyListForCimHost);
 }
 
 RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list)
@@ -71,5 +73,7 @@ RM_STATUS RM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 
 RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
-    return Call(host, port, state).run(LRM_AutoPBState, RRM_AutoPBState, RM_STATUS_OK);
+    // For a CIM host, the call does nothing: it returns RM_STATUS_OK, and `state` keeps its value.
+    constexpr RM_STATUS IGNORED_FOR_CIM_HOSTS = RM_STATUS_OK;
+    return Call(host, port, state).run(LRM_AutoPBState, RRM_AutoPBState, IGNORED_FOR_CIM_HOSTS);
 }

@@ -101,22 +101,22 @@ RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIS
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplImportPaths);
 }
 
-RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                              const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
+RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* pathId,
+                              const _RM_MPL_DEVICE_ID* validationId, _RM_MPL_PATH_STATUS* status)
 {
-    return Call(host, port, first, second, status).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathStatus);
+    return Call(host, port, pathId, validationId, status).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathStatus);
 }
 
-RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                              const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
+RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* pathId,
+                              const _RM_MPL_DEVICE_ID* validationId, const _RM_MPL_PATH_STATUS* status)
 {
-    return Call(host, port, first, second, status).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetPathStatus);
+    return Call(host, port, pathId, validationId, status).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetPathStatus);
 }
 
-RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                            const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
+RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* pathId,
+                            const _RM_MPL_DEVICE_ID* validationId, _RM_MPL_PATH_INFO* info)
 {
-    return Call(host, port, first, second, info).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathInfo);
+    return Call(host, port, pathId, validationId, info).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathInfo);
 }
 
 RM_STATUS RM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
@@ -134,9 +134,11 @@ RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* par
     return Call(host, port, params, count).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetCfgParam);
 }
 
-RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
+// Sets the parameters "hbeat-interval" and "hbeat-fail" of the multipath driver.
+RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t heartbeatInterval, uint32_t heartbeatFailures)
 {
-    return Call(host, port, first, second).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetCfgParam);
+    return Call(host, port, heartbeatInterval, heartbeatFailures)
+        .run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetCfgParam);
 }
 
 RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)

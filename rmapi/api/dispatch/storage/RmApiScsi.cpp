@@ -35,11 +35,12 @@ RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void*
         [&] { return CIM_ScsiReportLUNs(host, port, target, response, size); });
 }
 
-// ---- SCSI commands through a virtual port. Note that the local functions expect `target` before `virtualPort`.
+// ---- SCSI commands through a virtual port
 
 RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                            void* response, uint32_t size, void* sense, uint32_t senseSize)
 {
+    // LRM_VpScsiInquiry() expects `target` before `virtualPort`.
     return dispatch(
         host, port, [&] { return LRM_VpScsiInquiry(port, target, virtualPort, lun, response, size, sense, senseSize); },
         [&] { return RRM_VpScsiInquiry(host, port, virtualPort, target, lun, response, size, sense, senseSize); },
@@ -49,6 +50,7 @@ RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, H
 RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                                 void* response, uint32_t size, void* sense, uint32_t senseSize)
 {
+    // LRM_VpScsiReadCapacity() expects `target` before `virtualPort`.
     return dispatch(
         host, port,
         [&] { return LRM_VpScsiReadCapacity(port, target, virtualPort, lun, response, size, sense, senseSize); },
@@ -59,6 +61,7 @@ RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
 RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response,
                               int32_t size, void* sense, uint32_t senseSize)
 {
+    // LRM_VpScsiReportLUNs() expects `target` before `virtualPort`.
     return dispatch(
         host, port, [&] { return LRM_VpScsiReportLUNs(port, target, virtualPort, response, size, sense, senseSize); },
         [&] { return RRM_VpScsiReportLUNs(host, port, virtualPort, target, response, size, sense, senseSize); },

@@ -100,7 +100,8 @@ TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
         port.readAttributes();
         EXPECT_EQ(port.readAttributes(), RM_STATUS_OK);
     }
-    EXPECT_LE(countOpenSockets(), 16) << "the library must close connections that it no longer needs";
+    constexpr int MAX_IDLE_CONNECTIONS = 16;  // the library keeps this number of connections open for further requests
+    EXPECT_LE(countOpenSockets(), MAX_IDLE_CONNECTIONS) << "the library must close the other connections";
     RM_ExitLib();
     EXPECT_EQ(countOpenSockets(), 0);
 }

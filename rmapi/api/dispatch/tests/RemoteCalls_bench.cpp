@@ -25,6 +25,7 @@ using ReplyFrame = std::array<uint8_t, OOB_HEADER_SIZE + REPLY_SIZE>;
 
 static const sockaddr_in SERVER{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
 static std::atomic<int> acceptedConnections, delayedRequests;
+// The first IP address of the server replies at once. The other addresses reply only while this value is true.
 static std::atomic<bool> otherAddressesReply = true;
 
 static bool receiveFrame(const Descriptor& socket, auto& frame)
@@ -37,8 +38,8 @@ static bool sendFrame(const Descriptor& socket, const auto& frame)
     return send(socket.get(), frame.data(), frame.size(), MSG_NOSIGNAL) == ssize_t(frame.size());
 }
 
-// Lets a socket send small messages at once. The returned object closes the socket.
-static Descriptor disableSendDelay(int socket)
+// Lets a socket send small messages at once. The returned object owns the socket, and closes it.
+static Descriptor ownSocketWithoutSendDelay(int socket)
 {
     const int on = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -47,7 +48,8 @@ static Descriptor disableSendDelay(int socket)
 
 // ---- The server
 
-// The server has several IP addresses of this host, 127.0.0.1 to 127.0.0.3. Only the first address always replies.
+// The server has several IP addresses of this host, 127.0.0.1 to 127.0.0.3. Returns whether this connection goes to the
+// first address, which always replies at once.
 static bool isFirstAddress(const Descriptor& socket)
 {
     sockaddr_in own{};
@@ -56,22 +58,25 @@ static bool isFirstAddress(const Descriptor& socket)
     return own.sin_addr.s_addr == SERVER.sin_addr.s_addr;
 }
 
+// Waits until otherAddressesReply is true. Counts the waiting requests, so that a benchmark can wait for them.
 static void delayReply()
 {
     ++delayedRequests;
     delayedRequests.notify_one();
-    otherAddressesReply.wait(false);
+    otherAddressesReply.wait(false);  // returns when the value is no longer false
 }
 
 static void serveConnection(Descriptor socket)
 {
+    // Offsets in a frame: the last word of its header identifies the request. The CT message follows after the header,
+    // and its byte 8 says whether the request has been accepted.
     constexpr size_t TAG = OOB_HEADER_SIZE - sizeof(uint32_t), RESPONSE = OOB_HEADER_SIZE + 8;
-    const bool alwaysReplies = isFirstAddress(socket);
+    const bool repliesAtOnce = isFirstAddress(socket);
     ReplyFrame reply{};
     storeBe<uint16_t>(&reply[RESPONSE], CT_ACCEPT);
     RequestFrame request;
     while (receiveFrame(socket, request)) {
-        if (!alwaysReplies)
+        if (!repliesAtOnce)
             delayReply();
         std::ranges::copy(packFrameHeader({REPLY_SIZE, loadBe<uint32_t>(&request[TAG])}), reply.begin());
         sendFrame(socket, reply);
@@ -91,13 +96,14 @@ static bool startServer()
                 if (socket < 0)
                     return;
                 ++acceptedConnections;
-                serveConnection(disableSendDelay(socket));
+                serveConnection(ownSocketWithoutSendDelay(socket));
             }
         }).detach();
     return true;
 }
 
-static bool startOnce()
+// Starts the server and the library when it is called for the first time. Returns whether both have started.
+static bool startServerAndLibraryOnce()
 {
     static const bool isStarted = startServer() && RM_InitLib() == RM_STATUS_OK;
     return isStarted;
@@ -117,11 +123,12 @@ static bool sendRequest(uint8_t lastByte)
 
 static void publicCall(benchmark::State& state)
 {
-    if (!startOnce())
+    if (!startServerAndLibraryOnce())
         state.SkipWithError("no start");
+    constexpr uint8_t FIRST_ADDRESS = 1;  // 127.0.0.1, which replies at once
     double failed = 0;
     for (auto _ : state)
-        failed += !sendRequest(1);
+        failed += !sendRequest(FIRST_ADDRESS);
     state.counters["failed"] = failed;
     state.counters["connects"] = {double(acceptedConnections.exchange(0)), benchmark::Counter::kAvgIterations};
 }
@@ -132,7 +139,7 @@ BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(16)->Threads(MAX_THREADS)
 static void besideHangingCalls(benchmark::State& state)
 {
     const int otherCalls = int(state.range(0));
-    if (!startOnce())
+    if (!startServerAndLibraryOnce())
         state.SkipWithError("no start");
     otherAddressesReply = false;
     delayedRequests = 0;
@@ -148,10 +155,12 @@ static void besideHangingCalls(benchmark::State& state)
 }
 BENCHMARK(besideHangingCalls)->Arg(0)->Arg(32)->UseRealTime();
 
-static void bareExchange(benchmark::State& state)
+// Sends requests and receives replies of the same size over a TCP connection, without the library.
+static void exchangeWithoutLibrary(benchmark::State& state)
 {
-    const Descriptor client = disableSendDelay(socket(AF_INET, SOCK_STREAM, 0));
-    if (!startOnce() || connect(client.get(), reinterpret_cast<const sockaddr*>(&SERVER), sizeof SERVER) != 0)
+    const Descriptor client = ownSocketWithoutSendDelay(socket(AF_INET, SOCK_STREAM, 0));
+    if (!startServerAndLibraryOnce() ||
+        connect(client.get(), reinterpret_cast<const sockaddr*>(&SERVER), sizeof SERVER) != 0)
         state.SkipWithError("no connection");
     const RequestFrame request{};
     ReplyFrame reply;
@@ -159,4 +168,4 @@ static void bareExchange(benchmark::State& state)
         if (!sendFrame(client, request) || !receiveFrame(client, reply))
             state.SkipWithError("no reply");
 }
-BENCHMARK(bareExchange)->Threads(1)->Threads(4)->Threads(MAX_THREADS)->UseRealTime();
+BENCHMARK(exchangeWithoutLibrary)->Threads(1)->Threads(4)->Threads(MAX_THREADS)->UseRealTime();

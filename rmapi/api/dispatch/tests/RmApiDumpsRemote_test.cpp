@@ -32,16 +32,17 @@ protected:
         agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(replies.changed));
     }
 
-    // Boards of the remote host. OLDER is a port of an SLI-3 adapter, and both FCOE boards are functions of converged
-    // adapters. The adapter of the last board has no serial number.
-    static constexpr uint8_t OLDER = 1, FIRST_FCOE = 9, SECOND_FCOE = 10, NEWER = 11, NEWEST = 13, WITHOUT_SERIAL = 16;
+    // The board numbers of some ports of the remote host. They belong to an SLI-3 adapter, two converged adapters, and
+    // three SLI-4 adapters. The last of these adapters has no serial number.
+    static constexpr uint8_t SLI3_PORT = 1, FIRST_FCOE_PORT = 9, SECOND_FCOE_PORT = 10, SLI4_PORT = 11,
+                             OTHER_SLI4_PORT = 13, PORT_WITHOUT_SERIAL = 16;
     const sim::TestAgent agent{"rm-dumps-there=10.62.2.2", "", "second_host.scn"};
 };
 
 TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
 {
     // Each of these ports creates its dump, but the reply of the agent is lost. The library then finds the new file.
-    for (const uint8_t board : {OLDER, FIRST_FCOE, NEWER, SECOND_FCOE, WITHOUT_SERIAL}) {
+    for (const uint8_t board : {SLI3_PORT, FIRST_FCOE_PORT, SLI4_PORT, SECOND_FCOE_PORT, PORT_WITHOUT_SERIAL}) {
         agent.replyNormally();
         agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
         EXPECT_EQ(generateDump(board), RM_STATUS_OK) << "board " << int(board);
@@ -54,14 +55,16 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     agent.refuse(opcodes::DUMP_FILE_NAMES, RM_STATUS_ERROR_FILE_NOT_FOUND);
     limitListOrder({.normalBefore = 0, .changed = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
-    EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
+    EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
-    // A reply with the list of dumps is lost after the dump. The library reads the list again.
+    // To read the list of dumps, the library sends two requests: for the number of files, and for their names. So the
+    // agent sends two normal replies before the dump. The first reply after the dump is lost, and the library reads the
+    // list again.
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitListOrder({.normalBefore = 2, .changed = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
-    EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
+    EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
     // After the dump, two replies contain a number of files, but no names.
     agent.replyNormally();
@@ -70,29 +73,30 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     agent.sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, listWithoutNames));
     limitListOrder({.normalBefore = 2, .changed = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
-    EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
+    EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 }
 
 TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
 {
     // The port already has a dump. Before the next dump, both attempts to read the list of dumps fail. So the library
     // cannot know whether a file that it finds later is the new dump.
-    ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
+    ASSERT_EQ(generateDump(SLI4_PORT), RM_STATUS_OK);
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitListOrder({.normalBefore = 0, .changed = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
-    EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_EQ(generateDump(SLI4_PORT), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
 TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 {
     // The port already has a dump. The adapter fails to create the next dump, and the agent does not reply to the
     // request. The first reply with the list of dumps is lost, too.
-    ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
+    ASSERT_EQ(generateDump(SLI4_PORT), RM_STATUS_OK);
     agent.replyNormally();
-    agent.sendOrder("adapterctl fail KDL_SetDumpEnv times=0 result=4 board=" + std::to_string(NEWER));
-    agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(NEWER)));
+    const std::string allCalls = "times=0";  // each call fails, and not only the first one
+    agent.sendOrder("adapterctl fail KDL_SetDumpEnv " + allCalls + " result=4 board=" + std::to_string(SLI4_PORT));
+    agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(SLI4_PORT)));
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitListOrder({.normalBefore = 0, .changed = 1});
 
@@ -101,10 +105,10 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
     std::jthread otherDumps([&] {
         while (countDumpRequests() == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        EXPECT_EQ(generateDump(OLDER), RM_STATUS_OK);
-        EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
+        EXPECT_EQ(generateDump(SLI3_PORT), RM_STATUS_OK);
+        EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
     });
-    EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_EQ(generateDump(SLI4_PORT), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
 TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
@@ -112,7 +116,7 @@ TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
     // The agent lists its dumps, and the list contains no new dump. So the dump has failed.
     agent.replyNormally();
     agent.refuse(opcodes::GENERATE_DUMP, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
-    EXPECT_EQ(generateDump(OLDER), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    EXPECT_EQ(generateDump(SLI3_PORT), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     EXPECT_EQ(countDumpRequests(), 1u) << "the request must not be repeated";
 
     // The agent cannot list its dumps: it does not support the request, or refuses it without a status. Then it is
@@ -120,6 +124,6 @@ TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
     const std::string unknownRequest = " 1 0 0", refusalWithoutStatus = " ff 0 0";
     for (const std::string& refusal : {unknownRequest, refusalWithoutStatus}) {
         agent.sendOrder(std::string("refuse ") + opcodes::DUMP_FILE_NAMES + refusal);
-        EXPECT_EQ(generateDump(OLDER), RM_STATUS_OK) << "refusal" << refusal;
+        EXPECT_EQ(generateDump(SLI3_PORT), RM_STATUS_OK) << "refusal" << refusal;
     }
 }

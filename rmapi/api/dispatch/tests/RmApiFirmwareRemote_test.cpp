@@ -46,9 +46,10 @@ protected:
         std::istringstream receivedOpcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcode));
     }
-    // Makes the agent behave like an older one. An older agent does not support the newer request, which starts a
-    // download and returns at once.
-    void supportOnlyOlderRequest() const
+    // There are two requests for a download. The library first sends DOWNLOAD_AS_TEST, to which the agent replies at
+    // once. Older agents refuse this request. Then the library sends DOWNLOAD, whose reply arrives after the download.
+    // This function makes the agent behave like an older one.
+    void refuseDownloadAsTest() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);
     }
@@ -134,7 +135,8 @@ TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 
 TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 {
-    // The download succeeds with the newer request. So the library sends neither the older request nor queries.
+    // The download succeeds with the request DOWNLOAD_AS_TEST. So the library does not send the older request,
+    // DOWNLOAD, after which it would have to wait with queries for the restart of the adapter.
     constexpr size_t FILE_SIZE = 30'000;  // too large for a single request
     const std::string path =
         copyToRepositories("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
@@ -187,16 +189,17 @@ TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 
 TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 {
-    // The agent supports only the older request, whose reply arrives after the download.
+    // The agent supports only the older request, DOWNLOAD, whose reply arrives after the download.
     const std::string path = copyToRepositories("new.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
-    supportOnlyOlderRequest();
+    refuseDownloadAsTest();
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.7");
     EXPECT_EQ(countRequests(opcodes::DOWNLOAD), 1u);
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 1u) << "the library must wait until the adapter replies again";
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD) << "the file does not fit this adapter";
 
-    // A download with flags always uses the older request.
+    // DOWNLOAD_AS_TEST does not support flags, so a download with any flag always uses the older request. Only the
+    // agent knows the meaning of DOWNLOAD_WITH_OPTION.
     const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(download(DIREZOV_G5, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
@@ -209,19 +212,19 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(download(DIREZOV_G5, laterPath, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.8");
 
-    // RM_UpgradeFirmwareA() sends a request of its own. The request contains a number and a name whose meaning is not
-    // known. The file name ends with a NUL, and is padded to a multiple of 4 bytes.
+    // RM_UpgradeFirmwareA() sends a request of its own. The request contains a number and a value of the caller, whose
+    // meaning only the agent knows. The file name ends with a NUL, and is padded to a multiple of 4 bytes.
     copyToRepositories("third.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7"));
-    constexpr HBA_NAME PASSED_NAME = {{1, 2, 3, 4, 5, 6, 7, 8}};
+    constexpr HBA_NAME VALUE_FOR_AGENT = {{1, 2, 3, 4, 5, 6, 7, 8}};
     const auto upgrade = [&] {
-        return RM_UpgradeFirmwareA(host, PASSED_NAME, remoteWwpnOf(DIREZOV_G6), "third.grp", nullptr, nullptr);
+        return RM_UpgradeFirmwareA(host, VALUE_FOR_AGENT, remoteWwpnOf(DIREZOV_G6), "third.grp", nullptr, nullptr);
     };
     EXPECT_EQ(upgrade(), RM_STATUS_OK);
     constexpr size_t PAYLOAD = 104;  // the offset of the payload in the request
-    constexpr size_t NUMBER = PAYLOAD + 4, NAME = PAYLOAD + 8, FILE_BLOCK = PAYLOAD + 32, FILE_NAME = PAYLOAD + 64;
+    constexpr size_t NUMBER = PAYLOAD + 4, VALUE = PAYLOAD + 8, FILE_BLOCK = PAYLOAD + 32, FILE_NAME = PAYLOAD + 64;
     const std::string request = agent.receivedRequests().back();
     EXPECT_EQ(loadBe<uint32_t>(&request[NUMBER]), 1u);
-    EXPECT_EQ(loadLe<HBA_NAME>(&request[NAME]), PASSED_NAME);
+    EXPECT_EQ(loadLe<HBA_NAME>(&request[VALUE]), VALUE_FOR_AGENT);
     EXPECT_EQ(loadBe<uint32_t>(&request[FILE_BLOCK]), FILE_NAME - FILE_BLOCK + sizeof "third.grp")
         << "the block of the file begins with its size";
     EXPECT_EQ(request.substr(FILE_NAME), std::string("third.grp\0\0\0", 12));
@@ -267,7 +270,7 @@ TEST_F(RemoteFirmware, DownloadReportsNecessaryRebootEvenIfReplyIsLost)
         {"SLI-3 adapter", PELLIX, copyToRepositories("older.all", image::createAllFile(PELLIX, NEW_RELEASE)),
          RM_STATUS_OK},
     };
-    supportOnlyOlderRequest();
+    refuseDownloadAsTest();  // so that the library uses the older request, DOWNLOAD
     agent.carryOutWithoutReply(opcodes::DOWNLOAD);
     for (const auto& row : rows)
         EXPECT_EQ(download(row.kind, row.path), row.status) << row.title;

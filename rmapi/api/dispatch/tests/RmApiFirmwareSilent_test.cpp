@@ -16,7 +16,9 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
     // Each request waits 30 s for its reply. So the number of requests shows whether the download ends in time.
     constexpr size_t REQUEST_LIMIT = 30;
 
-    // The agent accepts a download without flags, which it runs like a diagnostic test. It replies to no other request.
+    // For a download without flags, the library sends DOWNLOAD_AS_TEST. This request returns at once. After that, the
+    // library reads the result of the download with the request for the results of a diagnostic test. The agent replies
+    // only to DOWNLOAD_AS_TEST.
     const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
     for (const char* opcode :
          {opcodes::TEST_RESULTS, opcodes::DOWNLOAD, opcodes::QUERY_PORT, opcodes::ADAPTER_ATTRIBUTES})

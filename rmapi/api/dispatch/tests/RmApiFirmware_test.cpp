@@ -50,13 +50,14 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
     EXPECT_EQ(verify(PELLIX, "a.prg", createPrgImage(CASKEL, Firmware)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE, ""));
 
-    // The log contains the part of the file name after the last backslash. For an SLI-4 adapter, the log also says
-    // whether the adapter accepts only signed firmware.
+    // Both files are for adapters of another family. The log contains the part of the file name after the last
+    // backslash. For an SLI-4 adapter, the log also says whether the adapter accepts only signed firmware.
     EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createAllFile(CASKEL, NEW_RELEASE)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
                             "using image file 'a.all' failed - error 194. Incompatible Image ."));
+    const std::string& fileForG5Adapter = newFirmware;
     EXPECT_EQ(
-        verify(DIREZOV_G6, "x\\", newFirmware),
+        verify(DIREZOV_G6, "x\\", fileForG5Adapter),
         StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
                       "using image file '' failed - error 194. Incompatible Image . Secure Firmware is disabled.."));
 
@@ -70,8 +71,8 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 {
     // The product data of the adapter list the programs that it accepts. The program in the file is not in this list.
     // If the product data cannot be read, the library must not accept the file. The test verifies the file many times.
-    // Each time, a different call to the adapter fails, also when the library repeats it (isLasting). To save time,
-    // only some of the calls that the library makes more than four times fail (sampleAbove).
+    // Each time, a different call to the adapter fails, also when the library repeats it (isLasting). If the library
+    // makes the same call more than four times, the test selects only some of these calls, to save time (sampleAbove).
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {
@@ -93,6 +94,9 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 {
     // The product data list the programs that the adapter accepts. If the adapter refuses to report them, the library
     // accepts the file. In the rows, the command that reads the product data fails in different ways.
+    //
+    // If the command is not sent, only the verification fails. The download continues, because the adapter may have
+    // damaged firmware, which the download repairs. If the adapter is busy, both fail.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     constexpr int STATUS_NOT_WRITTEN = -9, GENERAL_ERROR = 1, OTHER_ERROR = 0xE0, MAILBOX_BUSY = 0xFD;

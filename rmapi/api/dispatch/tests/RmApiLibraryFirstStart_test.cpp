@@ -15,6 +15,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "simulation/testing/ChildProcess.h"
 
+// Returns whether the library is started. Only then, the table of CIM hosts exists, and RM_GetCimCount() succeeds.
 static bool isStarted()
 {
     uint32_t count;
@@ -96,6 +97,8 @@ TEST(FirstStart, OpensLogWithConfiguredOptions)
         EXPECT_TRUE(isTracing(TRACE_ENTRY));
     });
     EXPECT_TRUE(starter.waitForSuccess());
+
+    // The log begins with the version of the product, and the name of the library in parentheses.
     std::string log;
     ASSERT_TRUE(readWholeFile("/tmp/start.log", log));
     EXPECT_TRUE(log.starts_with("\n\nVTM VERSION:  " PRODUCT_VERSION " (dudivarid)")) << log;

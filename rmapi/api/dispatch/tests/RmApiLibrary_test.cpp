@@ -71,6 +71,7 @@ protected:
     }
     ~Library() override
     {
+        // A test can have started the library several times. The table of CIM hosts exists until the library stops.
         while (UsedResources().hasCimTable)
             RM_ExitLib();
     }

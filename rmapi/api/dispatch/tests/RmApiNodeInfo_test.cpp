@@ -65,7 +65,7 @@ TEST_F(NodeInfo, ListsTargetsOfRequestedProtocol)
     EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), UNKNOWN_KIND, nodes), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(NodeInfo, FailsForPortWithoutListOfTargets)
+TEST_F(NodeInfo, ReportsWhyTargetsCannotBeListed)
 {
     // Each of these calls fails for one of these reasons: there is no buffer, the port is unknown, or the host does not
     // support the call.

@@ -19,8 +19,8 @@ using Values = std::map<std::string, int>;  // by the name of the parameter
 
 class Params : public DriverParamsTest {
 protected:
-    // Returns the value of each firmware parameter. If a value could not be read, the map contains the negative status
-    // code instead.
+    // Returns the value of each firmware parameter. If a value could not be read, the map contains the status code with
+    // a minus sign instead, for example -2 for the status 2.
     Values readFirmwareParams() const
     {
         constexpr uint32_t CAPACITY = 12;

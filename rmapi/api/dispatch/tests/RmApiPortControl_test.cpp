@@ -20,7 +20,9 @@ namespace {
 
 constexpr HBA_NAME LOCAL_HOST{}, CIM_HOST{{HOST_CIM}}, UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 constexpr uint8_t UNTOUCHED = 9;
-constexpr uint8_t HAS_THIS_SETTING = 0;  // the activation of a change that was not necessary
+// RM_SetPortEnabled() returns an activation, which says when the change takes effect. This value means that the port
+// already had the setting.
+constexpr uint8_t ALREADY_SET = 0;
 constexpr int DISABLE = 0, ENABLE = 1;
 constexpr uint32_t CANNOT_BOOT = 0, CAN_BOOT = 1;  // whether the host can boot from a port
 // An SLI-3 adapter, and two generations of SLI-4 adapters. Some steps are different for each of them.
@@ -85,10 +87,10 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
             uint8_t activation;
             int state;
         } steps[] = {
-            {"enable an enabled port", ENABLE, HAS_THIS_SETTING, HBA_PORTSTATE_ONLINE},
+            {"enable an enabled port", ENABLE, ALREADY_SET, HBA_PORTSTATE_ONLINE},
             {"disable", DISABLE, PARAM_AFTER_RESET, FC_PORT_ONLINE_PERSIST_DOWN},
-            {"disable again", DISABLE, HAS_THIS_SETTING, FC_PORT_ONLINE_PERSIST_DOWN},
-            {"unused bit", DISABLE_WITH_UNUSED_BIT, HAS_THIS_SETTING, FC_PORT_ONLINE_PERSIST_DOWN},
+            {"disable again", DISABLE, ALREADY_SET, FC_PORT_ONLINE_PERSIST_DOWN},
+            {"unused bit", DISABLE_WITH_UNUSED_BIT, ALREADY_SET, FC_PORT_ONLINE_PERSIST_DOWN},
             {"enable with another value", OTHER_VALUE, PARAM_AT_ONCE, HBA_PORTSTATE_ONLINE},
             {"disable for the resets below", DISABLE, PARAM_AFTER_RESET, FC_PORT_ONLINE_PERSIST_DOWN},
         };
@@ -104,7 +106,7 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
         EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_OK);
-        EXPECT_EQ(activation, HAS_THIS_SETTING);
+        EXPECT_EQ(activation, ALREADY_SET);
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
 
@@ -251,8 +253,8 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
             }
         };
-        // In the second round, the call also fails when the library repeats it. To save time, only some of the calls
-        // that the library makes more than eight times fail (sampleAbove).
+        // In the second round, the call also fails when the library repeats it. If the library makes the same call more
+        // than eight times, the test selects only some of these calls, to save time (sampleAbove).
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
@@ -267,8 +269,9 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
-    // The test disables and enables each port many times. Each time, a different call to the adapter fails. To save
-    // time, only some of the calls that the library makes more than eight times fail (sampleAbove).
+    // The test disables and enables each port many times. Each time, a different call to the adapter fails. If the
+    // library makes the same call more than eight times, the test selects only some of these calls, to save time
+    // (sampleAbove).
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
         for (const int enable : {DISABLE, ENABLE}) {
@@ -325,7 +328,7 @@ TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
     setFeature(port, FEATURE_CNA, 1);
     uint8_t activation, canBoot;
     EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK) << "the port is already enabled";
-    EXPECT_EQ(activation, HAS_THIS_SETTING);
+    EXPECT_EQ(activation, ALREADY_SET);
     setEnabled(port, DISABLE, activation);
     EXPECT_EQ(port->persistLinkDown, 0);
     EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &canBoot), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -13,7 +13,9 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int DISABLE = 0, ENABLE = 1;
 constexpr uint8_t UNTOUCHED = 77;
-constexpr uint8_t HAS_THIS_SETTING = 0;  // the activation of a change that was not necessary
+// RM_SetPortEnabled() returns an activation, which says when the change takes effect. This value means that the port
+// already had the setting.
+constexpr uint8_t ALREADY_SET = 0;
 
 // The remote host has the same adapters as this host, with other port names.
 class RemotePorts : public StartedAdapterTest {
@@ -108,6 +110,8 @@ TEST_F(RemotePorts, KeepChangedParameters)
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "nodev-tmo"), 17u);
     EXPECT_EQ(readDriverParam(RM_GetDriverParamsGlobal, "nodev-tmo"), 30u);
     EXPECT_EQ(RM_SetDriverParam(host, bootPort, "nodev-tmo=999", ONLY_THIS_PORT), RM_STATUS_ERROR_PARAM_RANGE);
+
+    // The list does not contain the parameter that switches authentication on. Other functions read and change it.
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "enable-auth"), NOT_LISTED);
 }
 
@@ -119,7 +123,7 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AFTER_RESET);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
-    EXPECT_EQ(activation, HAS_THIS_SETTING);
+    EXPECT_EQ(activation, ALREADY_SET);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AT_ONCE);
     EXPECT_EQ(RM_SetPortEnabled(host, bootPort, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED)
@@ -219,8 +223,9 @@ TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
     // For a reset, an SLI-3 adapter goes offline, and then online. This adapter fails to come online. Each attempt
     // takes longer than a request waits for its reply.
     const HBA_NAME sli3Port = remoteWwpnOf(PELLIX);
-    agent.sendOrder("adapterctl fail SetBrdEnv skip=1 times=0 result=1 delay=35000 board=" +
-                    std::to_string(port(PELLIX)->board));
+    const std::string allFurtherCalls = "times=0", delay = "delay=35000";  // in milliseconds
+    agent.sendOrder("adapterctl fail SetBrdEnv skip=1 " + allFurtherCalls + " result=1 " + delay +
+                    " board=" + std::to_string(port(PELLIX)->board));
     EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_ERROR_OOB_TIMEOUT);
 
     // The adapter works again.

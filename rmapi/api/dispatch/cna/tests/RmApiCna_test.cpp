@@ -33,14 +33,17 @@ constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER, INVALID_ARG = RM_
 struct Statuses {
     RM_STATUS localHost, cimHost, localHostWithNull, cimHostWithNull;
 };
-// Functions for iSCSI ports check their arguments first, and then whether the port can be a MAC address.
+// The functions for iSCSI ports first check their pointers. Then they check the name of the port, which must be a MAC
+// address. UNKNOWN_PORT is not a MAC address.
 constexpr Statuses ISCSI = {ILLEGAL_MAC, ILLEGAL_MAC, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC};
-// The functions for all other ports return NOT_SUPPORTED for an unknown port. Some of them do not check pointers, and
-// the others return NULL_BUFFER or INVALID_ARG for a null pointer.
+// The functions for all other ports return NOT_SUPPORTED for an unknown port (the first two members of Statuses). The
+// last two members are the results for null pointers. Some functions do not check their pointers, so these results are
+// NOT_SUPPORTED, too. Other functions return NULL_BUFFER or INVALID_ARG.
 constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
 constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};
+// These functions refuse a CIM host before they check their pointers.
 constexpr Statuses CHECKS_ARGUMENT_AFTER_HOST = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, NOT_SUPPORTED};
 
 struct Row {

@@ -353,7 +353,8 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
 
     // The last of the three bindings is refused, because it conflicts with the second one. So the port has two stored
     // bindings, but the list has a capacity of 1. The fault makes the HBA API return the number 2 and HBA_STATUS_OK in
-    // place of an error. The library must notice that the list is not complete.
+    // place of an error. The library must notice that the list is not complete. The status 1 is not returned, but it
+    // must not be 0: otherwise the fault would have no effect (see Fault::takesEffect).
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
     sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = 1, .takesEffect = true});

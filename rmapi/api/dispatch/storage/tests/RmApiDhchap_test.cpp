@@ -17,8 +17,12 @@ using List = EntryList<_RM_DHCHAP_CONFIG_LIST>;
 
 constexpr char RIGHT_SECRET[] = "secret-of-the-port";  // the simulated fabric accepts only this secret
 constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
-constexpr uint8_t NO_FLAG = 0, DRIVER_FLAG = 1;  // the driver defines the meaning of this flag
-constexpr uint32_t ALL_ENTRIES = 0;              // a selector
+// Flags of calls that read entries or secrets. The library passes them on to the driver, which defines their meaning.
+// They also decide for which ports of the adapter the library acquires the semaphore: only for this port, or for all.
+constexpr uint8_t LOCK_THIS_PORT = 0, LOCK_ALL_PORTS = 1;
+constexpr uint8_t DELETE_LISTED =
+    0;  // a flag of RM_DeleteAuthenticationConfigV2(): deletes only the entries of the list
+constexpr uint32_t ALL_ENTRIES = 0;  // a selector
 
 // DH-CHAP authenticates a port and a remote entity, which is another port or the fabric. An adapter has an entry and
 // two secrets for each such pair. Returns the name of a remote entity.
@@ -79,7 +83,7 @@ protected:
     {
         constexpr size_t CAPACITY = 48;
         const List list = createList(std::vector(CAPACITY, key), selector);
-        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), NO_FLAG), RM_STATUS_OK);
+        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), LOCK_THIS_PORT), RM_STATUS_OK);
         std::vector<int> numbers;
         for (const Entry& entry : std::span(list->entries, list->count))
             numbers.push_back(entry.remoteEntity.wwn[7]);
@@ -91,7 +95,7 @@ protected:
     std::string readSecrets(int number) const
     {
         _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number)};
-        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, DRIVER_FLAG);
+        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, LOCK_ALL_PORTS);
         if (status == DHCHAP_STATUS_NOT_CONFIGURED)
             return NO_SECRETS;
         return status != RM_STATUS_OK ? "status " + std::to_string(status)
@@ -142,7 +146,7 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     constexpr bool COLD = true;
     sim::reboot(COLD);
     const List list = createList(std::vector<Entry>(48));
-    EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), DRIVER_FLAG), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
     EXPECT_EQ(list->count, 2u * ENTRIES_PER_PORT);
 }
 
@@ -170,7 +174,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     // A list that is too small receives the first entries. Some fields keep the values of the caller: bit 7 of the
     // flags, the status and the reserved field.
     const List shortList = createList({{.flags = 0x80, .status = 7, .reserved = 8}});
-    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), DRIVER_FLAG), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
     EXPECT_EQ(shortList->count, 1u);
     Entry expected = firstEntry;
     expected.flags = 0x80 | DHCHAP_BIDIRECTIONAL;
@@ -180,7 +184,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 
     // One entry is deleted, and then all others. They are still deleted after a reboot.
     const List secondEntry = createList({createEntry(first, 2)});
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, secondEntry.get(), NO_FLAG), RM_STATUS_OK);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, secondEntry.get(), DELETE_LISTED), RM_STATUS_OK);
     sim::reboot(WARM);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, DHCHAP_DELETE_ALL), RM_STATUS_OK);
@@ -203,13 +207,13 @@ TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
 
     // All three entries are deleted. The second entry does not exist.
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), NO_FLAG), DHCHAP_STATUS_PARTLY_DONE);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), DELETE_LISTED), DHCHAP_STATUS_PARTLY_DONE);
     EXPECT_THAT(getEntryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
 
     // Now none of the entries exists. So the library must not save anything.
     constexpr int ANY_BOARD = -1;
     sim::resetCallCounts();
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), NO_FLAG), DHCHAP_STATUS_PARTLY_DONE);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), DELETE_LISTED), DHCHAP_STATUS_PARTLY_DONE);
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_PersistAuthConfig"), 0u);
 }
 
@@ -235,7 +239,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         {.driverCall = "KDL_GetAuthConfigV2",
          .call =
              [&](auto host, auto port) {
-                 return RM_GetAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), DRIVER_FLAG);
+                 return RM_GetAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), LOCK_ALL_PORTS);
              },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
@@ -255,7 +259,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         {.driverCall = "KDL_DeleteAuthConfigV2",
          .call =
              [&](auto host, auto port) {
-                 return RM_DeleteAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), NO_FLAG);
+                 return RM_DeleteAuthenticationConfigV2(host, port, createListWithOneEntry(port).get(), DELETE_LISTED);
              },
          .olderAdapter = OK,
          .adapterWithoutDhchap = UNSUPPORTED,
@@ -271,7 +275,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_GetAuthPasswordV2",
          .call = [&](auto host,
-                     auto port) { return RM_GetAuthenticationSecret(host, port, secretsFor(port), NO_FLAG); },
+                     auto port) { return RM_GetAuthenticationSecret(host, port, secretsFor(port), LOCK_THIS_PORT); },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
@@ -330,10 +334,10 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     // Invalid arguments
     EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createEntry(first, 1))), DHCHAP_STATUS_TOO_MANY_ENTRIES);
     const List listWithoutKey = createList({}, DHCHAP_OF_PORT);
-    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, listWithoutKey.get(), NO_FLAG),
+    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, listWithoutKey.get(), LOCK_THIS_PORT),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), RM_STATUS_ERROR);
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, NO_FLAG), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, DELETE_LISTED), RM_STATUS_ERROR);
     EXPECT_EQ(RM_GetAuthConfigList(LOCAL_HOST, first, nullptr), DHCHAP_STATUS_NOT_OFFERED);
 }
 
@@ -347,7 +351,7 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
         {"new entry", [&] { return setEntries({createEntry(first, 2)}); }},
         {"new secret", [&] { return setSecrets(1, RIGHT_SECRET); }},
         {"deleted entry",
-         [&] { return RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, firstEntry.get(), NO_FLAG); }},
+         [&] { return RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, firstEntry.get(), DELETE_LISTED); }},
         {"deleted configuration", [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); }},
     };
     const auto readConfiguration = [&] { return testing::PrintToString(listEntities()) + readSecrets(1); };
@@ -444,7 +448,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
             SCOPED_TRACE(secret);
             _RM_DHCHAP_STATE state{first, getEntityName(1)};
             EXPECT_EQ(setSecrets(1, secret), RM_STATUS_OK);
-            EXPECT_EQ(readSecrets(1), secret + std::string("/"));
+            EXPECT_EQ(readSecrets(1), secret + std::string("/"));  // "local/remote", but there is no remote secret
             EXPECT_EQ(RM_InitiateAuthentication(LOCAL_HOST, first, getEntityName(1)), RM_STATUS_OK);
             EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, &state), RM_STATUS_OK);
             EXPECT_EQ(state.state, expectedState);

@@ -54,7 +54,7 @@ protected:
         return text;
     }
 
-    static constexpr uint32_t PRIORITY_COUNT = 600;  // more than one reply can contain
+    static constexpr uint32_t PRIORITY_COUNT = 600;  // too many for a single reply
 
     const HBA_NAME host = startRemoteHost("adapterctl set 0 oas.entries " + std::to_string(PRIORITY_COUNT));
     const HBA_NAME name = remoteWwpnOf(port(DIREZOV_G5)), m_target = targetWwpn(port(DIREZOV_G5), 0);
@@ -140,7 +140,8 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
     const auto replyWithEntries = [&](size_t digits) {
         return formatAcceptOrder(opcode, unusedWords + count + std::string(digits, '0'));
     };
-    // The library repeats a refused request, until it has sent this number of requests.
+    // If the agent refuses the first request, the call fails at once. The library repeats each further request that is
+    // refused, until it has sent this number of requests.
     constexpr size_t MAX_REQUESTS = 101;
     const struct {
         const char* title;
@@ -185,7 +186,8 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(readMasks(CURRENT), "-m-");
     EXPECT_EQ(readMasks(STORED), "--m");
 
-    // In the stored list, the target counts as masked, but the port does not.
+    // A port and a target have settings of their own, which do not depend on the masks of single LUNs. In the stored
+    // list, the target was masked above, and the port was not.
     constexpr int32_t UNTOUCHED = 7;
     int32_t isPortUnmasked = UNTOUCHED, isTargetUnmasked = UNTOUCHED;
     EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &isPortUnmasked), RM_STATUS_OK);

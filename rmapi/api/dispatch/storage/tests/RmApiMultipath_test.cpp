@@ -111,19 +111,20 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 
     // Let the route use a set of paths instead of one path. The record for a set is larger than the record for one
     // path, and must fit into the buffer.
-    constexpr uint32_t SIZE_FOR_ONE_PATH = 160;
+    constexpr uint32_t SIZE_FOR_ONE_PATH = 160;  // in bytes
+    constexpr size_t ANY_SLOT = 7;               // the paths of a set can be in any of its slots
     control = {.controlType = MPL_CONTROL_PATH_SET, .optionBits = OTHER_OPTIONS, .set = {.pathCount = 1}};
-    control.set.slots[7] = {.slotInUse = 1, .pathId = paths[2].pathId, .validationId = device};
+    control.set.slots[ANY_SLOT] = {.slotInUse = 1, .pathId = paths[2].pathId, .validationId = device};
     EXPECT_EQ(RM_mplSetRouteControl(host, name, &route, &control), RM_STATUS_OK);
     mplRouteControl readControl{};
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, SIZE_FOR_ONE_PATH), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, sizeof readControl), RM_STATUS_OK);
     EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control));
 
-    // Change the state of path 38, and read its status. The status also contains other values, which the simulated
-    // driver derives from the number of the path.
-    constexpr uint32_t NEW_STATE = 5, LAST_VALUE_OF_PATH_38 = 3909;
-    mplPathStatus status{.size = sizeof status, .item = 1, .state = NEW_STATE};
+    // Change the state of path 38, and read its status. The status consists of the state and nine other values. The
+    // simulated driver calculates value i of a path as 100 * (number of the path + 1) + i.
+    constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_VALUE_OF_PATH_38 = 100 * (38 + 1) + 9;
+    mplPathStatus status{.size = sizeof status, .item = CHANGE_STATE, .state = NEW_STATE};
     EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &paths[1].pathId, &status), RM_STATUS_OK);
     status = {};
     EXPECT_EQ(RM_mplGetPathStatus(host, name, &paths[1].pathId, &device, &status), RM_STATUS_OK);
@@ -185,12 +186,13 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
 TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 {
     // Reads a list with several capacities. Each call must return the number of entries. If the capacity is too small,
-    // the status is RM_STATUS_ERROR_NOT_SUPPORTED. Each buffer has exactly the size of its list, so that the address
-    // sanitizer finds each write beyond the end.
+    // the functions for multipath drivers return RM_STATUS_ERROR_NOT_SUPPORTED, and not RM_STATUS_ERROR_MORE_DATA. Each
+    // buffer has exactly the size of its list, so that the address sanitizer finds each write beyond the end.
     const auto testCapacities = [&]<typename List>(const char* title, uint32_t List::*count, auto read,
                                                    uint32_t entries) {
-        const uint32_t almostEnough = entries ? entries - 1 : 2;
-        for (const uint32_t capacity : {0u, 1u, almostEnough, entries}) {
+        // One entry less than necessary. For an empty list, no capacity is too small, so use any other capacity.
+        const uint32_t anotherCapacity = entries ? entries - 1 : 2;
+        for (const uint32_t capacity : {0u, 1u, anotherCapacity, entries}) {
             SCOPED_TRACE(testing::Message() << title << ", capacity " << capacity);
             const EntryList<List> list = makeEntryList(count, capacity);
             EXPECT_EQ(read(host, name, list.get()), capacity < entries ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
@@ -210,6 +212,8 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     testCapacities("paths", &mplPathList::pathCount, RM_mplGetFreePathList, ALL_PATHS);
     testCapacities("ports", &_RM_MPL_PORT_LIST::count, RM_mplGetPortList, 5);
     testCapacities("control types", &_RM_MPL_CONTROL_TYPES::count, RM_mplGetRouteControlTypes, 3);
+
+    // An empty list of paths can also be exported. This changes nothing.
     const mplIdentifier noOwner = {};
     EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {}).get()), RM_STATUS_OK);
 
@@ -256,12 +260,13 @@ TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
     EXPECT_EQ(pathType, PATHS_BY_WWPN);
     EXPECT_STREQ(version, "Rendlow 2.2.44");
 
-    // Two of the nine parameters are changed. The first list is too small.
+    // Two of the nine parameters are changed. A list with a capacity of eight is too small.
     constexpr uint32_t HEARTBEAT_INTERVAL = 255, HEARTBEAT_FAILURES = 7;
+    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
     EXPECT_EQ(RM_mplSetCfgParam(host, name, HEARTBEAT_INTERVAL, HEARTBEAT_FAILURES), RM_STATUS_OK);
     mplCfgParamEntry params[9];
     uint32_t count = 8;
-    EXPECT_EQ(RM_mplGetCfgParam(host, name, params, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_mplGetCfgParam(host, name, params, &count), LIST_TOO_SMALL);
     count = std::size(params);
     ASSERT_EQ(RM_mplGetCfgParam(host, name, params, &count), RM_STATUS_OK);
     EXPECT_STREQ(params[1].name, "hbeat-interval");
@@ -287,6 +292,8 @@ TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
     const PathList list = createPathList(route, {});
     EXPECT_EQ(RM_mplGetFreePathList(host, wwpnOf(port(DIREZOV_G5)), list.get()), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(textOf(list->routeId), "") << "the list must be cleared";
+
+    // This function is not supported for any port. So it sends no request for a remote port either.
     EXPECT_EQ(RM_mplCommitRouteToNonvolatileStorage(host, name, &route), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_THAT(agent->receivedRequests(), IsEmpty());
 }

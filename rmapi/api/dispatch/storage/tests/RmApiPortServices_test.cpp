@@ -128,7 +128,7 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
     SM_Init();
 }
 
-TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
+TEST_F(PortServices, RegistersThisHostAndTestsConnectionToAgent)
 {
     // The agent keeps a list of the management hosts that have registered with it. At the end of the test, the list is
     // empty again.
@@ -144,7 +144,7 @@ TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
     EXPECT_EQ(RM_RegisterMgmtHost(MANAGEMENT_HOST, DEFAULT_TCP_PORT, UNREGISTER), RM_STATUS_OK);
     EXPECT_EQ(agent->query("hosts"), "");
 
-    // The agent returns a test record with the next sequence number.
+    // RM_Test() sends test data to the agent, and adds 1 to the sequence number of the record.
     constexpr uint32_t UNUSED = 0;
     constexpr HBA_NAME ANY_PORT = {};
     RM_TestRecord record{.length = 16, .compareLength = 16, .sequence = 5};

@@ -13,7 +13,7 @@ constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
 constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16;
 
 constexpr uint32_t FIRST_LUN = 0;            // each target has this LUN
-constexpr uint32_t FAR_DISK = 300;           // a LUN of the first target; commands encode LUNs above 255 differently
+constexpr uint32_t LUN_ABOVE_255 = 300;      // a disk of the first target; commands encode LUNs above 255 differently
 constexpr uint32_t VIRTUAL_PORT_DISK = 301;  // a LUN that only the virtual port can reach
 
 // Sends SCSI commands through a port, and through a virtual port of this port. The two ports reach different targets.
@@ -89,16 +89,16 @@ ON_EITHER_HOST(Scsi);
 
 TEST_P(Scsi, ReachesLunAbove255)
 {
-    // FAR_DISK is the LUN 300 of the first target.
-    choosePortWithVirtualPort();
+    // LUN_ABOVE_255 is the LUN 300 of the first target.
+    choosePort(DIREZOV_G5);
 
     // INQUIRY returns the type of the device and its names. The rest of the buffer is filled with zeros.
-    ASSERT_EQ(inquire(FAR_DISK), RM_STATUS_OK);
+    ASSERT_EQ(inquire(LUN_ABOVE_255), RM_STATUS_OK);
     const std::string header = parseHex("00000602 1f000000"), names = "SIMDISK Far Disk        1.0 ";
     EXPECT_EQ(received(0, INQUIRY_SIZE), header + names + std::string(INQUIRY_SIZE - header.size() - names.size(), 0));
 
     // The disk has 1000 blocks of 512 bytes. READ CAPACITY returns the number of the last block.
-    ASSERT_EQ(readCapacity(FAR_DISK), RM_STATUS_OK);
+    ASSERT_EQ(readCapacity(LUN_ABOVE_255), RM_STATUS_OK);
     const std::string lastBlock = "000003e7", blockSize = "00000200";
     EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
 
@@ -228,7 +228,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
          .minLength = 8,
          .capacity = 16,
          .rest = ZEROS,
-         .send = bindCommand(RM_ScsiReadCapacity, m_target, fcpLun(FAR_DISK))},
+         .send = bindCommand(RM_ScsiReadCapacity, m_target, fcpLun(LUN_ABOVE_255))},
         {.title = "READ CAPACITY of virtual port",
          .opcode = opcodes::VIRTUAL_SCSI_READ_CAPACITY,
          .length = 8,
@@ -276,12 +276,14 @@ TEST_P(Scsi, RefusesIncompleteReplies)
 
 TEST_P(Scsi, AcceptsCompleteLocalRepliesWithUnusualBytes)
 {
-    // For a local port, the HBA API does not report the length of a reply. So the library must find the end of data.
+    // For a local port, the HBA API does not report whether a reply has arrived. So the library first writes 0xFF or 0
+    // into the buffer, and then checks whether this byte has changed. The replies below contain the same values. The
+    // library must accept them nevertheless.
     if (!isLocal())
         return;
-    choosePortWithVirtualPort();
+    choosePort(DIREZOV_G5);
 
-    // The last LUN of the list contains unusual bytes.
+    // The last LUN of the list ends with the byte 0xFF.
     const std::string listSize = "00000010", reserved = "00000000", lun1 = "0001000000000000",
                       unusualLun = "f2010203040506ff";
     const std::string list = listSize + reserved + lun1 + unusualLun;

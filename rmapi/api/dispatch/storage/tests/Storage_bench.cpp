@@ -46,7 +46,7 @@ Environment& environment()
 template <typename Call>
 void repeat(benchmark::State& state, Call call)
 {
-    environment();
+    environment();  // the first call starts the remote host, which must happen before the measurement
     for (auto _ : state)
         if (call() != RM_STATUS_OK)
             state.SkipWithError("the call failed");
@@ -67,19 +67,21 @@ RM_STATUS readPriorities()
                               environment().target, OAS_CURRENT, list.get());
 }
 
-void list(benchmark::State& state, RM_STATUS (*read)())
+void readWholeList(benchmark::State& state, RM_STATUS (*read)())
 {
     repeat(state, read);
 }
 
 // Reads a list once, and then measures how long the same requests take through IssueMgmtCmd() alone.
-void bareRequests(benchmark::State& state, RM_STATUS (*read)())
+void sendSameRequests(benchmark::State& state, RM_STATUS (*read)())
 {
     constexpr size_t OPCODE_OFFSET = 8;
     constexpr uint32_t TIMEOUT_SECONDS = 4;
     environment().agent.sendOrder("normal");
     read();
     std::vector<std::string> requests = environment().agent.receivedRequests();
+    // The requests have arrived in network byte order. IssueMgmtCmd() expects the header and the first words of the
+    // payload in host byte order.
     for (std::string& request : requests) {
         uint32_t words, replyWords;
         getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &words, &replyWords);
@@ -99,10 +101,10 @@ void bareRequests(benchmark::State& state, RM_STATUS (*read)())
     });
 }
 
-BENCHMARK_CAPTURE(list, routes, readRoutes)->UseRealTime();
-BENCHMARK_CAPTURE(bareRequests, routes, readRoutes)->UseRealTime();
-BENCHMARK_CAPTURE(list, priorities, readPriorities)->UseRealTime();
-BENCHMARK_CAPTURE(bareRequests, priorities, readPriorities)->UseRealTime();
+BENCHMARK_CAPTURE(readWholeList, routes, readRoutes)->UseRealTime();
+BENCHMARK_CAPTURE(sendSameRequests, routes, readRoutes)->UseRealTime();
+BENCHMARK_CAPTURE(readWholeList, priorities, readPriorities)->UseRealTime();
+BENCHMARK_CAPTURE(sendSameRequests, priorities, readPriorities)->UseRealTime();
 
 // ---- Commands
 
@@ -116,10 +118,11 @@ void inquiry(benchmark::State& state)
                               sizeof sense);
     });
 }
-// The first calls are slower than later calls, because the simulated adapters record them. Exclude them.
+// The simulated adapters record all calls until their journal is full. So the first calls are slower. The warm-up
+// excludes them from the measurement.
 BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);
 
-void bareInquiry(benchmark::State& state)
+void inquiryThroughHbaApi(benchmark::State& state)
 {
     repeat(state, [] {
         const LocalAdapterHandle adapter(environment().localPort);
@@ -127,7 +130,7 @@ void bareInquiry(benchmark::State& state)
                                    sizeof sense);
     });
 }
-BENCHMARK(bareInquiry);
+BENCHMARK(inquiryThroughHbaApi);
 
 void reportLuns(benchmark::State& state)
 {
@@ -138,7 +141,7 @@ void reportLuns(benchmark::State& state)
 }
 BENCHMARK(reportLuns);
 
-void bareReportLuns(benchmark::State& state)
+void reportLunsThroughHbaApi(benchmark::State& state)
 {
     repeat(state, [] {
         const LocalAdapterHandle adapter(environment().localPort);
@@ -146,6 +149,6 @@ void bareReportLuns(benchmark::State& state)
                                   sizeof sense);
     });
 }
-BENCHMARK(bareReportLuns);
+BENCHMARK(reportLunsThroughHbaApi);
 
 }  // namespace
