@@ -49,6 +49,7 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
         return failed;
 
     *info = {};
+    // If an adapter stores its modes in its profiles, the call also succeeds without any supported mode.
     const bool hasNoModes = strncasecmp(modes.SupportedMCTypes, CHANNELS_OFF, strlen(CHANNELS_OFF)) == 0;
     if (!inProfiles && hasNoModes)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

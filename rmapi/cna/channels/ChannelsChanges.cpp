@@ -19,7 +19,7 @@ static std::string findActiveInterface(const uint8_t (&mac)[6])
     std::ranges::copy(mac, function.wwn);
     const PortAttributeBlock block(buildPortAttributes, function);
     Attribute state{}, name{};
-    if (block.status() || !block.find(NicPortText803, name))
+    if (block.status() || !block.find(/* name of the interface */ NicPortText803, name))
         return {};
     if (block.find(PortState, state) && ByteReader(state.value, state.length).u32le() != HBA_PORTSTATE_ONLINE)
         return {};
@@ -121,6 +121,8 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
     constexpr size_t FIXED_UNDER_NPAR[] = {0, 3};  // the protocol of these channels cannot change in the mode NPAR
     if (m_configuredMode == CHANNEL_MODE_NPAR && std::ranges::count(FIXED_UNDER_NPAR, channel.index))
         return RM_STATUS_OK;
+    // The protocol RoCE has no `channelWord`, because it cannot be selected for a channel. The channel then keeps its
+    // protocol.
     for (const Protocol& protocol : protocols())
         if (protocol.channelType == channel.wanted.functionType && *protocol.channelWord)
             return MAL_SetChannelMgmtPortType(channel.tag, protocol.channelWord);
@@ -176,13 +178,15 @@ RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
     return isInUse ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
 }
 
+// Writes the LPVID or the inner VLAN id of a NIC function. The caller wants to change at least one of these two ids.
+// Otherwise this step does not run.
 RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
 {
     // The service has one property for both ids: it contains the inner VLAN id in some modes, and the LPVID in others.
     const bool setsInnerId = isChangeRequested(CHANNEL_INNER_VLAN), setsLpvid = isChangeRequested(CHANNEL_LPVID);
     const auto innerId = int32_t(channel.wanted.innerVlanId), lpvid = int32_t(channel.wanted.lpvid);
-    const bool hasModeLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
-    if (setsInnerId || hasModeLpvid)
+    const bool canSetLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
+    if (setsInnerId || canSetLpvid)
         if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, setsInnerId ? innerId : lpvid))
             return failed;
 
@@ -191,7 +195,8 @@ RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
     const bool isInUse = channel.present.MinBandwidth != 0;
     if (!isInUse || !isNewId)
         return RM_STATUS_OK;
-    // The host must restart its interface if the current mode of the adapter already uses the changed id.
+    // The host must restart its interface if the current mode of the adapter already uses the changed id. Otherwise
+    // only make sure that the channel has a link.
     const bool usesInnerId = m_currentMode == CHANNEL_MODE_VNIC1;
     const bool usesLpvid = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;
     const bool isIdUsedNow = (usesInnerId && setsInnerId) || (usesLpvid && setsLpvid);
@@ -201,7 +206,7 @@ RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
     return RM_STATUS_OK;
 }
 
-// Reads the channel mode from a profile. All ports of a profile have the same mode, so the first port is sufficient.
+// Reads the channel mode of a profile from its first port, because all ports of a profile have the same mode.
 RM_STATUS readModeFromProfile(int32_t adapter, const char* profile, int32_t& mode)
 {
     trace(TRACE_MAL, "CRM_SetChannelMgmtPortInfo: listing the ports of %s", profile);

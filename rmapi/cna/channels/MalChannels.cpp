@@ -8,7 +8,7 @@
 #include "rmapi/cna/mal/TagList.h"
 
 // Runs an action. If the action fails, writes the error text of the management service to the log, even if no traces
-// are enabled.
+// are enabled. The first line in the log is the same for all actions.
 static RM_STATUS runActionAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
     const RM_STATUS status = action.run(arguments);
@@ -53,6 +53,8 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
 {
     const std::string mode = malFieldText(info->ConfiguredManagementType);
     const bool isOn = mode != CHANNELS_OFF;
+    // The service only accepts the exact word, but findModeByName() ignores upper and lower case. So compare the texts
+    // again. If a mode cannot be selected for a controller, its `controllerWord` is empty.
     const bool canBeSelected = !mode.empty() && mode == findModeByName(mode).controllerWord;
     if (isOn && !canBeSelected)
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -87,7 +89,8 @@ RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_M
 
 RM_STATUS MAL_SetChannelMgmtLogicalLinkState(int32_t channel, uint32_t state)
 {
-    return writeFlags(MalNode(channel), MAL_ENABLED_DISABLED, {{"LogicalLinkState", uint8_t(state)}}, std::nullopt);
+    const auto lowByte = uint8_t(state);  // the function ignores the other bytes, see MalChannels.h
+    return writeFlags(MalNode(channel), MAL_ENABLED_DISABLED, {{"LogicalLinkState", lowByte}}, MAL_ALWAYS_WRITE);
 }
 
 RM_STATUS MAL_SetChannelMgmtLPVID(int32_t channel, int32_t id)

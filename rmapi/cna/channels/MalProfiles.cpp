@@ -142,7 +142,7 @@ static std::string formatProtocolList(const MalProfilePort& port)
 
 RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profile)
 {
-    MalArguments arguments;
+    MalArguments arguments;  // one argument for each port: its protocols
     for (uint32_t i = 0; i < std::min(profile->portCount, MAL_MAX_PARAMETERS); ++i)
         arguments.emplace_back(formatProtocolList(profile->ports[i]));
     if (const RM_STATUS failed = MAL_SetProfileID(controller, profile->ProfileId))

@@ -39,11 +39,13 @@ static RM_PROFILE_ENTRY convertToProfileEntry(const MalProfileSummary& profile, 
 
 RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
 {
-    constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;  // the list does not contain other profiles
+    // Only profiles with these IDs are listed. It is not known what the other profiles are for.
+    constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!list)
         return RM_STATUS_ERROR_NO_RESOURCE;
     MalProfileInfo info{};
+    // For an unknown port, the tag is 0, so that the read fails.
     if (const RM_STATUS failed = MAL_GetProfileInfo(PortTags(port).adapter, &info))
         return failed;
     list->activeProfile = info.active.ProfileId;
@@ -115,7 +117,7 @@ RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* wanted, u
     trace(TRACE_ENTRY, "%s:", __func__);
     if (wanted && !areFunctionCountsValid(*wanted))
         return RM_STATUS_ERROR_INVALID_ARG;
-    const int32_t adapter = PortTags(port).adapter;
+    const int32_t adapter = PortTags(port).adapter;  // 0 for an unknown port, so that the read below fails
     MalProfileInfo info{};
     if (const RM_STATUS failed = MAL_GetProfileInfo(adapter, &info))
         return failed;
@@ -156,7 +158,8 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
-    // If MAL_GetPortLinkReconfigInfo() has failed, `info->count` still has the value that the caller has passed.
+    // A count of 0 normally means that the adapter has no link configurations. But a failed read does not change the
+    // count. So a caller who has passed the count 0 also receives this status for a failed read.
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

@@ -5,17 +5,18 @@
 #include "RmProfiles.h"
 
 RM_API RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
-// Writes `config->Configured`. If this fails, the settings that have already been written are not rolled back, but the
-// profile is not saved.
+// Writes the profile that the adapter uses after the next reboot (`config->Configured`), and then makes the service
+// save this profile. Stops at the first failure: the settings that have already been written are not rolled back, and
+// the profile is not saved.
 RM_API RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
-// Sets how many functions the adapter has. `count` is either 8, or the largest number that the adapter supports, or -1
-// for the default number. The function first disables the functions that the adapter will no longer have.
+// Sets how many PCI functions the adapter has. `count` is either 8, or the largest number that the adapter supports, or
+// -1 for the default number. If the adapter will have fewer PCI functions, this call first disables the surplus ones.
 RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If the link configurations
-// cannot be read, returns the same status if `info->count` was 0 before the call, and otherwise the status of the
-// failed read.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `info->count` is 0 after the read, which means that the adapter has no
+// link configurations. But a failed read does not change `info->count`. So a caller who wants to receive the status of
+// a failed read must set `info->count` to another value than 0 before the call.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 

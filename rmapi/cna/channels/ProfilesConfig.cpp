@@ -35,7 +35,9 @@ public:
 private:
     RM_STATUS read(const char* name);
     RM_STATUS readPort(size_t index);
-    RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst);
+    // Only the first function of a port decides whether the port counts as a port with SR-IOV. Pass true for this
+    // function.
+    RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool decidesSriovOfPort);
     RM_STATUS readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
     bool canDisableFunction(size_t portIndex, size_t functionIndex) const;
     void copyModeToAllPorts();
@@ -83,7 +85,8 @@ RM_STATUS ProfileReader::readPort(size_t index)
     RM_STATUS status = functions.status;
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i) {
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
-        status = readFunction(MalNode(functions[i]), function, i == 0);
+        const bool decidesSriovOfPort = i == 0;
+        status = readFunction(MalNode(functions[i]), function, decidesSriovOfPort);
         if (status == RM_STATUS_OK && m_readsAvailableProtocols)
             status = readAvailableProtocols(MalNode(functions[i]), function, canDisableFunction(index, i));
     }
@@ -91,7 +94,7 @@ RM_STATUS ProfileReader::readPort(size_t index)
     return status;
 }
 
-RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst)
+RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool decidesSriovOfPort)
 {
     std::string protocol;
     bool hasSriov = false;
@@ -104,8 +107,7 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
         return failed;
     function.protocol = parseProtocol(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
-    // Only the first function of a port decides whether the port counts as a port with SR-IOV.
-    if (isFirst && function.protocol == PROTOCOL_NIC) {
+    if (decidesSriovOfPort && function.protocol == PROTOCOL_NIC) {
         m_hasSriovPort |= hasSriov;
         m_hasNonSriovPort |= !hasSriov;
     }
@@ -159,7 +161,8 @@ void ProfileReader::copyModeToAllPorts()
 
 static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
-    // A PF is a physical function: a PCI function of the adapter that is not virtual.
+    // A PF is a physical function: a PCI function of the adapter that is not virtual. `MaxNICPFCount` is not used, but
+    // the call also fails if it cannot be read.
     struct {
         int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
     } limits{};
@@ -194,24 +197,25 @@ static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config
     }
 }
 
-// Reads how many functions the adapter can have, and how many it has now. Stores both counts in `flags`. The functions
-// are numbered from 0, and the service returns the number of the last function. So each count is higher by 1.
+// Stores two counts in `flags`: how many functions the adapter can have, and how many it has now. The second count is 0
+// if the number of functions cannot be changed. The functions are numbered from 0, and the service returns the number
+// of the last function. So each count is higher by 1.
 static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
 {
-    int32_t lastPossible = 0, last = -1;
+    int32_t lastPossible = 0, presentLast = -1;  // without a read, -1 results in the count 0
     bool isSettable = false;
     if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
     if (const RM_STATUS failed = readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", isSettable))
         return failed;
     if (isSettable)
-        if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", last))
+        if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", presentLast))
             return failed;
     trace(TRACE_DETAIL,
           "CRM_GetAdapterPortConfig: IPLMaxFunctionNumber=%d, SettableMaxFunctionNumber=%d, MaxFunctionNumber=%d",
-          lastPossible, isSettable, last);
+          lastPossible, isSettable, presentLast);
     flags |= shiftIntoBitField(uint32_t(lastPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
-             shiftIntoBitField(uint32_t(last) + 1, PROFILE_MAX_FUNCTIONS);
+             shiftIntoBitField(uint32_t(presentLast) + 1, PROFILE_MAX_FUNCTIONS);
     return RM_STATUS_OK;
 }
 

@@ -24,36 +24,38 @@ static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
 // ---- Single properties
 
 // Writes a property. Some adapters refuse the write if the property already has the new value. So if a write is
-// refused, this function calls `hasValue`, and returns RM_STATUS_OK if `hasValue` returns true.
-template <typename HasValue>
-static RM_STATUS writeProperty(const MalNode& node, const char* name, const std::string& text, HasValue hasValue)
+// refused, this function calls `hasNewValue`, and returns RM_STATUS_OK if `hasNewValue` returns true.
+template <typename HasNewValue>
+static RM_STATUS writeProperty(const MalNode& node, const char* name, const std::string& text, HasNewValue hasNewValue)
 {
     const MalNode property = node.find(name, MAL_PROPERTY);
     const RM_STATUS status = node.set(property, text);
     const bool isRefused = status && !property.status();
-    return isRefused && hasValue() ? RM_STATUS_OK : status;
+    return isRefused && hasNewValue() ? RM_STATUS_OK : status;
 }
 
 static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 {
     if (profile.status() || id == KEEP_VALUE)
         return profile.status();
-    return writeProperty(profile, "ProfileID", std::to_string(id), [&] {
+    const auto hasNewId = [&] {  // called if the write is refused, see writeProperty()
         int32_t present = 0;
         return readNumber(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
-    });
+    };
+    return writeProperty(profile, "ProfileID", std::to_string(id), hasNewId);
 }
 
 static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 {
-    return writeProperty(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, [&] {
+    const auto hasNewProtocol = [&] {  // called if the write is refused, see writeProperty()
         std::string name;
         bool isDisabled = false;
         if (readProfileWord(function, "Protocol", name) ||
             readAndCompareWord(function, "State", "Disabled", isDisabled))
             return false;
         return protocol == int32_t(isDisabled ? PROTOCOL_NONE : parseProtocol(name));
-    });
+    };
+    return writeProperty(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, hasNewProtocol);
 }
 
 static RM_STATUS writeMode(const MalNode& port, int32_t mode)
@@ -161,10 +163,12 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
     RM_PROFILE_CONFIG& profile = config->Configured;
-    int32_t& mode = profile.PortList.Port[0].mcType;
+    int32_t& mode = profile.PortList.Port[0].mcType;  // all ports of an adapter have the same channel mode
     const PortTags tags(port);
     if (const RM_STATUS failed = tags.status ? tags.status : checkAndAdjustChannelMode(tags.adapter, mode))
         return failed;
+    // If the new profile ends the mode NPAR, the number of functions is reset below. So read the present mode before it
+    // changes.
     RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
     const bool hasSettableFunctionCount = profile.flags & PROFILE_MAX_FUNCTIONS;
     if (mode == CHANNEL_MODE_NONE && hasSettableFunctionCount)
@@ -239,7 +243,7 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const RM_STATUS status = readNumber(profile, "MaxFunctionNumber", presentLast);
         status || wantedLast == uint32_t(presentLast))
-        return status;
+        return status;  // RM_STATUS_OK if the adapter already has the wanted number of functions
 
     // The adapter only accepts 8 functions, or the largest possible number.
     if (wantedCount == FUNCTIONS_WITHOUT_ARI) {

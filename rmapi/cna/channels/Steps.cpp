@@ -17,8 +17,9 @@ PortTags::PortTags(HBA_NAME function)
 
 // ---- Channels
 
-// Returns true if a text such as "1Gb/100Mb" contains only speeds below 10 Gbit/s. A text without a speed, such as
-// "Auto", is not too slow.
+// Returns true if a port with these speeds is too slow for channels: the text begins with 1 Gbit/s or contains a speed
+// in Mbit/s, and it contains no speed of 10 Gbit/s or more. An example is "1Gb/100Mb". All other texts are accepted,
+// for example "Auto".
 static bool isTooSlow(std::string_view speeds)
 {
     constexpr unsigned long MIN_GIGABITS = 10;

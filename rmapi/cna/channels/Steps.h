@@ -18,8 +18,8 @@ struct PortTags {
     RM_STATUS status;
 };
 
-// Returns RM_STATUS_ERROR_PORT_TOO_SLOW if one of the ports is set to less than 10 Gbit/s. Channels need this speed on
-// all ports of the adapter. A port whose speed cannot be read is ignored.
+// Returns RM_STATUS_ERROR_PORT_TOO_SLOW if one of the ports is set to 1 Gbit/s or less. Channels need 10 Gbit/s on all
+// ports of the adapter. A port whose speed cannot be read is ignored.
 RM_STATUS checkSpeedsForChannels(const TagList& ports);
 
 // Like PortTags, but the constructor also reads the channel modes of the adapter. `status` is

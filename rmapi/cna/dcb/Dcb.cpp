@@ -167,7 +167,7 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
         pfc->PriorityBitMap = settings.PriorityBitMap;
         fillFeature(pfc->feature, CEE_PFC, settings.flags);
     };
-    if (selector > CEE_ADMINISTERED)
+    if (selector > CEE_ADMINISTERED)  // not checked before the read, so `*pfc` is already cleared
         return RM_STATUS_ERROR_INVALID_ARG;
     if (selector == CEE_ADMINISTERED)
         copySettings(read.admin);

@@ -33,7 +33,8 @@ RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);
 RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
 
 // The parameter `selector` is a value of RM_CeeSelector. A function returns RM_STATUS_ERROR_INVALID_ARG or
-// RM_STATUS_ERROR_PARAM_VALUE for a selector that it does not support.
+// RM_STATUS_ERROR_PARAM_VALUE for a selector that it does not support. In this case, RIZ_CNA_GetPFC() also clears
+// `pfc`.
 RM_API RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector);
 // Sets the three flags enabled, willing and advertise of the port to the value of `pfc->feature.bEnabled`.
 RM_API RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc);

@@ -17,7 +17,7 @@ static void fillPriorities(CnaQCNConfiguration& qcn, const Setting& setting)
 
 RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t selector)
 {
-    if (selector > CEE_THIRD)
+    if (selector > CEE_LINK_PARTNER)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, qcn, tag))
@@ -30,7 +30,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
     if (selector == CEE_ADMINISTERED) {
         fillAdminFlags(*qcn, read.admin);
         fillPriorities(*qcn, read.admin);
-    } else if (selector == CEE_THIRD) {
+    } else if (selector == CEE_LINK_PARTNER) {
         fillAdminFlags(*qcn, read.peer);
         fillPriorities(*qcn, read.peer);
         qcn->feature.bError = read.peer.Error;  // the setting of the administrator does not have this flag
@@ -66,10 +66,10 @@ RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params)
     if (params->defaults == 1)
         return GetQCNDefaultParams(port, params);
     params->version = 1;
-    // Read all three settings, even if one of them cannot be read.
+    // Read all three settings, even if one of them cannot be read. The third one is that of the link partner.
     return findLastFailure({RIZ_CNA_GetQCNSetting(port, &params->administered, CEE_ADMINISTERED),
                             RIZ_CNA_GetQCNSetting(port, &params->operational, CEE_OPERATIONAL),
-                            RIZ_CNA_GetQCNSetting(port, &params->third, CEE_THIRD)});
+                            RIZ_CNA_GetQCNSetting(port, &params->third, CEE_LINK_PARTNER)});
 }
 
 RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn)

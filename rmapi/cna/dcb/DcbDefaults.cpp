@@ -24,6 +24,8 @@ static constexpr struct {
 static uint32_t getRecommendedPriority(const MalAppTlvEntry& application)
 {
     const auto protocol = uint32_t(application.ProtocolID);
+    // An application with this selector counts as iSCSI, whatever its port number is. So ROCE_V2_PORT is only compared
+    // if the application has another selector.
     if (protocol != 0 && application.ProtocolSelector == SELECT_BY_PORT_NUMBER)
         return ISCSI;
     if (protocol == FCOE_ETHERTYPE || protocol == FIP_ETHERTYPE)
@@ -68,6 +70,7 @@ static RM_STATUS clearAndReadApplications(HBA_NAME port, Params& params, MalAppT
 {
     params = {};
     int32_t tag = 0;
+    // checkRecordAndFindPortTag() also checks that the record is not null. This is always true for a reference.
     const RM_STATUS status = checkRecordAndFindPortTag(port, &params, tag);
     return status ? status : readApplications(tag, applications);
 }

@@ -24,7 +24,6 @@ static void setFieldOfEachGroup(MalPgAdminProps& settings, GroupField field, con
     }
 }
 
-// Sets the field of all groups to the same value.
 static void setFieldOfAllGroups(MalPgAdminProps& settings, GroupField field, int32_t value)
 {
     for (MalPgEntry& group : settings.groups)
@@ -42,9 +41,10 @@ static void copyFieldOfEachGroup(uint32_t* values, GroupField field, std::span<c
 namespace {
 // The groups that a port has now. The constructor reads them, and writes them to the log.
 struct PresentGroups : MalPgProps {
-    PresentGroups(HBA_NAME port, const void* record, const char* title) : MalPgProps{}
+    // `callersBuffer` is only checked: if it is null, `status` is RM_STATUS_ERROR_NULL_BUFFER, and nothing is read.
+    PresentGroups(HBA_NAME port, const void* callersBuffer, const char* title) : MalPgProps{}
     {
-        status = checkRecordAndFindPortTag(port, record, tag);
+        status = checkRecordAndFindPortTag(port, callersBuffer, tag);
         if (status)
             return;
         status = MAL_GetPGProperties(tag, this);
@@ -75,9 +75,9 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
 {
     if (present.status)
         return present.status;
-    if (selector > CEE_THIRD)
+    if (selector > CEE_LINK_PARTNER)
         return unknownSelectorStatus;
-    if (selector == CEE_THIRD) {  // the service does not report the groups of the link partner
+    if (selector == CEE_LINK_PARTNER) {  // the service does not report the groups of the link partner
         std::fill_n(values, MAL_PRIORITY_GROUPS, 0);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
@@ -88,13 +88,13 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
-    const PresentGroups present(port, bitmaps, "Get PGPriority");
+    const PresentGroups present(port, /* must not be null */ bitmaps, "Get PGPriority");
     return copySelectedGroups(present, PRIORITIES, bitmaps, selector, RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
-    const PresentGroups present(port, shares, "Get PGBandwidth");
+    const PresentGroups present(port, /* must not be null */ shares, "Get PGBandwidth");
     return copySelectedGroups(present, BANDWIDTH, shares, selector, RM_STATUS_ERROR_PARAM_VALUE);
 }
 
@@ -111,6 +111,7 @@ static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaC
         if (priorities == 0 || group.PriorityMembership != priorities)
             continue;
         found = true;
+        // The group with all other priorities is reported directly before this group, or as group 1 if this is group 0.
         const uint32_t otherGroup = i == 0 ? 1 : i - 1;
         groups.PriorityMembership[i] = priorities;
         groups.Bandwidth[i] = group.Bandwidth;
@@ -132,12 +133,13 @@ static void fillCommonSettings(CnaCeePgSettings& groups, const Settings& setting
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int FIRST_GENERATION_GROUPS = 2;
+    constexpr int FIRST_GENERATION_GROUPS = 2;  // see fillTwoGroups()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
         return RM_STATUS_ERROR_NULL_BUFFER;
     CeeDcbx dcbx{};
+    // If the settings of DCBX cannot be read, assume that DCBX is enabled.
     const bool usesDcbx = RIZ_CNA_GetDcbxPortVars(port, &dcbx) != RM_STATUS_OK || dcbx.DCBXState != MAL_DISABLED;
     const PresentGroups present(port, groups, "Get PG Setting");
     if (present.status)
@@ -151,6 +153,7 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
         // The flags `bError` and `bSync` keep their operational values. The other settings are overwritten.
         fillCommonSettings(*groups, present.admin);
     } else if (usesDcbx && usedGroupCount != FIRST_GENERATION_GROUPS && RizIsBC2(port)) {
+        // RizIsBC2() returns 1 for the first generation of adapters, which always works with two groups.
         MalAppTlvProps applications;
         if (const RM_STATUS failed = readApplications(present.tag, applications))
             return failed;
@@ -175,7 +178,8 @@ static int32_t chooseGroup15Priorities(HBA_NAME port, uint32_t wanted)
 // the priorities of group 15. Otherwise group 15 keeps its priorities.
 static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool setsGroup15)
 {
-    const PresentGroups present(port, bitmaps, "Get PGBandwidth");
+    // This also reads the priorities, although the title in the log only names the bandwidths.
+    const PresentGroups present(port, /* must not be null */ bitmaps, "Get PGBandwidth");
     if (present.status)
         return present.status;
     MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
@@ -185,7 +189,8 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
     setFieldOfAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);  // a failure is only logged
+    // MAL_SetPGBandwidths() also writes the priorities, like MAL_SetPGPriorities(). A failure is only logged.
+    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);
 
     setFieldOfEachGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
@@ -217,10 +222,12 @@ static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
 
 RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
-    const PresentGroups present(port, shares, "Get PGBandwidth");
+    const PresentGroups present(port, /* must not be null */ shares, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written.
+    // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written. If this
+    // fails, and the new bandwidths conflict with the old ones, the second write fails, too. So ignore the first
+    // status.
     MalPgAdminProps wanted = present.copyAdminSettings();
     setFieldOfAllGroups(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);
@@ -234,7 +241,8 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, groups, tag))
         return failed;
     const int32_t group15Priorities = chooseGroup15Priorities(port, groups->PG15PriorityMembership);
-    // First clear the priorities and bandwidths of all groups, for the reasons at the top of this file.
+    // First clear the priorities and bandwidths of all groups, for the reasons at the top of this file. A failure of
+    // this step is only logged.
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGBandwidths(tag, &wanted);
 

@@ -11,6 +11,9 @@ constexpr uint32_t FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTY
 
 constexpr MalDcbAdminFlags ALL_DCB_FLAGS_ENABLED = {MAL_ENABLED, MAL_ENABLED, MAL_ENABLED};
 
+// Selects the settings of the link partner. They only exist for congestion notification.
+constexpr RM_CeeSelector CEE_LINK_PARTNER = CEE_THIRD;
+
 // Finds the tag of the port's configuration node. Returns RM_STATUS_ERROR_NULL_BUFFER if `record` is null: the
 // functions of Dcb.h pass the record of their caller, so that they need not check it themselves.
 RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag);

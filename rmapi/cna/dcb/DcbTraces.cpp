@@ -19,9 +19,10 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
         logLine("%s%s%d", number.name, separator, number.value);
 }
 
-// The headings of the administrator's settings and of the operational settings. Each text also contains the name of the
-// first flag, because this name is in the line below the heading.
-static constexpr char ADMIN[] = "Admin\n=====\nAdvertise", OPERATIONAL[] = "Operational\n===========\nAdvertise";
+// The flag "Advertise" is always the first value below a heading. So these two names of the flag also contain the
+// heading above it: the heading of the administrator's settings, or the heading of the operational settings.
+static constexpr char ADMIN_HEADING_AND_ADVERTISE[] = "Admin\n=====\nAdvertise",
+                      OPERATIONAL_HEADING_AND_ADVERTISE[] = "Operational\n===========\nAdvertise";
 
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
@@ -41,12 +42,13 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
     if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
-    logNumbers({{ADMIN, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
+    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
     logNumbers({ROWS(adminFlags, Willing)});
 
     const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
-    logNumbers({{OPERATIONAL, operationalFlags->Advertise}, {"Enabled", operationalFlags->OperationalMode}});
+    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, operationalFlags->Advertise},
+                {"Enabled", operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
     logNumbers({ROWS(operationalFlags, Willing, Error, Synced)});
 }
@@ -55,7 +57,7 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logNumbers({{ADMIN, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
+    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
     logLine("ReadyBitMap=0x%X", qcn->admin.ReadyBitMap);
     logNumbers({ROWS(&qcn->admin, Willing)});
@@ -65,14 +67,15 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 static void logFlags(const MalDcbAdminFlags& flags)
 {
-    logNumbers({{ADMIN, flags.Advertise}, ROWS(&flags, Enabled, Willing)}, " = ");
+    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, flags.Advertise}, ROWS(&flags, Enabled, Willing)}, " = ");
 }
 
 static void logFlags(const MalDcbOperationalFlags& flags)
 {
-    logNumbers(
-        {{OPERATIONAL, flags.Advertise}, {"Enabled", flags.OperationalMode}, ROWS(&flags, Willing, Error, Synced)},
-        " = ");
+    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, flags.Advertise},
+                {"Enabled", flags.OperationalMode},
+                ROWS(&flags, Willing, Error, Synced)},
+               " = ");
 }
 
 template <typename Settings>
@@ -100,6 +103,7 @@ void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps*
         logGroups(*groups);
 }
 
+// Logs the flags, and only the first of the applications. The other applications never appear in the log.
 template <typename Settings>
 static void logFirstApplication(const Settings& settings)
 {

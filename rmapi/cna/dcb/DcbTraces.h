@@ -7,6 +7,7 @@ RM_API void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps
 RM_API void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx);
 RM_API void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps* pfc);
 RM_API void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn);
+// The next two functions log priority groups: those that have been read from a port, and those that are written to it.
 RM_API void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups);
 RM_API void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups);
 // Logs only two applications: the first one that the administrator has configured, and the first operational one.

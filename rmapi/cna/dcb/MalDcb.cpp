@@ -187,8 +187,10 @@ RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
     const Settings settings = findGroupSettings(port);
     if (settings.status())
         return settings.status();
-    groups->operational.NumPGSupported = readGroupCount(settings.operational, 0);
-    groups->admin.NumPGSupported = readGroupCount(settings.admin, MAL_PRIORITY_GROUPS);
+    // If the number of groups cannot be read, callers receive 0 for the operational settings, and 8 for the settings of
+    // the administrator.
+    groups->operational.NumPGSupported = readGroupCount(settings.operational, /* defaultCount */ 0);
+    groups->admin.NumPGSupported = readGroupCount(settings.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
     if (const RM_STATUS failed = readGroups(settings.admin, groups->admin))
         return failed;
     if (const RM_STATUS failed = readGroups(settings.operational, groups->operational))
@@ -239,12 +241,15 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const bool hasGroup15 = property.status() == RM_STATUS_OK, needsGroup15 = groups->PG15PriorityMembership != 0;
     if (!hasGroup15 && !needsGroup15)
         return RM_STATUS_OK;
+    // If the caller sets priorities for group 15, but the port does not have this group, set() writes nothing and
+    // returns the failure of find(). The number is written in decimal, although the service returns it in hexadecimal
+    // digits.
     return settings.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }
 
 RM_STATUS MAL_SetPGBandwidths(int32_t port, const MalPgAdminProps* groups)
 {
-    return MAL_SetPGPriorities(port, groups);
+    return MAL_SetPGPriorities(port, groups);  // writes the bandwidths, too
 }
 
 // ---- Congestion notification
@@ -257,6 +262,9 @@ struct QcnSettings : Settings {
     {
     }
 
+    // Returns a failure if one of the three nodes is missing. The callers then read and write nothing.
+    RM_STATUS status() const { return peer.status(); }
+
     const MalNode peer;
 };
 }  // namespace
@@ -264,8 +272,8 @@ struct QcnSettings : Settings {
 RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, int32_t* peer)
 {
     const QcnSettings settings(port);
-    if (settings.peer.status())
-        return settings.peer.status();
+    if (settings.status())
+        return settings.status();
     *peer = settings.peer.tag();
     return settings.copyTags(admin, operational);
 }
@@ -273,8 +281,8 @@ RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, in
 RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
 {
     const QcnSettings settings(port);
-    if (settings.peer.status())
-        return settings.peer.status();
+    if (settings.status())
+        return settings.status();
     if (const RM_STATUS failed =
             readProperties(settings.admin, {{MAL_HEX, {ROWS(&qcn->admin, CNPVBitMap)}},
                                             {MAL_FLAGS, {ROWS(&qcn->admin, Advertise, Enabled, Willing)}}}))
@@ -290,7 +298,7 @@ RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
 RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
 {
     const QcnSettings settings(port);
-    return settings.peer.status() ? settings.peer.status() : writeAdminFlags(settings.admin, qcn->admin);
+    return settings.status() ? settings.status() : writeAdminFlags(settings.admin, qcn->admin);
 }
 
 // ---- Applications
@@ -332,9 +340,9 @@ RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applicatio
 
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 {
-    // The last parameter of the action is an OUI. It is always omitted.
+    // The last parameter of the action is an OUI, which the library never sends.
     return MalAction(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
-        .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, MalArgument()});
+        .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, omittedArgument()});
 }
 
 // Returns RM_STATUS_ERROR_MAL if the port still has an application. The function lists the child nodes, and does not
@@ -348,7 +356,8 @@ static RM_STATUS checkAllApplicationsDeleted(const MalNode& setting)
         int32_t protocol = 0;
         if (const RM_STATUS failed = readProperties(MalNode(tag), {{MAL_HEX, {{"ProtocolID", protocol}}}}))
             return failed;
-        if (protocol != 0)
+        const bool isUnusedEntry = protocol == 0;  // the node exists, but contains no application
+        if (!isUnusedEntry)
             return RM_STATUS_ERROR_MAL;
     }
     return RM_STATUS_OK;
@@ -360,6 +369,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
     const MalAction remove(setting, "DeleteApplicationTLV");
     if (remove.status())
         return remove.status();
+    // Begin with the last application, so that a deletion cannot change the indexes of the others.
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
         remove.run({index}, {.rawStatus = true});  // ignore the status: not every index has an application
     return checkAllApplicationsDeleted(setting);

@@ -59,7 +59,7 @@ struct MalPriorityFlowProps {
     } admin;
     struct {
         MalDcbOperationalFlags flags;
-        int32_t PriorityBitMap;  // -1 if the settings of the administrator could not be read
+        int32_t PriorityBitMap;  // -1 if MAL_GetPfcProperties() has failed before it could read this member
     } operational;
 };
 
@@ -94,8 +94,8 @@ RM_API RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* o
 RM_API RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups);
 // Writes only `groups->flags`. The two functions below write the groups.
 RM_API RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups);
-// The next two functions are identical. They write the priorities and the bandwidths of all groups, one group after the
-// other.
+// These two functions do the same: they write the priorities and the bandwidths of all groups, one group after the
+// other. Both are exported, so programs outside this library can use both names.
 RM_API RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups);
 RM_API RM_STATUS MAL_SetPGBandwidths(int32_t port, const MalPgAdminProps* groups);
 

@@ -33,7 +33,7 @@ void iSCSI_WriteDebugLog(const char* format, ...)
 
 bool iSCSI_IsDrussel(HBA_NAME function)
 {
-    return hasFeature(function, FEATURE_CNA_ISCSI);
+    return hasFeature(function, FEATURE_CNA_ISCSI);  // true for all families of converged adapters, not only Drussel
 }
 
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
@@ -80,7 +80,8 @@ RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* port
         iSCSI_WriteDebugLog("%s():  portal not found.", CALL);
         return RM_STATUS_ERROR;
     }
-    // `tags` gets the same order as `portals`, so the index is valid for both lists.
+    // MAL_EnumerateSendTargetPortals() lists the tags in the same order as `portals`, so the index is valid for both
+    // lists.
     *index = uint32_t(found - portals);
     count = MAL_MAX_INSTANCES;
     const RM_STATUS status = MAL_EnumerateSendTargetPortals(initiator, &count, tags);
@@ -112,9 +113,10 @@ using Qualifiers = std::bitset<65536>;  // an ISID qualifier is a number of 16 b
 // sets no bit if the function is not an iSCSI function, or does not have this target.
 static RM_STATUS markUsedIsidQualifiers(HBA_NAME function, const char* targetName, Qualifiers& inUse)
 {
-    if (!iSCSI_IsDrussel(function))
+    const bool isIscsiFunction = iSCSI_IsDrussel(function);
+    if (!isIscsiFunction)
         return RM_STATUS_OK;
-    uint32_t controller, physical, initiator, index;
+    uint32_t controller, physical, initiator, index;  // iSCSI_GetTags() sets them; only `initiator` is used
     if (const RM_STATUS failed = iSCSI_GetTags(function, &controller, &physical, &initiator, &index))
         return failed;
     int32_t target = 0;
@@ -145,12 +147,14 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
     std::vector<uint32_t> boards;
     if (const RM_STATUS failed = listBoards(boards))
         return failed;
+    // The search ends at the first board whose sessions cannot be read. This is not reported as a failure, so the
+    // result may be a qualifier that a session of the remaining boards already uses.
     Qualifiers inUse;
     for (const uint32_t board : boards) {
         HBA_NAME function;
         if (RizGetWwpn(int(board), &function) != RM_STATUS_OK ||
             markUsedIsidQualifiers(function, target, inUse) != RM_STATUS_OK)
-            break;  // ignore this failure: the qualifiers of the remaining boards count as free
+            break;
     }
     for (uint32_t candidate = 0; candidate < inUse.size(); ++candidate)
         if (!inUse[candidate]) {
@@ -160,6 +164,7 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
     return RM_STATUS_ERROR;
 }
 
+// Returns RM_STATUS_OK if there is no duplicate (see IscsiLookups.h).
 RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
 {
     std::set<int32_t> handles;

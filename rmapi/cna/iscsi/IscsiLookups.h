@@ -6,7 +6,8 @@
 // Writes a line to the log of the library if TRACE_ISCSI_NIC is enabled. Do not pass CHAP secrets.
 void iSCSI_WriteDebugLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Returns true if the port is an iSCSI function of a converged adapter.
+// Returns true if the port is an iSCSI function of a converged adapter. Drussel is only one family of these adapters,
+// but the result is true for all families.
 bool iSCSI_IsDrussel(HBA_NAME function);
 // Finds the tags of an iSCSI function in the management service (see CRizCNAMgmt::GetTags()). Returns
 // RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if the service has no node for the function.
@@ -24,10 +25,11 @@ RM_STATUS iSCSI_isTargetConnected(int32_t target, uint8_t* connected);
 
 // Finds an ISID qualifier for a new session with the target: the lowest number that no session of this host with the
 // target uses. Returns RM_STATUS_ERROR if all qualifiers are in use. If the sessions of a function cannot be read, the
-// remaining functions of this host are not searched.
+// call still succeeds, but ignores the sessions of this function and of all functions after it. One of these sessions
+// may already use the qualifier.
 RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier);
-// Returns RM_STATUS_ERROR if two of the sessions have the same session handle (TSIH). Sessions with the handle 0 are
-// ignored.
+// Checks that no two of the sessions have the same session handle (TSIH). Returns RM_STATUS_OK if all handles are
+// different, and RM_STATUS_ERROR if there is a duplicate. Sessions with the handle 0 are ignored.
 RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count);
 
 // Returns RM_STATUS_ERROR if the name contains a character that is not allowed in iSCSI names.

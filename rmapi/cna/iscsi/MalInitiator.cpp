@@ -41,7 +41,7 @@ RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProp
 
 RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios)
 {
-    return writeFlags(MalNode(physical), MAL_YES_NO, {{"iSCSIBIOSEnable", *enableBios}}, std::nullopt);
+    return writeFlags(MalNode(physical), MAL_YES_NO, {{"iSCSIBIOSEnable", *enableBios}}, MAL_ALWAYS_WRITE);
 }
 
 // ---- The initiator

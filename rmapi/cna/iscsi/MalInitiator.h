@@ -6,6 +6,9 @@
 #include "rmapi/cna/mal/MalFunction.h"
 
 // When these options are written, an empty text means "keep the present value". AuthenticationMethod must not be empty.
+//
+// With one-way CHAP, only the initiator proves its identity to the target, with TargetCHAPName and TargetSecret. With
+// mutual CHAP, the target also proves its identity to the initiator, with InitiatorCHAPName and InitiatorSecret.
 struct MAL_AuthOptions {
     char AuthenticationMethod[256];  // "None", "One-Way CHAP" or "Mutual CHAP"
     char InitiatorCHAPName[256];
@@ -129,7 +132,8 @@ RM_API RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_Init
 // "Initiator", "InitiatorDefault", "SendTargetPortal" or "Target".
 RM_API RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options);
 // The next three functions write all options that are not empty. If the service refuses an option, they still write the
-// other options, and then return the first failure. But if the service refuses InitialR2T, this is not a failure.
+// other options, and then return the first failure. A refusal of InitialR2T is an exception: these functions do not
+// report it. The reason is not known.
 RM_API RM_STATUS MAL_SetiSCSILoginOptions(int32_t initiator, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* options);

@@ -16,12 +16,14 @@ RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_Login
                           {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
 }
 
+// Writes all options that are not empty. A refusal of InitialR2T is not reported. The reason for this exception is not
+// known.
 static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_LoginOptions& options)
 {
     const struct {
         const char* name;
         std::string text;
-        bool mayBeRefused = false;  // if true, it is not a failure if the service refuses the value
+        bool mayBeRefused = false;  // if true, the caller does not learn that the service has refused the value
     } values[] = {{"DataDigest", malFieldText(options.DataDigest)},
                   {"HeaderDigest", malFieldText(options.HeaderDigest)},
                   {"ImmediateData", malFieldText(options.ImmediateData)},
@@ -79,6 +81,7 @@ static bool isValidOrEmptySecret(const char (&secret)[20])
     return length == 0 || (length >= MIN_LENGTH && length <= MAX_LENGTH);
 }
 
+// One-way CHAP only uses TargetSecret, and mutual CHAP uses both secrets (see MAL_AuthOptions).
 static bool areChapOptionsValid(const MAL_AuthOptions& options)
 {
     const std::string method = malFieldText(options.AuthenticationMethod);
@@ -115,8 +118,7 @@ RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* optio
 
 RM_STATUS MAL_DeleteCHAP(int32_t authentication)
 {
-    const MalArgument omitted;  // the action has one parameter, which must be omitted
-    return MalAction(MalNode(authentication), "DeleteCHAP").run({omitted});
+    return MalAction(MalNode(authentication), "DeleteCHAP").run({omittedArgument()});
 }
 
 static RM_STATUS writeAuthentication(int32_t owner, const char* prefix, const MAL_AuthOptions* options)

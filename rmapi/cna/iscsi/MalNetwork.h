@@ -31,11 +31,11 @@ struct MAL_TcpIpConfig {
     MAL_Ipv6Address InitiatorRoutableAddress2;
     MAL_Ipv6Address DefaultIPv6Gateway;
     int32_t Ipv6Available;  // 0 if the IPv6 members are not valid
-    int32_t AutoAssign;
-    int32_t VLANEnabled;  // 0 disables the VLAN
-    int32_t VLANId;       // MAL_UNCHANGED keeps the present value
-    int32_t Priority;     // MAL_UNCHANGED keeps the present value
-    int32_t DHCPEnabled;  // MAL_UNCHANGED keeps the present value
+    int32_t AutoAssign;     // the IPv6 mode: 1 if the IPv6 addresses are assigned automatically
+    int32_t VLANEnabled;    // 0 disables the VLAN
+    int32_t VLANId;         // MAL_UNCHANGED keeps the present value
+    int32_t Priority;       // MAL_UNCHANGED keeps the present value
+    int32_t DHCPEnabled;    // MAL_UNCHANGED keeps the present value
 };
 
 struct MAL_ArpEntry {
@@ -73,7 +73,8 @@ RM_API RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config);
 // and does not roll back the earlier changes. Returns
 // - RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is enabled, but no DHCP server has assigned an address;
 // - RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet, or DHCPEnabled is invalid;
-// - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` changes nothing, or only the IPv6 mode.
+// - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` requests no change. The IPv6 mode (AutoAssign) does not count as a
+//   change. So a call that only changes this mode returns this status, although the mode has been changed.
 RM_API RM_STATUS MAL_SetTcpIpConfig(int32_t function, const MAL_TcpIpConfig* config);
 // If DHCP is enabled, disables it and enables it again, so that the function requests a new address.
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tcpIp);

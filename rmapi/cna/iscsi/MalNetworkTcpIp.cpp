@@ -86,6 +86,7 @@ public:
                                 &TcpIpChange::changeIpv6Gateway, &TcpIpChange::changeIpv6Addresses})
             if (const RM_STATUS failed = (this->*step)())
                 return failed;
+        // For this call, RM_STATUS_ERROR_BAD_PARAMETER_NAME means "no change was requested" (see MalNetwork.h).
         return m_hasChange ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_PARAMETER_NAME;
     }
 
@@ -118,8 +119,10 @@ struct ActionValue {
     const char* defaultText = "";  // what is sent if the property has no value
 };
 
-// Appends the text that the action needs for each value to `arguments`.
-RM_STATUS appendActionValues(const MalNode& node, std::initializer_list<ActionValue> values, MalArguments& arguments)
+// Appends one text for each value to `arguments`: the new text if the caller wants to change the value, and otherwise
+// the present text, which is read from `node`.
+RM_STATUS appendNewOrPresentTexts(const MalNode& node, std::initializer_list<ActionValue> values,
+                                  MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
         if (value.isGiven) {
@@ -176,7 +179,7 @@ RM_STATUS TcpIpChange::configureVlan()
     if (!id.isGiven && !priority.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendActionValues(m_tcpIp, {id, priority}, arguments))
+    if (const RM_STATUS failed = appendNewOrPresentTexts(m_tcpIp, {id, priority}, arguments))
         return failed;
     return runVlanAction("ConfigureVLAN", arguments);
 }
@@ -215,6 +218,8 @@ RM_STATUS TcpIpChange::changeGateway()
 
 RM_STATUS TcpIpChange::changeAddress()
 {
+    // The action always sets the address and the mask. If the caller only changes one of them, and the function does
+    // not have the other one yet, the action receives one of these defaults. The address is a link-local address.
     constexpr char DEFAULT_ADDRESS[] = "169.254.1.109", DEFAULT_MASK[] = "255.255.255.0";
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
         return ActionValue{.property = property,
@@ -228,7 +233,7 @@ RM_STATUS TcpIpChange::changeAddress()
     if (!address.isGiven && !mask.isGiven)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendActionValues(m_tcpIp, {address, mask}, arguments))
+    if (const RM_STATUS failed = appendNewOrPresentTexts(m_tcpIp, {address, mask}, arguments))
         return failed;
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
@@ -241,7 +246,7 @@ RM_STATUS TcpIpChange::writeIpv6AutoAssignment()
         return RM_STATUS_OK;
     if (m_wanted.AutoAssign)
         return MalAction(m_ipv6, "AutoAssignEnable").run({"Auto"});
-    return MalAction(m_ipv6, "AutoAssignDisable").run({MalArgument()});
+    return MalAction(m_ipv6, "AutoAssignDisable").run({omittedArgument()});
 }
 
 RM_STATUS TcpIpChange::changeIpv6Gateway()
@@ -264,8 +269,9 @@ RM_STATUS TcpIpChange::changeIpv6Addresses()
     const ActionValue routable2 = makeValue("InitiatorRoutableAddress2", m_wanted.InitiatorRoutableAddress2);
     if (!m_wanted.Ipv6Available || (!linkLocal.isGiven && !routable1.isGiven && !routable2.isGiven))
         return RM_STATUS_OK;
+    // Write all three addresses. Those that the caller does not want to change keep their present values.
     MalArguments addresses;
-    RM_STATUS status = appendActionValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
+    RM_STATUS status = appendNewOrPresentTexts(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
         status = runAction(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
     return status;

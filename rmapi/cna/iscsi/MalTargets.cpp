@@ -34,7 +34,7 @@ RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t tag, MAL_SendTargetPortal* entry
 
 RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals)
 {
-    constexpr uint32_t MIN_CAPACITY = 64;
+    constexpr uint32_t MIN_CAPACITY = 64;  // a smaller buffer is refused, even if the initiator has fewer portals
     if (*count < MIN_CAPACITY)
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::vector<int32_t> tags;
@@ -126,6 +126,7 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
     const bool isComplete =
         request->name[0] && isNewAddress(request->address, request->flags) && request->PortNumber != 0;
     int32_t newTag = 0;
+    // The last argument is an option of the service. Its meaning is not known.
     const RM_STATUS status =
         MalAction(MalNode(initiator), "AddTarget")
             .require(isComplete, RM_STATUS_ERROR_PARAM_VALUE)
@@ -148,7 +149,9 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
         return failed;
     if (const RM_STATUS failed = remove.runAndReadStatusCode({instance}, code))
         return failed;
-    return RM_STATUS(code);  // 0 if the service has deleted the target
+    // The code is a number of the service, and not an RM_STATUS. It is 0 if the target has been deleted, and
+    // MAL_NO_CODE if the code cannot be read.
+    return RM_STATUS(code);
 }
 
 RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal)

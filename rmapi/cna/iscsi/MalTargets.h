@@ -34,7 +34,7 @@ struct MAL_PortalRequest {
 
 RM_API RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t portal, MAL_SendTargetPortal* entry);
 // `count` is the capacity of `portals` before the call, and the number of portals after it. Returns
-// RM_STATUS_ERROR_SMALL_BUFFER if the capacity is below 64.
+// RM_STATUS_ERROR_SMALL_BUFFER if the capacity is below 64, even if the initiator has fewer portals.
 RM_API RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals);
 RM_API RM_STATUS MAL_GetSendTargetPortalProperties(int32_t portal, MAL_SendTargetPortalProperties* properties);
 // Returns RM_STATUS_ERROR_INVALID_ARG if the address or the TCP port is missing, and RM_STATUS_ERROR_DUPLICATE if the
@@ -77,8 +77,8 @@ RM_API RM_STATUS MAL_GetGroup_TargetPortal(int32_t portal, MAL_TargetPortal* ent
 RM_API RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* properties);
 RM_API RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto);
 // The next three functions return RM_STATUS_ERROR_PARAM_VALUE if a value is missing or the target does not exist, and
-// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. After another failure, MAL_AddTarget() and
-// MAL_DelTarget() return the code of the management service.
+// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. If the management service refuses the request for
+// another reason, MAL_AddTarget() and MAL_DelTarget() return a number of the service, which is not an RM_STATUS.
 RM_API RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request);
 RM_API RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target);
 RM_API RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal);

@@ -124,7 +124,8 @@ RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* prope
 
 RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 {
-    // The last argument says whether the host boots from the new session.
+    // The meaning of the fourth argument is not known. The last argument says whether the host boots from the new
+    // session.
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
     const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
@@ -147,5 +148,5 @@ RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)
 
 RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot)
 {
-    return writeFlags(MalNode(session), {"true", "false"}, {{"iSCSIBoot", boot}}, std::nullopt);
+    return writeFlags(MalNode(session), {"true", "false"}, {{"iSCSIBoot", boot}}, MAL_ALWAYS_WRITE);
 }

@@ -105,6 +105,7 @@ static uint32_t normalizeAndCountDestinations(EventLogModuleConfig& module, int 
     return count;
 }
 
+// Also changes the names of the destinations to upper case (see FirmwareLog.h).
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
     *valid = normalizeAndCountDestinations(*module, maskMode) > 0;
@@ -185,6 +186,7 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
     return RM_STATUS_ERROR_PARAM_VALUE;
 }
 
+// The flags `first` to `fourth` select destinations of the logs. Which flag belongs to which destination is not known.
 RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth)
 {
     if (!first && !second && !third && !fourth)
@@ -213,6 +215,7 @@ RM_STATUS Dmp_CopyToMal_SnapshotMode(char* text, uint32_t size, int snapshotMode
     return RM_STATUS_OK;
 }
 
+// An EFD dump contains the log of the controller's ARM processor.
 RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int)
 {
     char mode[8];
@@ -221,10 +224,11 @@ RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path
     return MAL_RetrieveArmLog(controller, path, mode);
 }
 
-RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path)
+RM_STATUS GenerateCoreDump(int32_t controller, const char* reason, const char* path)
 {
+    // Each row contains a code of the service, and the status that has the same meaning.
     constexpr struct {
-        RM_STATUS code, status;  // the service's code, and the status that this function returns
+        RM_STATUS code, status;
     } CODES[] = {{MAL_SUCCESS, RM_STATUS_OK},
                  {6, RM_STATUS_ERROR_INVALID_ARG},
                  {17, RM_STATUS_ERROR_INVALID_ARG},
@@ -232,13 +236,14 @@ RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* p
                  {319, RM_STATUS_ERROR_CREATE_DUMP}};
     if (!path)
         return RM_STATUS_ERROR_DUMP_FAILED;
-    const RM_STATUS code = MAL_RetrieveCoreDump(controller, path, option);
+    const RM_STATUS code = MAL_RetrieveCoreDump(controller, path, reason);
     for (const auto& entry : CODES)
         if (entry.code == code)
             return entry.status;
     return RM_STATUS_ERROR_MAL;
 }
 
+// The report of a dump has no section about converged adapters, so there is nothing to write.
 RM_STATUS Dmp_DizaReport(uint32_t, FILE*)
 {
     return RM_STATUS_OK;

@@ -30,9 +30,11 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
 RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth);
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller);
 
-// Saves a log of the firmware to a file. `snapshotMode` is a SnapshotMode.
+// Saves the log of the controller's ARM processor to a file, which is called an EFD dump. `snapshotMode` is a
+// SnapshotMode.
 RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int unused = 0);
-RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path);
+// Saves a core dump to a file. `reason` is a text for the service, see RM_GenerateCoreDump().
+RM_STATUS GenerateCoreDump(int32_t controller, const char* reason, const char* path);
 // Writes nothing, and returns RM_STATUS_OK, because the report of a dump has no section about converged adapters.
 RM_STATUS Dmp_DizaReport(uint32_t value, FILE* report);
 

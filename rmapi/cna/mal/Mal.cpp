@@ -16,6 +16,7 @@
 
 // ---- The service
 
+// Replaces each function of the service if there is no service. MAL_VERSION_MISMATCH also stands for this case.
 template <typename... Arguments>
 static uint32_t reportNoService(Arguments...)
 {
@@ -44,11 +45,11 @@ namespace {
 constexpr int PARAMETERS_SHOWN = 5;  // the trace contains only the first five parameters of an action
 constexpr uint32_t PROPERTY_VALUE = 1u << PARAMETERS_SHOWN;
 
-// The properties and actions that contain secrets. `hiddenParts` says what the trace must hide: PROPERTY_VALUE for a
-// property, or bit n for parameter n of an action (the first parameter is 0).
+// The properties and actions that contain secrets. The bits of `hiddenPartsMask` say what the trace must hide:
+// PROPERTY_VALUE stands for the value of a property, and bit n for parameter n of an action (the first parameter is 0).
 constexpr struct {
     std::string_view name;
-    uint32_t hiddenParts;
+    uint32_t hiddenPartsMask;
 } SECRETS[] = {
     {"InitiatorSecret", PROPERTY_VALUE}, {"TargetSecret", PROPERTY_VALUE}, {"ConfigureCHAP", 1u << 2 | 1u << 4}};
 
@@ -59,22 +60,23 @@ public:
     void rememberTagIfSecret(int32_t tag, std::string_view name)
     {
         std::lock_guard lock(m_mutex);
-        m_hiddenParts.erase(tag);  // after a restart of the service, the same tag can belong to another name
+        m_masks.erase(tag);  // after a restart of the service, the same tag can belong to another name
         for (const auto& secret : SECRETS)
             if (secret.name == name)
-                m_hiddenParts[tag] = secret.hiddenParts;
+                m_masks[tag] = secret.hiddenPartsMask;
     }
 
-    uint32_t getHiddenParts(int32_t tag)
+    // Returns which parts of a property or an action the trace must hide (see SECRETS), or 0 if it can show everything.
+    uint32_t getHiddenPartsMask(int32_t tag)
     {
         std::lock_guard lock(m_mutex);
-        const auto found = m_hiddenParts.find(tag);
-        return found == m_hiddenParts.end() ? 0 : found->second;
+        const auto found = m_masks.find(tag);
+        return found == m_masks.end() ? 0 : found->second;
     }
 
 private:
     std::mutex m_mutex;
-    std::map<int32_t, uint32_t> m_hiddenParts;  // key: the tag; value: the `hiddenParts` of SECRETS
+    std::map<int32_t, uint32_t> m_masks;  // key: the tag; value: the `hiddenPartsMask` of SECRETS
 };
 SecretTags secretTags;
 
@@ -106,11 +108,11 @@ public:
 
     Trace& addParameters(int32_t action, const MAL_ActionParams& params)
     {
-        const uint32_t hiddenParts = secretTags.getHiddenParts(action);
+        const uint32_t hiddenPartsMask = secretTags.getHiddenPartsMask(action);
         for (int i = 0; i < PARAMETERS_SHOWN; ++i)
             if (params.texts[i][0])
                 add("  params[%d]: ", i)
-                    .addText(params.texts[i], sizeof params.texts[i], hiddenParts & 1u << i)
+                    .addText(params.texts[i], sizeof params.texts[i], hiddenPartsMask & 1u << i)
                     .add("\n");
         return *this;
     }
@@ -155,6 +157,7 @@ RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
     return status;
 }
 
+// Returns RM_STATUS_ERROR_MAL for every failure, even if the adapter is busy.
 static RM_STATUS convertLookupStatus(uint32_t status)
 {
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
@@ -200,7 +203,7 @@ RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, ui
     trace.add("get_property_val: parent=%d, tag=%d:  ", parent, property);
     const uint32_t status = service().getProperty(parent, property, value, size);
     if (status == MAL_SUCCESS)
-        trace.add("val=").addText(value, size, secretTags.getHiddenParts(property)).add("\n");
+        trace.add("val=").addText(value, size, secretTags.getHiddenPartsMask(property)).add("\n");
     trace.finish(status);
     return convertServiceStatus(MAL_ProcessDIZAStatus(status));
 }
@@ -209,7 +212,7 @@ RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* val
 {
     Trace trace;
     trace.add("set_property_val: parent=%d, tag=%d, val=", parent, property)
-        .addText(value, length, secretTags.getHiddenParts(property))
+        .addText(value, length, secretTags.getHiddenPartsMask(property))
         .add(", len=%d:  ", int(length));
     const uint32_t status = service().setProperty(parent, property, value, length);
     trace.finish(status, "OK\n");
@@ -253,9 +256,9 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
         outcome.add("  DIZA_get_last_status: ERROR: status=%d\n", int(fetchStatus));
     outcome.add("  status_code = %d\n  status_string = ", *code);
     if (fetchStatus == MAL_SUCCESS)
-        outcome.addText(text, MAL_STATUS_TEXT_SIZE, false);
+        outcome.addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false);
     outcome.add("\n").write();
-    return convertServiceStatus(status, status);
+    return convertServiceStatus(status, /* failure */ status);  // returns the service's own status after a failure
 }
 
 // This function must not call MAL_ProcessDIZAStatus(), because MAL_ProcessDIZAStatus() calls MAL_get_last_status().
@@ -265,7 +268,7 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
     trace.add("get_last_status: ");
     const uint32_t status = service().getLastStatus(code, text);
     if (status == MAL_SUCCESS)
-        trace.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, false).add("\n");
+        trace.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false).add("\n");
     trace.finish(status);
     return status;
 }
@@ -273,8 +276,8 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
 {
     const uint32_t status = MAL_ProcessDIZAStatus(service().describeAction(parent, action, &description));
-    return convertServiceStatus(status,
-                                status == MAL_VERSION_MISMATCH ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
+    const bool hasNoService = status == MAL_VERSION_MISMATCH;
+    return convertServiceStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
 
 // ---- Start and stop the service; the mutex for callers outside the library

@@ -1,5 +1,6 @@
 // The calls to the management service of converged adapters. The service offers a tree of nodes. Each node has
-// properties and actions. A tag is the service's number for a node, a property or an action.
+// properties and actions. A tag is the service's number for a node, a property or an action. In names and in the log,
+// DIZA stands for this service.
 //
 // The service does not exist on Linux, so these calls fail, mostly with RM_STATUS_ERROR_MAL. Tests provide a simulated
 // service with setMalService().
@@ -12,7 +13,7 @@
 // Says what MAL_get_node_tag() searches for: a child node, a property, an action, or any of these three (MAL_PATH).
 enum MalLookup { MAL_PATH = 0, MAL_CHILD = 1, MAL_PROPERTY = 2, MAL_ACTION = 3 };
 
-constexpr int32_t MAL_ROOT = 0;
+constexpr int32_t MAL_ROOT = 0;          // the tag of the node at the top of the tree
 constexpr uint32_t MAL_TEXT_SIZE = 256;  // size of the text of a property or a parameter, with its final zero
 constexpr uint32_t MAL_MAX_PARAMETERS = 6;
 
@@ -37,10 +38,15 @@ struct MalActionDescription {
 };
 
 constexpr size_t MAL_STATUS_TEXT_SIZE = 604;
-constexpr int32_t MAL_NO_CODE = -1;  // the service has recorded no code, or the code cannot be read
-constexpr uint32_t MAL_MAX_INSTANCES = 1024;
+constexpr int32_t MAL_NO_CODE = -1;           // the service has recorded no code, or the code cannot be read
+constexpr uint32_t MAL_MAX_INSTANCES = 1024;  // the largest number of child nodes of one type that can be listed
 
-enum MalServiceStatus : uint32_t { MAL_SUCCESS = 0, MAL_VERSION_MISMATCH = 2, MAL_ADAPTER_BUSY = 14 };
+// The statuses of the service that the library interprets.
+enum MalServiceStatus : uint32_t {
+    MAL_SUCCESS = 0,
+    MAL_VERSION_MISMATCH = 2,  // also the status of all calls if there is no service
+    MAL_ADAPTER_BUSY = 14
+};
 
 // Finds a node, a property or an action below `parent`. `kind` is a MalLookup. Returns RM_STATUS_ERROR_MAL if the
 // lookup fails, even if the reason is a busy adapter.
@@ -81,6 +87,7 @@ RM_API RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status);
 
 // Starts the service and reads its two versions. If one version cannot be read, both parameters keep their values.
 RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256]);
+// Stops the service. Returns RM_STATUS_ERROR_MAL if this fails.
 RM_API RM_STATUS MAL_DIZA_Exit();
 
 // Programs outside this library use these functions to lock and unlock a common mutex. The functions return 0, or an

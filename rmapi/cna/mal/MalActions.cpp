@@ -62,7 +62,7 @@ RM_STATUS MalAction::runAndReadStatusCode(const MalArguments& arguments, int32_t
         return status();
     const MAL_ActionParams params = makeParameters(arguments);
     MAL_ActionResult result{};
-    char text[MAL_STATUS_TEXT_SIZE] = "";
+    char text[MAL_STATUS_TEXT_SIZE] = "";  // receives a description of the code, which is not used
     return MAL_do_action_with_status(m_owner, m_action.tag(), &params, &result, &code, text);
 }
 
@@ -70,6 +70,7 @@ RM_STATUS MalAction::runAndReadText(const MalArguments& arguments, std::string& 
 {
     if (const RM_STATUS failed = run(arguments))
         return failed;
+    // The service returns the result of such an action in place of the text that describes the status.
     MalLastStatus last = readMalLastStatus();
     text = std::move(last.text);
     return last.fetchStatus;

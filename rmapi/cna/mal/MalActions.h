@@ -11,23 +11,31 @@
 
 #include "rmapi/cna/mal/MalNodes.h"
 
-// A parameter of an action: a text, or a number that is sent in decimal. A text that is too long is cut. MalArgument()
-// is a parameter that the caller omits: the service receives the text ABSENT for it.
+// A parameter of an action: a text, or a number that is sent in decimal. A text that is too long is cut.
 struct MalArgument {
-    static constexpr char ABSENT[] = "\xFF";
+    static constexpr char ABSENT[] = "\xFF";  // the text that the service receives for an omitted parameter
 
     MalArgument(const char* text = nullptr) : text(text ? text : ABSENT) {}
     MalArgument(std::string text) : text(std::move(text)) {}
     MalArgument(int32_t number) : text(std::to_string(number)) {}
-    MalArgument(uint32_t number) = delete;  // the caller must choose: convert to int32_t or to a text
+    // A number above 0x7FFFFFFF can be sent as a negative or as a positive number. The caller must say which is right:
+    // pass int32_t(number) or std::to_string(number).
+    MalArgument(uint32_t number) = delete;
 
     std::string text;
 };
 using MalArguments = std::vector<MalArgument>;
 
+// Returns an argument for a parameter that the caller omits. If the list of arguments is shorter than that of the
+// parameters, the service receives an empty text for each missing parameter, which can have another meaning.
+inline MalArgument omittedArgument()
+{
+    return MalArgument();
+}
+
 inline MalArgument argumentIfGiven(bool isGiven, const MalArgument& argument)
 {
-    return isGiven ? argument : MalArgument();
+    return isGiven ? argument : omittedArgument();
 }
 
 // Converts the status of a failed call to a status of the library. The result depends on the code that the service has
@@ -75,8 +83,9 @@ public:
 
     // Runs the action. `value` receives the result if the action succeeds, for example the tag of a new node.
     RM_STATUS run(const MalArguments& arguments = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
-    // Runs the action and returns the service's own status. `code` receives the code that the service has recorded, or
-    // MAL_NO_CODE.
+    // Runs the action. Then reads the code that the service has recorded for the action, which contains more details
+    // than the status. `code` is MAL_NO_CODE if this code cannot be read. Returns the status of the action, as
+    // MAL_do_action_with_status() does.
     RM_STATUS runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const;
     // Runs an action whose result is a text. The service returns this text in place of a description of the status.
     RM_STATUS runAndReadText(const MalArguments& arguments, std::string& text) const;

@@ -20,6 +20,8 @@ static MalRowList makeTextList(std::initializer_list<MalRow> rows)
 
 static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_ControllerProperties* properties)
 {
+    // Do not join the lists of texts, not even the list with only one text: if a text cannot be read, this only changes
+    // the empty texts of its own list (see makeTextList()).
     const RM_STATUS status = readProperties(
         controller,
         {makeTextList({ROWS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
@@ -55,6 +57,7 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
     // If the controller does not have one of the next nodes, readPropertiesIfNodeExists() reads nothing. Then the
     // properties keep the default values that are set before the call.
     properties->FATDataValid = MAL_DISABLED;
+    // This list does not need MAL_STOP_IF_BUSY, because reading a flag only fails if the adapter is busy.
     if (const RM_STATUS busy =
             readPropertiesIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(properties, FATDataValid)}}}))
         return busy;
@@ -105,6 +108,7 @@ RM_STATUS MAL_ClearEventLog(int32_t controller)
 
 RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
 {
+    // If the service does not report whether there are such data, try to retrieve them.
     const MalNode data = MalNode(controller) / "FATData";
     int32_t valid = MAL_STATE_UNKNOWN;
     if (readProperties(data, {{MAL_FLAGS, {{"FATDataValid", valid}}}}) == RM_STATUS_OK && valid == MAL_DISABLED)
@@ -126,7 +130,8 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
         return upgrade.status();
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status = upgrade.runAndReadStatusCode({path}, code);
-    // The code says whether the update has succeeded. It is MAL_NO_CODE if it cannot be read.
+    // The code says whether the update has succeeded. It is MAL_NO_CODE if it cannot be read. If the action has failed,
+    // the result is always the code, even MAL_NO_CODE.
     return status == RM_STATUS_OK && code == MAL_NO_CODE ? MAL_NO_UPGRADE_STATUS : RM_STATUS(code);
 }
 
@@ -134,14 +139,15 @@ RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 {
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status =
-        MalAction(MalNode(node), "ResetFactoryDefaults").runAndReadStatusCode({MalArgument()}, code);
-    // The code says why the action has failed. It is MAL_NO_CODE if it cannot be read.
+        MalAction(MalNode(node), "ResetFactoryDefaults").runAndReadStatusCode({omittedArgument()}, code);
+    // After a failure, return the code, which says why the action has failed. The code is MAL_NO_CODE if it cannot be
+    // read.
     return status == RM_STATUS_OK || code == MAL_NO_CODE ? status : RM_STATUS(code);
 }
 
 RM_STATUS MAL_EraseConfiguration(int32_t node)
 {
-    return MalAction(MalNode(node), "EraseConfiguration").run({MalArgument()});
+    return MalAction(MalNode(node), "EraseConfiguration").run({omittedArgument()});
 }
 
 RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)

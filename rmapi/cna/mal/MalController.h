@@ -70,8 +70,8 @@ RM_API RM_STATUS MAL_ClearEventLog(int32_t controller);
 RM_API RM_STATUS MAL_GetFatData(int32_t controller, const char* path);
 RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 
-// Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success.
-// Returns MAL_NO_UPGRADE_STATUS if the service reports success, but has recorded no code.
+// Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success. If this
+// code cannot be read, returns MAL_NO_UPGRADE_STATUS if the service has reported success, and otherwise MAL_NO_CODE.
 RM_API RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path);
 // If the reset fails, returns the code that the service has recorded, or the status of the action if there is no code.
 RM_API RM_STATUS MAL_ResetFactoryDefaults(int32_t node);

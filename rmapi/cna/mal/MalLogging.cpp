@@ -125,13 +125,13 @@ RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* s
              {.codes = {{NO_SUCH_LOG, RM_STATUS_ERROR_NO_ENTITY}}, .fallbackStatus = RM_STATUS_ERROR_CREATE_DUMP});
 }
 
-RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* option)
+RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* reason)
 {
     const MalAction retrieve(MalNode(controller), "RetrieveCobalinkCoreDump");
     if (retrieve.status())
         return retrieve.status();
     // Ignore the status of the action, because the recorded code says more.
-    retrieve.run({path, argumentIfGiven(option && *option, option)}, {.rawStatus = true});
+    retrieve.run({path, argumentIfGiven(reason && *reason, reason)}, {.rawStatus = true});
     const MalLastStatus last = readMalLastStatus();
     return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;
 }

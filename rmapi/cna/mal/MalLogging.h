@@ -34,8 +34,8 @@ struct MalExtFatData {
 };
 
 RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
-// Writes the first two elements of `settings->modes`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if
-// the module does not have a mode with this name.
+// Writes the first two elements of `settings->modes`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if an
+// element has a name (MalExtFatMode::Mode) that none of the module's first two modes has.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
 // These functions pass the flags `first` to `fourth` to the service as "Yes" or "No". The meaning of each flag is not
 // known.
@@ -47,6 +47,7 @@ RM_API RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller);
 // The service writes a log of the firmware to a file. Returns RM_STATUS_ERROR_NO_ENTITY if this log does not exist, and
 // RM_STATUS_ERROR_CREATE_DUMP on other failures.
 RM_API RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* snapshotMode);
-// The service writes a core dump to a file. `option` can be null. Returns the code that the service records, which is 0
-// for success.
-RM_API RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* option);
+// The service writes a core dump to a file. `reason` is a text that only the service interprets, for example "dead" for
+// a controller that is dead. It can be null or empty. Returns the code that the service records, which is 0 for
+// success.
+RM_API RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* reason);

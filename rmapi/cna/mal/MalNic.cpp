@@ -35,6 +35,7 @@ RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
 RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* properties)
 {
     const MalNode nic(tag);
+    // If the adapter is busy, readProperties() stops, and LogicalLinkStatus may not receive its default text.
     if (readProperties(nic, {{MAL_TEXTS, {ROWS(properties, IfName, LogicalLinkStatus, PortSpeed)}}}) &&
         !properties->LogicalLinkStatus[0])
         copyText(properties->LogicalLinkStatus, "n/a");

@@ -81,8 +81,9 @@ struct MalVfProperties {
 // Reads the settings for booting from the network. Fails only if `VolatileMACAddress` cannot be read.
 RM_API RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot);
 RM_API RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim);
-// Reads the properties of the function's own node. The members `pci`, `driver`, `cim`, `vnic`, `boot` and `pciConfig`
-// keep their values. Always returns RM_STATUS_OK: properties that cannot be read receive default values.
+// Reads the properties that belong to the node `nic` itself. The members `pci`, `driver`, `cim`, `vnic`, `boot` and
+// `pciConfig` keep their values, because other nodes contain these properties. Always returns RM_STATUS_OK: properties
+// that cannot be read receive default values.
 RM_API RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t nic, MAL_NicPhysicalProperties* properties);
 // Reads all properties. Always returns RM_STATUS_OK.
 RM_API RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties);
@@ -91,7 +92,8 @@ RM_API RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProper
 RM_API RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties);
 
 RM_API RM_STATUS MAL_SetNicPhysicalProperties(int32_t nic, const MAL_NicPhysicalSettings* settings);
-// Enables or disables booting from the network. `method` can be null.
+// Enables or disables booting from the network. `method` is the boot method, for example "PXE". If it is null, the
+// service receives no method.
 RM_API RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable);
 // Sets the VLAN that is used for booting from the network.
 RM_API RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority);

@@ -9,7 +9,7 @@
 RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
 {
     constexpr char SEPARATORS[] = "/\\";
-    constexpr size_t MIN_LENGTH = 3;
+    constexpr size_t MIN_LENGTH = 3;  // a separator, and a name with at least two characters
     *tag = *parent = MAL_ROOT;
     if (!path || strlen(path) < MIN_LENGTH || !strchr(SEPARATORS, path[0]))
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -83,8 +83,8 @@ struct Argument {
 };
 }  // namespace
 
-// Splits texts of the form "name=value". Returns false if a text has another form, or if there are too many texts.
-static bool splitArguments(uint32_t count, const char* const* texts, std::vector<Argument>& arguments)
+// Parses texts of the form "name=value". Returns false if a text has another form, or if there are too many texts.
+static bool parseArguments(uint32_t count, const char* const* texts, std::vector<Argument>& arguments)
 {
     if (count > MAL_MAX_PARAMETERS || (count && !texts))
         return false;
@@ -97,10 +97,10 @@ static bool splitArguments(uint32_t count, const char* const* texts, std::vector
     return true;
 }
 
-// Copies the values of the arguments to `sortedArguments`, in the order that the action expects. Returns false if a
-// required argument is missing, or if there are too many arguments.
-static bool sortArguments(const MalActionDescription& action, const std::vector<Argument>& arguments,
-                          MalArguments& sortedArguments)
+// Copies the values of the arguments to `sortedValues`, in the order in which the action expects its parameters.
+// Returns false if a required argument is missing, or if there are too many arguments.
+static bool sortValuesByParameter(const MalActionDescription& action, const std::vector<Argument>& arguments,
+                                  MalArguments& sortedValues)
 {
     if (arguments.size() > action.count)
         return false;
@@ -109,7 +109,7 @@ static bool sortArguments(const MalActionDescription& action, const std::vector<
         const auto match = std::ranges::find_if(
             arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
         if (match != arguments.end())
-            sortedArguments[i] = match->value;
+            sortedValues[i] = match->value;
         else if (action.parameters[i].required)
             return false;
     }
@@ -122,17 +122,17 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     int32_t action = 0, parent = 0;
     if (const RM_STATUS failed = _GetDizaTagFromPath(path, &action, &parent))
         return failed;
-    std::vector<Argument> arguments;
-    if (!splitArguments(count, parameters, arguments))
+    std::vector<Argument> arguments;  // names and values, in the order of the caller
+    if (!parseArguments(count, parameters, arguments))
         return RM_STATUS_ERROR_INVALID_ARG;
     MalActionDescription description{};
     if (const RM_STATUS failed = malDescribeAction(parent, action, description))
         return failed;
-    MalArguments sortedArguments(MAL_MAX_PARAMETERS);
-    if (!sortArguments(description, arguments, sortedArguments))
+    MalArguments sortedValues(MAL_MAX_PARAMETERS);  // a parameter without a value is omitted
+    if (!sortValuesByParameter(description, arguments, sortedValues))
         return RM_STATUS_ERROR_INVALID_ARG;
 
-    const RM_STATUS status = MalAction(parent, action).run(sortedArguments, {.rawStatus = true});
+    const RM_STATUS status = MalAction(parent, action).run(sortedValues, {.rawStatus = true});
     storeServiceStatus(serviceStatus, int32_t(status));
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }

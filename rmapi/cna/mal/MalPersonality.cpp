@@ -83,7 +83,8 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
                 MalNode(tags[i]),
                 {{MAL_INTEGERS, {ROWS(entry, linkConfigID)}}, {MAL_TEXTS, {ROWS(entry, LinkConfigDescription)}}}))
             return failed;
-        if (entry->linkConfigID != 0)  // 0 marks an unused entry
+        // An entry with the ID 0 is unused. It remains in the list, so callers must look at all entries.
+        if (entry->linkConfigID != 0)
             ++info->count;
     }
     return RM_STATUS_OK;
@@ -91,6 +92,7 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
 
 RM_STATUS MAL_SetPortLinkReConfigInfo(int32_t controller, uint32_t id, uint8_t factoryDefaults)
 {
+    // Both actions have an ID as their parameter, although the factory defaults do not depend on it.
     return MalAction(findLinkConfigsNode(controller),
                      factoryDefaults ? "SetLinkConfigFactoryDefaults" : "SetLinkConfigID")
         .run({int32_t(id)});

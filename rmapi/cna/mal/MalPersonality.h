@@ -23,7 +23,7 @@ struct MalLinkConfigEntry {
 struct MalLinkReconfigInfo {
     uint32_t ActiveLinkConfigID;
     uint32_t ConfiguredLinkConfigID;
-    uint32_t count;  // number of entries whose linkConfigID is not 0
+    uint32_t count;  // number of used entries; an unused entry has the linkConfigID 0, and can stand before used ones
     MalLinkConfigEntry entries[MAL_MAX_LINK_CONFIGS];
 };
 

@@ -38,7 +38,7 @@ RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32
 {
     const MalNode port(tag);
     readProperties(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT_SIZE}}}});
-    std::string word;
+    std::string word;  // remains empty if the state cannot be read
     const RM_STATUS status = port.get("PortState", word);
     if (malIsOneOf(word, {"disabled"}))
         *state = MAL_DISABLED;
@@ -93,7 +93,7 @@ static const MalFailureRule SPEED_FAILURES = {.codes = {{6, RM_STATUS_ERROR_PHY_
 RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* settings)
 {
     char mode[MAL_TEXT_SIZE] = "";
-    settings->ConfiguredSpeed[0] = '\0';
+    settings->ConfiguredSpeed[0] = '\0';  // an old text must not be checked below if the read fails
     const RM_STATUS status = readProperties(
         MalNode(port),
         {{MAL_TEXTS, {ROWS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},

@@ -21,6 +21,7 @@ static void storeText(const MalRow& row, std::string_view text)
 
 static MalState parseFlag(const std::string& text)
 {
+    // "CEE" and "CIN" are the two values of the property "DCBXMode": two variants of the DCBX protocol.
     if (malIsOneOf(text, {"yes", "enabled", "true", "CEE"}))
         return MAL_ENABLED;
     return malIsOneOf(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
@@ -122,7 +123,8 @@ static const char* findDefaultText(std::string_view name)
     return nullptr;
 }
 
-// Returns true if a read can succeed without this property. The name can be null, except for texts and MAC addresses.
+// Returns true if a read can succeed without this property. `name` can be null for all kinds except MAL_TEXTS and
+// MAL_MACS.
 static bool isOptional(MalPropertyKind kind, const char* name)
 {
     return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultText(name)) ||

@@ -39,7 +39,7 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 // properties are still read, and the status of the list is the last failure. MAC addresses are an exception: all
 // properties are read even if the adapter is busy, and a missing property "MACAddress" is not a failure.
 enum MalPropertyKind {
-    MAL_FLAGS,     // MAL_STATE_UNKNOWN; this is not a failure
+    MAL_FLAGS,     // MAL_STATE_UNKNOWN; a missing flag is not a failure
     MAL_HEX,       // 0
     MAL_INTEGERS,  // 0
     MAL_IPV4S,     // 0.0.0.0
@@ -125,6 +125,9 @@ struct MalFlag {
     const char* name;
     int32_t value;
 };
+
+// Pass this constant to writeFlags() if a flag must be written in any case. Then MAL_UNCHANGED is not a valid value.
+constexpr std::nullopt_t MAL_ALWAYS_WRITE = std::nullopt;
 
 // Writes the flags in the given order, and stops at the first failure. Does not write a flag whose value is
 // `unchanged`. Returns RM_STATUS_ERROR_PARAM_VALUE if a value is neither MAL_ENABLED, MAL_DISABLED nor `unchanged`.

@@ -84,6 +84,8 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
         storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
 }
 
+// This is only a rough check: the loop stops at the fourth digit of a number, and ignores the rest of the text. So the
+// result for "1.2.3.4567x" is also true.
 bool IsIpv4(const char* text)
 {
     constexpr int DOTS = 3, MAX_DIGITS = 3;

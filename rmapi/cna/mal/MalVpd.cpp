@@ -32,6 +32,7 @@ static RM_STATUS readChunks(const MalNode& node, const char* namePrefix, size_t 
     return RM_STATUS_OK;
 }
 
+// Refuses buffers below the minimum size, even if the data would fit.
 static RM_STATUS checkBuffer(const uint8_t* data, const uint32_t* length, uint32_t minSize)
 {
     if (!data || !length)
@@ -41,7 +42,8 @@ static RM_STATUS checkBuffer(const uint8_t* data, const uint32_t* length, uint32
 
 RM_STATUS MAL_GetVPD(int32_t function, uint8_t* data, uint32_t* length)
 {
-    constexpr uint32_t MIN_SIZE = 1024, CHUNKS = 9;
+    constexpr uint32_t MIN_SIZE = 1024;  // in bytes
+    constexpr uint32_t CHUNKS = 9;       // the service has the properties "VPDData0" to "VPDData8"
     if (const RM_STATUS failed = checkBuffer(data, length, MIN_SIZE))
         return failed;
     return readChunks(MalNode(function) / "VPD", "VPDData", CHUNKS, data, *length);
@@ -49,7 +51,8 @@ RM_STATUS MAL_GetVPD(int32_t function, uint8_t* data, uint32_t* length)
 
 RM_STATUS MAL_GetFRUVPD(int32_t controller, uint8_t* data, uint32_t* length)
 {
-    constexpr uint32_t MIN_SIZE = 1536, CHUNKS = 11;
+    constexpr uint32_t MIN_SIZE = 1536;  // in bytes
+    constexpr uint32_t CHUNKS = 11;      // the service has the properties "FRUVPDData0" to "FRUVPDData10"
     if (const RM_STATUS failed = checkBuffer(data, length, MIN_SIZE))
         return failed;
     const MalNode vpd = MalNode(controller) / "FRUVPD";

@@ -7,7 +7,8 @@
 #include "rmapi/cna/dcb/MalDcb.h"
 #include "simulation/testing/TestService.h"
 
-static void readSettings(int32_t port)
+// Reads all DCB settings of a port once. Only the duration matters, so the settings are not used.
+static void readAllSettings(int32_t port)
 {
     MalLldpProps lldp;
     MalDcbxPortVars dcbx;
@@ -16,19 +17,19 @@ static void readSettings(int32_t port)
     MalAppTlvProps applications;
     if (MAL_GetLldpProperties(port, &lldp) || MAL_GetDcbxPortVars(port, &dcbx) || MAL_GetPfcProperties(port, &pfc) ||
         MAL_GetPGProperties(port, &groups) || MAL_GetAppTlvProperties(port, &applications))
-        abort();
+        abort();  // a failed read would make the measured time too short
 }
 
 static void DcbReadsSideBySide(benchmark::State& state)
 {
     TestService service;
     service.recordRequests(false);
-    service.injectFault({.status = MAL_SUCCESS, .delayMs = 1});
+    service.injectFault({.status = MAL_SUCCESS, .delayMs = 1});  // all calls succeed, but each of them takes 1 ms
     const int32_t port = service.tag(converged::PORT);
     for (auto _ : state) {
         std::vector<std::jthread> readers;
         for (int64_t i = 0; i < state.range(0); ++i)
-            readers.emplace_back(readSettings, port);
+            readers.emplace_back(readAllSettings, port);
     }
 }
 BENCHMARK(DcbReadsSideBySide)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);

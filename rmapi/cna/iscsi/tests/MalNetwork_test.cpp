@@ -17,13 +17,14 @@ std::vector<std::pair<std::string, std::string>> parseSettings(std::string_view 
     return settings;
 }
 
-// Converts a text such as "vlan=1 id=30" to a record for MAL_SetTcpIpConfig(). In all other members, all bits are set,
-// which means that the present settings are kept.
+// Converts a text such as "vlan=1 id=30" to a record for MAL_SetTcpIpConfig(). All settings that the text does not
+// contain keep their present values.
 MAL_TcpIpConfig parseConfig(std::string_view text)
 {
     MAL_TcpIpConfig config;
-    memset(&config, 0xFF, sizeof config);
-    config.Ipv6Available = config.AutoAssign = 0;
+    memset(&config, 0xFF, sizeof config);  // if all bits of a member are set, its setting does not change
+    config.Ipv6Available = 0;              // the library ignores the IPv6 settings unless the text contains "ipv6=1"
+    config.AutoAssign = 0;
     const std::map<std::string, void*> members = {{"address", config.InitiatorIPAddress},
                                                   {"mask", config.InitiatorSubnetMask},
                                                   {"gateway", config.DefaultGateway},
@@ -140,7 +141,8 @@ TEST_F(MalNetwork, ChangesOnlyWhatTheCallerWants)
         const char* requests = "";  // the writes and actions that the service must receive
         const char* after = "";     // the properties that must have these values afterwards
     } cases[] = {
-        // The library refuses a request that changes nothing, and one that only changes the IPv6 mode.
+        // If no change is requested, the call fails. The IPv6 mode does not count as a change: if the caller only wants
+        // to change this mode, the library changes it, but also returns the failure.
         {.title = "no change", .change = "", .status = RM_STATUS_ERROR_BAD_PARAMETER_NAME},
         {.title = "IPv6 addresses without IPv6",
          .change = "gateway6=:: second6=fd22::9",
@@ -380,6 +382,8 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
              return changeSettings(
                  "id=30 dhcp=0 gateway=192.168.20.9 address=192.168.20.6 ipv6=1 gateway6=fd20::2 second6=fd22::9");
          }},
+        // After DHCP has been enabled, the last status says whether the function has received an address. If this
+        // status cannot be read, the library assumes that it has.
         {.name = "deleted settings",
          .operation = [&] { return changeSettings("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
          .tolerated = {"status "}},

@@ -119,7 +119,8 @@ TEST_F(MalTargets, WritesAllLoginOptionsAlsoAfterARefusal)
     EXPECT_EQ(getStatusAndRequests(MAL_SetTargetLoginOptions(archive, &wrongDigest)),
               Result(RM_STATUS_ERROR_MAL, "DataDigest=CRC32C HeaderDigest=MD5 InitialR2T=Yes"));
 
-    // The service also refuses the value "Maybe" of the option InitialR2T. For this option, a refusal is not a failure.
+    // The service also refuses the value "Maybe" of the option InitialR2T. InitialR2T is the only option for which the
+    // library does not report a refusal (see MalInitiator.h).
     const MAL_LoginOptions wrongR2T = {.InitialR2T = "Maybe", .ImmediateData = "No"};
     EXPECT_EQ(getStatusAndRequests(MAL_SetSendTargetPortalLoginOptions(portal, &wrongR2T)),
               Result(RM_STATUS_OK, "ImmediateData=No InitialR2T=Maybe"));
@@ -308,7 +309,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(all.portals[1].PortalGroupTag, 13);
     EXPECT_EQ(all.portals[2].TargetPortNumber, 0);
 
-    // Make the host boot from the session. Now the session cannot be closed, and the target cannot be deleted.
+    // Make the host boot from the session. Now the session cannot be closed, and the target cannot be deleted. The
+    // initiator already had the nodes "Target2" and "Target5", so the node of the new target is "Target6".
     constexpr int32_t NO_BOOT = 0, BOOT = 1, INVALID = 2;
     constexpr RM_STATUS BOOT_SESSION = 126;  // a code of the management service
     const int32_t openSession = node("Target6/Session0").tag();
@@ -323,7 +325,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_TargetLogout(target, openSession), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelTarget(initiator, target), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelTarget(initiator, target), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(node("").childrenOfType("Target").size(), 2u) << "the other targets must remain";
+    EXPECT_EQ(node("").childrenOfType("Target").size(), 2u) << "Target2 and Target5 must remain";
 }
 
 TEST_F(MalTargets, ReadsASessionAndALun)
@@ -428,6 +430,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
     testWithEachCallFailing({
         {"enable BIOS", [&] { return MAL_SetiSCSIPhysicalProperties(physical, &enableBios); }},
         {"set name", [&] { return MAL_SetiSCSILogicalProperties(initiator, &name); }},
+        // The library never reports that the service has refused the option InitialR2T.
         {.name = "set login options",
          .operation = [&] { return MAL_SetiSCSILoginOptions(initiator, &options); },
          .tolerated = {"set InitialR2T"}},
@@ -439,6 +442,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
         {"discover targets", [&] { return MAL_DiscoverTargets(portal); }},
         {"refresh targets", [&] { return MAL_RefreshTargets(initiator); }},
         {"add target", [&] { return MAL_AddTarget(initiator, &vault); }},
+        // If the last status cannot be read, the target has been deleted nevertheless.
         {.name = "delete target",
          .operation = [&] { return MAL_DelTarget(initiator, archive); },
          .tolerated = {"status "}},

@@ -161,7 +161,8 @@ TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
               "EnableLoggingOnAllModules(-1,Yes,No,No,Yes) DisableLoggingOnAllModules(No,Yes,Yes,No)");
 
     // The levels 0 to 11 of the library correspond to these levels of the service. The library converts them in both
-    // directions.
+    // directions. Check one of the destinations whose level changes: "RAM" (ExtFATMode1) of the module "iSCSI"
+    // (ExtFATModule7).
     int32_t level = 0;
     for (const char* serviceLevel : {"-1", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"}) {
         SCOPED_TRACE(testing::Message() << "level " << level);
@@ -172,7 +173,8 @@ TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
         ++level;
     }
 
-    // Restore the default settings.
+    // Restore the default settings. By default, a module writes about all ports (mask 15) and all PCI functions (mask
+    // 255), with the trace level 10.
     EXPECT_EQ(SetBcDefaultLoggingConfig(controller), RM_STATUS_OK);
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 15, functions 255, level 10");
@@ -194,11 +196,12 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     char tooSmall[5];  // the buffer must have space for the longest name, "FLASH"
     EXPECT_EQ(Dmp_CopyToMal_SnapshotMode(tooSmall, sizeof tooSmall, SNAPSHOT_RAM), RM_STATUS_ERROR_INVALID_ARG);
 
-    // Save a core dump, even of a controller that is dead.
-    EXPECT_EQ(GenerateCoreDump(controller, "", file.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(GenerateCoreDump(tag(DEAD_ADAPTER), "dead", file.c_str()), RM_STATUS_OK);
+    // Save a core dump, even of a controller that is dead. The service receives the reason for the dump as a text.
+    constexpr char NO_REASON[] = "", CONTROLLER_IS_DEAD[] = "dead";
+    EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, file.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(GenerateCoreDump(tag(DEAD_ADAPTER), CONTROLLER_IS_DEAD, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "dead core of KZ50217004\n");
-    EXPECT_EQ(GenerateCoreDump(controller, "", nullptr), RM_STATUS_ERROR_DUMP_FAILED);
+    EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, nullptr), RM_STATUS_ERROR_DUMP_FAILED);
 
     // The service fails, and records one of these codes. The library converts each code to a status. Code 0 counts as
     // a success, although the action has failed.
@@ -215,7 +218,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     };
     for (const auto& [serviceCode, status] : cases) {
         failNextAction(serviceCode);
-        EXPECT_EQ(GenerateCoreDump(controller, "", file.c_str()), status) << serviceCode;
+        EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, file.c_str()), status) << serviceCode;
     }
 }
 
@@ -225,6 +228,7 @@ TEST_F(FirmwareLog, ReportsEachFailedCall)
     // must report this failure.
     constexpr int32_t LEVEL = 5;
     const std::string file = folder.path("dump");
+    // Each destination has a port mask, a function mask, a trace level and a name.
     EventLogModuleConfig module = {{{3, 200, 11, "RAM"}, {2, 9, 2, "UART"}}, "Link"};
     testWithEachCallFailing({
         {"configure module", [&] { return SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS); }},

@@ -221,8 +221,8 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
     EXPECT_EQ(MAL_Run_FwCli(controller, "version", folder.path("answer").c_str()), RM_STATUS_OK);
     EXPECT_EQ(folder.read("answer"), "version of KZ50217001\n");
 
-    // Erase configurations. The action for a NIC function or a controller needs an empty parameter, and the action for
-    // an iSCSI function has no parameter.
+    // Erase configurations. The action for a NIC function or a controller needs an empty parameter, which the requests
+    // below show as "()". For an iSCSI function, the parameter must be omitted, which the requests show as "(~)".
     constexpr uint8_t EMPTY_PARAMETER = 0, NO_PARAMETER = 0xFF;
     service.clearCalls();
     EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(nic, "EraseNICConfiguration", EMPTY_PARAMETER)),
@@ -293,7 +293,8 @@ TEST_F(MalChanges, RunsActionsByPath)
         std::vector<const char*> parameters;
         Result expected;
     } cases[] = {
-        // Names can have upper or lower case. A value ends at the next "=".
+        // Names can have upper or lower case. The name and the value are the first two texts between the signs "=", so
+        // "MODE==Force" is accepted, and the "4" is ignored.
         {"three parameters",
          {"cablelength=3=4", "MODE==Force", "Speed=1Gb"},
          {RM_STATUS_OK, "SetPortSpeed(1Gb,Force,3,~,~,~)"}},
@@ -340,18 +341,22 @@ TEST_F(MalChanges, ReportsEachFailedCall)
         {.name = "VN-tags",
          .operation = [&] { return MAL_SetVNTagState(port, 1); },
          .success = RM_STATUS_ERROR_REBOOT_REQUIRED},
+        // PCI function 4 has the profile VNTagProfile3. Other profiles that cannot be found do not matter.
         {.name = "configure VN-tags",
          .operation = [&] { return MAL_VNTagConfigProvisionInfo(port, 4, "x"); },
          .tolerated = {"find VNTagProfile1"}},
         {"clear event log", [&] { return MAL_ClearEventLog(controller); }},
+        // If the library cannot read whether there are FAT data, it requests them nevertheless.
         {.name = "save FAT data",
          .operation = [&] { return MAL_GetFatData(controller, file.c_str()); },
          .tolerated = {"find FATDataValid", "get FATDataValid"}},
         {"clear FAT data", [&] { return MAL_ClearFatData(controller); }},
         {"update firmware", [&] { return MAL_UpgradeFlash(controller, image.c_str()); }},
+        // The library only needs the last status of the service if the action fails.
         {.name = "factory defaults",
          .operation = [&] { return MAL_ResetFactoryDefaults(controller); },
          .tolerated = {"status "}},
+        // The library only writes the last status of the service to the log.
         {.name = "erase controller",
          .operation = [&] { return MAL_EraseConfig(controller, "EraseAllConfiguration", 0); },
          .tolerated = {"status "},

@@ -17,7 +17,8 @@ static void readControllerProperties(benchmark::State& state)
 }
 BENCHMARK(readControllerProperties);
 
-static void readSamePropertiesWithDirectCalls(benchmark::State& state)
+// Reads the same properties as readControllerProperties(), but without MalRows.h.
+static void readControllerPropertiesWithDirectCalls(benchmark::State& state)
 {
     TestService service;
     service.recordRequests(false);
@@ -38,4 +39,4 @@ static void readSamePropertiesWithDirectCalls(benchmark::State& state)
         }
     }
 }
-BENCHMARK(readSamePropertiesWithDirectCalls);
+BENCHMARK(readControllerPropertiesWithDirectCalls);

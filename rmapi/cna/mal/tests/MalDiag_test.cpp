@@ -98,8 +98,9 @@ TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 
 TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 {
-    // Run a test without a limit for its cycles in a second thread, and wait until it has requested four chunks. The
-    // first action fails, but the test continues.
+    // Run a test without a limit for its cycles in a second thread. The first action enters the loopback mode. It
+    // fails, so the first chunk does not run, but the test continues. Wait until it has run or started four further
+    // chunks.
     constexpr uint32_t ENDLESS = 0, CHUNKS = 4;
     control.NumCycles = ENDLESS;
     failNextAction(service::FAILED);
@@ -110,7 +111,7 @@ TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
     // Cancel the test. It returns MAL_TEST_CANCELLED, and not the failure of the first action.
     std::atomic_ref(control.RunTest).store(0);
     EXPECT_EQ(test.get(), MAL_TEST_CANCELLED);
-    EXPECT_GE(control.ComplCycles, CHUNKS * CHUNK);
+    EXPECT_GE(control.ComplCycles, CHUNKS * CHUNK) << "a chunk that has started must also be completed";
     EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), "") << "the port must not be in loopback mode";
 }
 

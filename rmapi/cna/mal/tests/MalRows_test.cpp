@@ -221,7 +221,8 @@ TEST(MalTexts, ConvertsIpv6Addresses)
         EXPECT_EQ(formatted, expected) << text;
     }
 
-    // The check for IPv4 addresses is only rough, so it also accepts some texts that are not addresses.
+    // The check for IPv4 addresses is only rough: it stops at the fourth digit of a number, and accepts the text if it
+    // has found three dots before this digit. So "1.2.3.4567x" is accepted, but "1234.1.1.1" is not.
     for (const char* text : {"10.0.0.1", "1...", "192.168.100.200", "1.2.3.4567x"})
         EXPECT_TRUE(IsIpv4(text)) << text;
     for (const char* text : {"10.0.0.1.5", "fe80::1", "a.b.c.d", "1234.1.1.1", "", static_cast<const char*>(nullptr)})

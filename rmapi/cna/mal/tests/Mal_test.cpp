@@ -173,7 +173,8 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 
 TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 {
-    // calls.run() calls each function of the library that uses the service. Now this service does not exist.
+    // calls.run() calls each function of the library that uses the service. Now this service does not exist. The
+    // library then uses MAL_VERSION_MISMATCH as the status of the service.
     setMalService(nullptr);
 
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -199,6 +200,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
     MalActionDescription description;
     EXPECT_EQ(malDescribeAction(calls.port, calls.dump, description), RM_STATUS_ERROR_NOT_SUPPORTED);
 
+    // In the log, type 2 is MAL_PROPERTY, and status 2 is MAL_VERSION_MISMATCH.
     EXPECT_THAT(readLog(), HasSubstr(", name=TxThrottle, type=2: ERROR: status=2\n"));
 }
 

@@ -11,7 +11,9 @@ using testing::HasSubstr;
 
 namespace {
 
+// The two boards of the host in these tests. Boards from 256 are functions of converged adapters.
 constexpr HBA_NAME ISCSI_FUNCTION = {{2, 0xD0, 0xF0, 0x51, 0, 0x13}}, OTHER_PORT = {{0x10}};
+constexpr int BOARD_OF_OTHER_PORT = 0, BOARD_OF_ISCSI_FUNCTION = 256;
 
 // This file replaces some functions of the inventory. They return these values.
 struct Inventory {
@@ -34,19 +36,25 @@ protected:
 
 }  // namespace
 
-// ---- Replacements for functions of the inventory. The host has two boards: 0 is OTHER_PORT, and 256 is
-// ISCSI_FUNCTION.
+// ---- Replacements for functions of the inventory
 
+// Replaces the function of the inventory: ISCSI_FUNCTION only has the feature FEATURE_CNA_ISCSI, and OTHER_PORT has no
+// feature.
 bool hasFeature(const HBA_NAME& port, uint32_t tag)
 {
     return port == ISCSI_FUNCTION && tag == FEATURE_CNA_ISCSI;
 }
+
+// Replaces the function of the inventory: returns the tags and the status that the test has stored in `inventory`.
 RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t* physical, uint32_t* logical, uint32_t*)
 {
     *physical = uint32_t(inventory.physicalTag);
     *logical = uint32_t(inventory.initiatorTag);
     return inventory.status;
 }
+
+// Replaces the function of the inventory: lists the two boards, or fails if the test has stored a failure in
+// `inventory`.
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 {
     constexpr uint32_t BOARD_COUNT = 2;
@@ -55,13 +63,15 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     const uint32_t capacity = std::exchange(*count, BOARD_COUNT);
     if (capacity < BOARD_COUNT)
         return RM_STATUS_ERROR_MORE_DATA;
-    boards[0] = 0;
-    boards[1] = 256;
+    boards[0] = BOARD_OF_OTHER_PORT;
+    boards[1] = BOARD_OF_ISCSI_FUNCTION;
     return RM_STATUS_OK;
 }
+
+// Replaces the function of the inventory: returns the name of one of the two boards.
 int RizGetWwpn(int board, HBA_NAME* port)
 {
-    *port = board ? ISCSI_FUNCTION : OTHER_PORT;
+    *port = board == BOARD_OF_ISCSI_FUNCTION ? ISCSI_FUNCTION : OTHER_PORT;
     return RM_STATUS_OK;
 }
 
