@@ -46,7 +46,7 @@ std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address)
 
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port)
 {
-    java.requireMethod<jbyte(jint)>("Mac", "getMacByte");
+    java.requireVersionWithMethod<jbyte(jint)>("Mac", "getMacByte");
     return createCnaRecords(java.readAddress(host, port));
 }
 

@@ -111,7 +111,7 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
         const auto array = jbyteArray(
             java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
                          [&] { return java.make<ByteArray>(names); }));
-        if (java.runCatchingJavaException([&] { setList(result, jint(read.entries.size()), array); }))
+        if (java.tryCallingJava([&] { setList(result, jint(read.entries.size()), array); }))
             return read.status;
         jniPrint("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",
                  BRIDGE_EXCEPTION);
@@ -126,7 +126,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        type.requireUnusedConstructor();
+        type.requireVersionWithConstructor();
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);

@@ -153,12 +153,12 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
                     .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
-            integer.requireMethod<jint()>("intValue", " unable to find intValue method ");
+            integer.requireVersionWithMethod<jint()>("intValue", " unable to find intValue method ");
             java.lookUpClass("Wwn", " unable to find WWN class ")
-                .requireMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+                .requireVersionWithMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
             const JavaClass listType = java.lookUpClass("java/util/ArrayList");
-            listType.requireMethod<Object<"java/lang/Object">(jint)>("get");
-            listType.requireMethod<jint()>("size");
+            listType.requireVersionWithMethod<Object<"java/lang/Object">(jint)>("get");
+            listType.requireVersionWithMethod<jint()>("size");
             const auto [host, port] = java.readAddress(hostArg, portArg);
             if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;
@@ -168,7 +168,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             const std::string failed = downloadFiles(host, port, names);
             if (failed.empty())
                 return RM_STATUS_OK;
-            if (!java.runCatchingJavaException([&] { append(failures, failed); }))
+            if (!java.tryCallingJava([&] { append(failures, failed); }))
                 jniPrint(" exception in environment , string buffer append method");
             return NOT_ALL_DOWNLOADED;
         });

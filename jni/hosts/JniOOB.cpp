@@ -141,7 +141,7 @@ static int AddCIMHost(Java& java, jobject from)
     copyText(credentials.hostName, credentials.address);
     getProtocol(from);  // the result is not used, but an exception of this method must end the native
     // An exception of getPort() does not end the native. The port is then 0.
-    java.runCatchingJavaException([&] { credentials.port = uint16_t(getPort(from)); });
+    java.tryCallingJava([&] { credentials.port = uint16_t(getPort(from)); });
     copyText(credentials.userName, getUserName(from).view());
     copyText(credentials.password, getPassword(from).view());
     copyText(credentials.nameSpace, getNameSpace(from).view());

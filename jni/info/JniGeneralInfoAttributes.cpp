@@ -238,7 +238,7 @@ struct AttributeView {
 jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
-    type.requireUnusedConstructor();
+    type.requireVersionWithConstructor();
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.readAddress(hostArg, portArg);
     AttributeBlock block(view.blockSize);
@@ -265,7 +265,7 @@ jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jo
 jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
                                            jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
+    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
         constexpr AttributeView VIEW = {.type = "HbaAttributes",
                                         .setter = "SetHbaAttributes",
                                         .rows = ADAPTER,
@@ -278,7 +278,7 @@ jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, j
 jint Java_RmApiJni_JniGetAdapterPortAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
                                                jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
+    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
         constexpr AttributeView VIEW = {.type = "HbaPortAttributes",
                                         .setter = "SetHbaPortAttributes",
                                         .rows = PORT,

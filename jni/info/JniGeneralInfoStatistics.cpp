@@ -72,9 +72,9 @@ static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPort
 jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                         jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) -> jint {
+    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
-        type.requireUnusedConstructor();
+        type.requireVersionWithConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         AttributeBlock block(1024);
@@ -104,7 +104,7 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.requireMethod<jint()>("GenericInt", "getValue");
+        java.requireVersionWithMethod<jint()>("GenericInt", "getValue");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });

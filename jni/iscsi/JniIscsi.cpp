@@ -18,10 +18,10 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
 
 void requireByteGetters(Java& java, const char* nameForWwn, const char* nameForMac)
 {
-    java.lookUpClass("Wwn").requireMethod<jbyte(jint)>("getWwnByte",
-                                                       formatMissingMemberMessage(nameForWwn, "GetWwnByte").c_str());
-    java.lookUpClass("Mac").requireMethod<jbyte(jint)>("getMacByte",
-                                                       formatMissingMemberMessage(nameForMac, "GetMacByte").c_str());
+    java.lookUpClass("Wwn").requireVersionWithMethod<jbyte(jint)>(
+        "getWwnByte", formatMissingMemberMessage(nameForWwn, "GetWwnByte").c_str());
+    java.lookUpClass("Mac").requireVersionWithMethod<jbyte(jint)>(
+        "getMacByte", formatMissingMemberMessage(nameForMac, "GetMacByte").c_str());
 }
 
 // ---- Texts
@@ -61,7 +61,7 @@ AddressReader::AddressReader(const JavaClass& type)
 
 AddressReader AddressReader::checkVersionAndCreate(const JavaClass& type)
 {
-    type.requireMethod<jint()>("getGroupTag");
+    type.requireVersionWithMethod<jint()>("getGroupTag");
     return AddressReader(type);
 }
 

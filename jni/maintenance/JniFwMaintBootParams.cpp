@@ -143,7 +143,7 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getLun = deviceType.method<jint(jboolean)>("getLun");
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
-    deviceType.requireMethod<ByteArray(jboolean)>("getEightByteLun");
+    deviceType.requireVersionWithMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
 // Reads the address of a boot target. The LUN has 32 bits in Java, and up to 64 bits in the record. A

@@ -111,7 +111,7 @@ private:
     void passRouteToJava(const RendlowDriver& driver, int32_t platform) const
     {
         const auto set = [&](const std::string& name, size_t count, const std::string& paths, jint primary) {
-            m_java.runCatchingJavaException([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
+            m_java.tryCallingJava([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
         };
         std::optional<Routes> routes = driver.readRoutes();
         if (!routes)
@@ -130,7 +130,7 @@ private:
     {
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
         if (m_style.ignoresUdevException)
-            m_java.runCatchingJavaException(set);
+            m_java.tryCallingJava(set);
         else
             set();
     }

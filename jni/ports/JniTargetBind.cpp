@@ -159,7 +159,7 @@ static std::optional<BindingState> getNodeState(const RM_NodeInfoEntry& node)
 
 jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = isNewThread},
+    return runNative(env, {.isNewThread = isNewThread},
                      [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, getNodeState); });
 }
 
@@ -177,7 +177,7 @@ static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& bindi
 jint Java_RmApiJni_JniGetPersistentBindings(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean isNewThread)
 {
-    return runNative(env, {.threadFlag = isNewThread}, [&](Java& java) {
+    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
         return listTargets(java, host, port, list, readConfiguredBindings, getBindingState);
     });
 }
@@ -229,7 +229,7 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
     for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
-        type.requireMethod<jint()>(method);
+        type.requireVersionWithMethod<jint()>(method);
 
     const std::optional<HBA_NAME> wwpn = parseName(getWwpn(binding)), wwnn = parseName(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};
@@ -249,7 +249,7 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
-        type.requireMethod<void(jint)>("setStatus");
+        type.requireVersionWithMethod<void(jint)>("setStatus");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         isNodeExist(target);  // the result is not used, but an exception ends the native before the change

@@ -130,10 +130,10 @@ try {
 
 static jint runWithThreadCalls(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 {
-    if (options.threadFlag)
+    if (options.isNewThread)
         RM_NewThread();
     const jint failure = runNativeBody(env, options, name, body);
-    if (options.threadFlag)
+    if (options.isNewThread)
         RM_ThreadExit();
     return failure;
 }

@@ -75,7 +75,7 @@ struct NativeOptions {
     const char* trace = "";
     // Whether Java calls the native on a new thread. Some natives have an argument for this, and store it here. If the
     // flag is set, runNative() calls RM_NewThread() before the body, and RM_ThreadExit() after it.
-    jboolean threadFlag = false;
+    jboolean isNewThread = false;
     // The native returns this code if the VM cannot create an object, an array or a string.
     jint noObjectCode = BRIDGE_NO_OBJECT;
     // The native returns this code if it cannot allocate memory.
@@ -189,11 +189,11 @@ public:
     // version has the given method or constructor. If it is missing, the native ends with BRIDGE_NO_METHOD. Use these
     // functions for methods that the native does not call.
     template <typename Signature>
-    void requireMethod(const char* name, const char* message = nullptr) const
+    void requireVersionWithMethod(const char* name, const char* message = nullptr) const
     {
         method<Signature>(name, message);
     }
-    void requireUnusedConstructor() const { constructor<>(); }
+    void requireVersionWithConstructor() const { constructor<>(); }
 
     // Creates an array whose elements have this class. All elements are null. For an int[][], use the class "[I".
     jobjectArray newArray(size_t length) const;
@@ -280,9 +280,9 @@ public:
         return lookUpClass(type).method<Signature>(name);
     }
     template <typename Signature>
-    void requireMethod(const char* type, const char* name)  // see JavaClass::requireMethod()
+    void requireVersionWithMethod(const char* type, const char* name)  // see JavaClass::requireVersionWithMethod()
     {
-        lookUpClass(type).requireMethod<Signature>(name);
+        lookUpClass(type).requireVersionWithMethod<Signature>(name);
     }
 
     // ---- Conversion from Java. Each function ends the native with BRIDGE_NO_OBJECT if the Java object is null or has
@@ -341,7 +341,7 @@ public:
     jint runCatchingFailure(Callback<void()> step);
     // Runs a step in which Java is allowed to throw an exception. Returns true if the step has finished, and false if
     // Java has thrown an exception. Any other failure ends the native.
-    bool runCatchingJavaException(Callback<void()> step);
+    bool tryCallingJava(Callback<void()> step);
 
     // Says what runStep() does if its step fails.
     struct StepFailure {

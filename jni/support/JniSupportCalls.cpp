@@ -44,7 +44,7 @@ try {
     return failure.code;
 }
 
-bool Java::runCatchingJavaException(Callback<void()> step)
+bool Java::tryCallingJava(Callback<void()> step)
 {
     const jint failure = runCatchingFailure(step);
     const bool hasThrown = failure == BRIDGE_EXCEPTION;

@@ -127,11 +127,11 @@ TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
     };
 
     // The native catches an exception and a missing class, and continues. The last failure ends it: this failure is no
-    // exception, so runCatchingJavaException() does not catch it.
+    // exception, so tryCallingJava() does not catch it.
     const auto catchFailures = [&](NativeJava& java) {
-        EXPECT_FALSE(java.runCatchingJavaException([&] { throwInJava(java); })) << "it must report the exception";
+        EXPECT_FALSE(java.tryCallingJava([&] { throwInJava(java); })) << "it must report the exception";
         EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
-        java.runCatchingJavaException([&] { failWithReplacedCode(java); });
+        java.tryCallingJava([&] { failWithReplacedCode(java); });
     };
     testing::internal::CaptureStdout();
     EXPECT_EQ(run(catchFailures), REPLACED_CODE);
