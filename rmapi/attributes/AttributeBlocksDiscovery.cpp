@@ -3,6 +3,7 @@
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
+// Appends the attributes of an iSCSI or NIC function. CnaHbaAttr559 is the number of its physical port.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
@@ -21,6 +22,7 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
         block.addNumber32(FunctionType, type);
     if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
         return failed;
+    // Only ports of converged adapters have a separate state of the physical port.
     block.addNumber32(PhysicalPortState, fc.port.PortState);
     block.addNumber32(PortState, fc.port.PortState);
     appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
@@ -53,6 +55,7 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
 
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
+    // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
     readPortKindAndRefresh(*port, CNA_GROUP_DISCOVERY, kind);
     FcPort fc;

@@ -14,7 +14,8 @@ static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
 // ---- Attributes of several kinds of ports
 
-// Appends the attributes that FCoE, iSCSI and NIC functions have in common.
+// Appends the attributes that FCoE, iSCSI and NIC functions have in common. CnaHbaAttr596 is the version of the PXE
+// BIOS.
 static void appendCommonAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(
@@ -33,12 +34,21 @@ static void appendDiagVersion(AttributeWriter& block, const HBA_NAME& port)
 
 static void appendAttributeLevel(AttributeWriter& block)
 {
-    constexpr uint32_t LEVEL = 3;  // the same for all adapters
-    block.addNumber32(AttributeLevel, LEVEL);
+    // The front end reads bits 0 and 1 of this attribute. Their meaning is not known, but they are set for all
+    // adapters.
+    constexpr uint32_t BOTH_BITS = 0x3;
+    block.addNumber32(AttributeLevel, BOTH_BITS);
 }
 
 // ---- iSCSI and NIC functions
 
+// Appends the attributes of an iSCSI or NIC function. Some attributes have names with only a number:
+// - CnaHbaAttr558 is the number of the function's instance.
+// - CnaHbaAttr559 and CnaHbaAttr595 are two numbers of the physical port: the service calls them PortName and
+//   PortNumber.
+// - NicHbaAttr567 to NicHbaAttr570 are the name of the controller, its type, its protocols, and the largest number of
+//   controllers.
+// - NicHbaAttr592 and NicHbaAttr593 are the available types of network boot, and the selected type.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     const bool isNic = kind == PortKind::Nic;
@@ -123,24 +133,25 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 static void appendSecureFirmwareState(AttributeWriter& block, const HBA_NAME& port, uint32_t type,
                                       int32_t reportedState)
 {
-    constexpr int STATUS_REGISTER = 0x5C;
+    constexpr int UNUSED = 0, STATUS_REGISTER = 0x5C;
     constexpr uint32_t SECURED_BITS = 0x9, ENABLED = 1;
     uint32_t value = 0;
     if (type == FUNCTION_TYPE_FC_ZEVUDE && block.ok() &&
-        CRM_GetPCIConfigInfo(port, &value, 0, STATUS_REGISTER, sizeof value) != RM_STATUS_OK)
+        CRM_GetPCIConfigInfo(port, &value, UNUSED, STATUS_REGISTER, sizeof value) != RM_STATUS_OK)
         return;
     block.addNumber32(SecureFwState, value & SECURED_BITS ? ENABLED : uint32_t(reportedState));
 }
 
+// Appends whether the adapter needs a reset: for new firmware, for other changes, or not at all.
 static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
 {
-    enum : uint32_t { RESET = 1, RESET_FOR_OTHER_CHANGES = 2, NONE = 0xFFFFFFFF };
-    uint8_t record[4] = {};
+    enum : uint32_t { RESET_FOR_FIRMWARE = 1, RESET_FOR_OTHER_CHANGES = 2, NONE = 0xFFFFFFFF };
+    uint8_t record[4] = {};  // ObjectStore.h describes these bytes
     if (!block.ok() || CRM_GetResetNeededStatus_V1(port, record) != RM_STATUS_OK)
         return;
-    const bool needsReset = record[0] != 0, hasOtherChanges = record[1] & 1;
-    const uint32_t stateWithoutReset = hasOtherChanges ? RESET_FOR_OTHER_CHANGES : NONE;
-    block.addNumber32(ResetNeededState, needsReset ? RESET : stateWithoutReset);
+    const bool needsResetForFirmware = record[0] != 0, hasOtherChanges = record[1] & 1;
+    const uint32_t stateForOtherChanges = hasOtherChanges ? RESET_FOR_OTHER_CHANGES : NONE;
+    block.addNumber32(ResetNeededState, needsResetForFirmware ? RESET_FOR_FIRMWARE : stateForOtherChanges);
 }
 
 static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
@@ -172,7 +183,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);
     } else {
-        block.addNumber32(BootBiosState, ENABLED);
+        block.addNumber32(BootBiosState, ENABLED);  // the other adapters do not report this state
     }
     appendSecureFirmwareState(block, port, type, firmware.secureFwState);
     if (isFc)
@@ -182,7 +193,8 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 // ---- Fibre Channel ports and FCoE functions
 
 // Appends the type of the port. Returns the same type, or FUNCTION_TYPE_DIREZOV_FCOE for an FCoE function of a Direzov
-// adapter, because its other attributes differ.
+// adapter, because its other attributes differ. If the type cannot be read, appends nothing and returns
+// FUNCTION_TYPE_FC, so that the block gets the attributes of an SLI-3 adapter.
 static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t type = 0;
@@ -200,6 +212,8 @@ static void appendPciIds(AttributeWriter& block, const PciIds& ids)
     block.addNumber32(DeviceId, ids.device);
 }
 
+// Appends the attributes that identify an FCoE function. CnaHbaAttr559 and CnaHbaAttr595 are two numbers of its
+// physical port (see appendFunctionAttributes()).
 static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
 {
     appendAvailableAttributes(
@@ -260,6 +274,7 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         {DriverVersion, appendMember<&HBA_ADAPTERATTRIBUTES::DriverVersion>},
         {DriverName, appendMember<&HBA_ADAPTERATTRIBUTES::DriverName>},
     };
+    // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
     readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
     if (isNicOrIscsi(kind)) {

@@ -42,7 +42,10 @@ static void appendFecState(AttributeWriter& block, const HBA_NAME& port, HBA_HAN
         block.addNumber32(FecEnabled, uint32_t(state));
 }
 
-static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, uint32_t supportedSpeeds)
+// Appends the supported speeds, and the fixed speed that an administrator has set. `supportedSpeeds` is the value that
+// the HBA API reports.
+static void appendSupportedAndForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle,
+                                          uint32_t supportedSpeeds)
 {
     constexpr uint32_t NOT_NEGOTIATED = 0x8000;
     if (!block.ok())
@@ -80,7 +83,7 @@ static constexpr RecordField<Port> SIZES[] = {
     {NumberofDiscoveredPorts, appendMember<&Port::NumberofDiscoveredPorts>},
 };
 static constexpr RecordField<Port> LINK[] = {
-    {PhysicalPortState, appendMember<&Port::PortState>},
+    {PhysicalPortState, appendMember<&Port::PortState>},  // only converged adapters have a separate physical state
     {PortState, appendMember<&Port::PortState>},
     {PortSpeed, appendMember<&Port::PortSpeed>},
 };
@@ -100,6 +103,8 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     appendFields(block, attributes, NAMES);
     block.addNumber32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
     appendFields(block, attributes, ADDRESS);
+    // If the port can have a fixed speed, appendSupportedAndForcedSpeed() appends this attribute at the end of the
+    // block.
     if (!canForceSpeed)
         block.addNumber32(PortSupportedSpeed, attributes.PortSupportedSpeed);
     appendFields(block, attributes, SIZES);
@@ -110,12 +115,15 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     if (isSli4FcType(type))
         appendFecState(block, port, handle);
     if (canForceSpeed)
-        appendForcedSpeed(block, port, handle, attributes.PortSupportedSpeed);
+        appendSupportedAndForcedSpeed(block, port, handle, attributes.PortSupportedSpeed);
     return RM_STATUS_OK;
 }
 
 // ---- The complete block
 
+// Appends additional counters of converged adapters, in the order of the block. Only the management
+// service knows what most of them count. CnaPortText845 and CnaPortText846 are the versions of the PHY's configuration
+// and firmware.
 static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
     appendAvailableAttributes(
@@ -128,6 +136,7 @@ static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
+    // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
     readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
     CallerBlockWriter block(entries, count, used, size);
@@ -151,8 +160,11 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         uint16_t tag;
         const char* name;
     } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
+    // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
     readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
+    // The attributes are used only for a Fibre Channel port. For an FCoE function, this read only checks whether the
+    // port can be used.
     Port attributes{};
     HBA_HANDLE handle = 0;
     if (!isNicOrIscsi(kind))

@@ -5,6 +5,12 @@
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 
+// Appends the attributes of an iSCSI or NIC function. Some attributes have names with only a number:
+// - CnaPortAttr784 is the largest possible MTU, and NicPortAttr805 is the present MTU.
+// - CnaPortAttr785, CnaPortAttr786 and CnaPortAttr801 are the iSCSI properties LDTO, DefaultETO and MaxCDBLength.
+// - NicPortText803 is the name of the network interface. CnaPortText804 is the permanent MAC address.
+// - CnaPortText819 to CnaPortText822 are the name, the outer VLAN, and the minimum and maximum bandwidth of a vNIC.
+// - The other NicPortText attributes are always empty.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
@@ -27,6 +33,12 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {IscsiBootBiosState});
 }
 
+// Appends the state, the type and the speed of the link. Some attributes have names with only a number:
+// - CnaPortAttr852 and CnaPortAttr866 are the type and the kind of the interface. CnaPortAttr851 is the length of the
+//   cable.
+// - CnaPortText847 lists the speeds that the port can negotiate, and CnaPortText848 those that an administrator can set
+//   instead. CnaPortAttr850 says which of these two modes is configured.
+// - CnaPortText842 is never available.
 static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
@@ -40,12 +52,18 @@ static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& functio
                               {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
 }
 
-static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t source)
+// Reads the speed or bandwidth with the tag `sourceTag`, and appends it with the tag `tag`.
+static void appendSpeedAs(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t sourceTag)
 {
     char text[256] = "";
     uint32_t unused = 0;
-    if (RizCNAGetPortSpeed(function, text, source, &unused) == RM_STATUS_OK)
+    if (RizCNAGetPortSpeed(function, text, sourceTag, &unused) == RM_STATUS_OK)
         appendValue(block, tag, text);
+}
+
+static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag)
+{
+    appendSpeedAs(block, function, tag, tag);
 }
 
 static void appendBandwidth(AttributeWriter& block, uint16_t tag, uint16_t value)
@@ -66,10 +84,11 @@ static void appendIscsiBandwidth(AttributeWriter& block, const HBA_NAME& functio
     if (CRM_iSCSI_GetQoS(function, &qos) != RM_STATUS_OK)
         return;
     appendBandwidth(block, MinBandwidthText, qos.MinBitsPerSecond);
-    if (qos.MaxBitsPerSecond != 0)
+    const bool hasLimit = qos.MaxBitsPerSecond != 0;
+    if (hasLimit)
         appendBandwidth(block, MaxBandwidthText, qos.MaxBitsPerSecond);
     else
-        appendSpeed(block, function, MaxBandwidthText, PortSpeedText);
+        appendSpeedAs(block, function, MaxBandwidthText, PortSpeedText);  // the maximum is the speed of the port
 }
 
 void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
@@ -77,7 +96,7 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
     if (isNicOrIscsi(kind))
         appendFunctionAttributes(block, function, kind);
     appendLinkAttributes(block, function);
-    appendSpeed(block, function, PortSpeedText, PortSpeedText);
+    appendSpeed(block, function, PortSpeedText);
     if (kind == PortKind::Iscsi) {
         appendIscsiBandwidth(block, function);
         return;
@@ -85,6 +104,6 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
     uint32_t throttle = 0;
     if (kind == PortKind::Fcoe && RizCNAGetPfcThrottle(function, &throttle) == RM_STATUS_OK)
         block.addNumber32(PfcThrottleState, throttle);
-    appendSpeed(block, function, MinBandwidthText, MinBandwidthText);
-    appendSpeed(block, function, MaxBandwidthText, MaxBandwidthText);
+    appendSpeed(block, function, MinBandwidthText);
+    appendSpeed(block, function, MaxBandwidthText);
 }

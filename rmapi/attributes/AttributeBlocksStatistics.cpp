@@ -103,9 +103,10 @@ static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* 
     return api.read(counters);
 }
 
-// Appends the counters that follow PORT_COUNTERS in the block. The caller has already read them.
-static void appendCountersAlreadyRead(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters,
-                                      Version version, bool extended)
+// Appends the counters that follow PORT_COUNTERS in the block: EXCHANGE_COUNTERS, KILOBYTES, and EXTENDED_COUNTERS if
+// the caller needs them.
+static void appendCountersAfterPortCounters(AttributeWriter& block, const Port& counters,
+                                            const Adapter& adapterCounters, Version version, bool extended)
 {
     appendCounters(block, adapterCounters, version, EXCHANGE_COUNTERS);
     appendCounters(block, counters, version, KILOBYTES);
@@ -117,7 +118,7 @@ void appendStatistics(AttributeWriter& block, const Port& counters, const Adapte
 {
     constexpr bool EXTENDED = true;
     appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
-    appendCountersAlreadyRead(block, counters, adapterCounters, VERSION_1, EXTENDED);
+    appendCountersAfterPortCounters(block, counters, adapterCounters, VERSION_1, EXTENDED);
 }
 
 // Appends the counters that the HBA API does not report. Reads these counters from the adapter. Returns false if this
@@ -125,10 +126,11 @@ void appendStatistics(AttributeWriter& block, const Port& counters, const Adapte
 static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, const Port& counters,
                                   Version version, bool extended)
 {
+    constexpr int MUST_ACQUIRE_SEMAPHORE = 0;
     Adapter adapterCounters;
-    if (!block.ok() || getAddlHbaStatistics(&port, handle, &adapterCounters, 0) != RM_STATUS_OK)
+    if (!block.ok() || getAddlHbaStatistics(&port, handle, &adapterCounters, MUST_ACQUIRE_SEMAPHORE) != RM_STATUS_OK)
         return false;
-    appendCountersAlreadyRead(block, counters, adapterCounters, version, extended);
+    appendCountersAfterPortCounters(block, counters, adapterCounters, version, extended);
     return true;
 }
 
@@ -149,6 +151,8 @@ static void appendFecRegisters(AttributeWriter& block, const HBA_NAME& port)
         block.addNumber32(tag, in.u32le());
 }
 
+// Appends the counters CnaStat1060 to CnaStat1064 of a converged adapter. Only the management service knows what they
+// count.
 static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
     for (const uint16_t tag : {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}) {
@@ -176,7 +180,7 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (!isNicOrIscsi(kind)) {
         Port counters{};
         HBA_HANDLE handle = 0;
-        constexpr char TRACE_SEPARATOR[] = " ";
+        constexpr char TRACE_SEPARATOR[] = " ";  // appears only in the trace, before a number in brackets
         if (const RM_STATUS failed = readPort(*port, __func__, TRACE_SEPARATOR, handle, counters))
             return failed;
         // The block of a port with converged counters does not contain ErrorFrames.
@@ -199,7 +203,7 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
 {
     Port counters{};
     HBA_HANDLE handle = 0;
-    constexpr char NO_TRACE_SEPARATOR[] = "";
+    constexpr char NO_TRACE_SEPARATOR[] = "";  // the trace has no blank before the number in brackets
     if (const RM_STATUS failed = readPort(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);

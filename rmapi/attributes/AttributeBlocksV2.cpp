@@ -73,7 +73,7 @@ static RM_STATUS readAdapter(const HBA_NAME& port, const char* caller, FcPort& f
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    fc.closedHandle = api.handle();
+    fc.closedHandle = api.handle();  // the handle is closed when this function returns
     const RM_STATUS failed = api.read(fc.adapter);
     return failed ? failed : api.read(fc.port);
 }
@@ -131,8 +131,9 @@ static constexpr RecordField<Port> PORT[] = {
 static RM_STATUS readPort(const HBA_NAME& port, const char* caller, Port& attributes)
 {
     HbaApiPort api(port, caller);
-    const RM_STATUS failed = api.status();
-    return failed ? failed : api.readNamed(attributes);
+    if (const RM_STATUS failed = api.status())
+        return failed;
+    return api.readNamed(attributes);  // accepts stale attributes only if they contain the name of the port
 }
 
 RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)

@@ -103,7 +103,7 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    fc.closedHandle = api.handle();
+    fc.closedHandle = api.handle();  // the handle is closed when this function returns
     if (const RM_STATUS failed = api.read(fc.adapter))
         return failed;
     if (const RM_STATUS failed = api.read(fc.port))

@@ -11,8 +11,9 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 
-// Writes to the buffer that the caller of a builder has passed. Updates the caller's "count" with each entry, but sets
-// the caller's "used" only in the destructor.
+// Writes an attribute block to the buffer that the caller of a builder has passed. A builder is a function such as
+// buildHbaAttributes() (see AttributeBlocks.h). The writer updates the caller's "count" with each entry, but sets the
+// caller's "used" only in the destructor.
 class CallerBlockWriter : public AttributeWriter {
 public:
     CallerBlockWriter(void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -112,7 +113,8 @@ void appendFields(AttributeWriter& block, const Record& record, const RecordFiel
 
 // ---- Data of an adapter
 
-// The data that a builder reads of a Fibre Channel port or an FCoE function before it writes the block.
+// The data of a Fibre Channel port or an FCoE function. The functions that build attribute blocks, such as
+// buildHbaAttributes(), read these data first, and then write them to the block.
 struct FcPort {
     HBA_HANDLE closedHandle = 0;  // only for traces; the handle is already closed
     HBA_ADAPTERATTRIBUTES adapter{};

@@ -61,6 +61,7 @@ struct ProtocolFlags {
 // Returns the flags for the protocol of a port. Returns no flags if the protocol is unknown.
 static ProtocolFlags findProtocolFlags(const AttributeValues& block)
 {
+    // The description of a port in the fabric has no flags for Fibre Channel. For RoCE, it lacks FUNCTION_NIC.
     static constexpr ProtocolFlags FLAGS[] = {
         {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
         {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
@@ -91,9 +92,9 @@ static uint32_t collectFlagsOfLocalPort(const AttributeValues& block)
 
 // ---- Ports
 
-// Describes a port of this host. `version` is the version of the record that the caller needs: only versions 3 and 4
+// Describes a port of this host. `version` is the version of HBA_info that the caller needs: only versions 3 and 4
 // contain flags, and only version 4 contains the adapter id.
-void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info)
+void fillLocalPortInfo(const AttributeValues& block, InfoVersion version, RM_LocalPort& port, HBA_info_v4& info)
 {
     fillAdapterFields(block, info);
     info.adapterType |= ADAPTER_TYPE_LOCAL;
@@ -104,12 +105,12 @@ void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& 
     info.fabricName = block.name(FabricName);
     port.discoveredPorts = block.number(NumberofDiscoveredPorts);
     port.portState = uint8_t(block.number(PortState));
-    if (version < 3)
+    if (version < INFO_V3)
         return;
     info.functionFlags = collectFlagsOfLocalPort(block);
     if (info.functionFlags & FUNCTION_CNA)
         port.physicalState = uint8_t(block.number(PhysicalPortState));
-    if (version > 3 && block.findNumber32(AdapterIdString))
+    if (version >= INFO_V4 && block.findNumber32(AdapterIdString))
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
 }
 

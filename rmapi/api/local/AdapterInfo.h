@@ -5,10 +5,14 @@
 #include "RmAdapterInfo.h"
 #include "common/AttributeList.h"
 
-// Checks the field word2 of the record with which a caller selects a port. RmAdapterInfo.h says that callers must set
-// this field to 1. But this function rejects only the value 0.
+// The versions of the record HBA_info. Each version begins with the members of the previous one.
+enum InfoVersion { INFO_V1 = 1, INFO_V2, INFO_V3, INFO_V4 };
+
+// Returns false if the caller has not set the field word2 of its record (RM_LocalPort or RM_DiscoveredPort).
+// RmAdapterInfo.h requires the value 1. But discovery and the reports pass the number of local ports instead, so the
+// function accepts every value except 0.
 template <typename Port>
-bool isWord2Valid(const Port& port)
+bool hasRequiredWord2(const Port& port)
 {
     return port.word2 != 0;
 }
@@ -19,7 +23,7 @@ void clearPortInfo(HBA_info_v4& info);
 // Fills the description and the state of a port of this host, except the WWPN, which the caller must set. `version` is
 // the version of HBA_info that the caller needs: only versions 3 and 4 contain flags, and only version 4 contains the
 // adapter id.
-void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info);
+void fillLocalPortInfo(const AttributeValues& block, InfoVersion version, RM_LocalPort& port, HBA_info_v4& info);
 
 // Fills the description of a port in the fabric, except the WWPN, the WWNN and the name of the fabric, which the caller
 // must set.

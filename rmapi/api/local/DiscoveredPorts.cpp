@@ -16,6 +16,7 @@ RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
     return RM_STATUS(IsDovoveNodeName(host, node));
 }
 
+// Not supported: the list is always empty. Programs call RM_GetDiscoveredPortInfo() for each port instead.
 RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
 {
     if (!count)
@@ -37,7 +38,8 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 {
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (!isWord2Valid(*port))
+    // Callers must set the field word2 to 1. RmAdapterInfo.h defines this status for the value 0.
+    if (!hasRequiredWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(int(port->adapterIndex), &handle))
@@ -111,7 +113,8 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
 static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
     clearPortInfo(info);
-    if (!isWord2Valid(port))
+    // Callers must set the field word2 to 1. RmAdapterInfo.h defines this status for the value 0.
+    if (!hasRequiredWord2(port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -139,12 +142,12 @@ static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& p
 // contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
 // number in the board map.
 template <typename Info>
-static RM_STATUS getDiscoveredPortInfo(int version, const RM_DiscoveredPort* port, Info* info)
+static RM_STATUS getDiscoveredPortInfo(InfoVersion version, const RM_DiscoveredPort* port, Info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
-    const int hbaIndex = version < 3 ? index : RizBrdNumToHbaApiBrdNum(index);
+    const int hbaIndex = version < INFO_V3 ? index : RizBrdNumToHbaApiBrdNum(index);
     HBA_info_v4 newestInfo;
     const RM_STATUS status = describeDiscoveredPort(hbaIndex, *port, newestInfo);
     memcpy(info, &newestInfo, sizeof *info);
@@ -153,20 +156,20 @@ static RM_STATUS getDiscoveredPortInfo(int version, const RM_DiscoveredPort* por
 
 RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info)
 {
-    return getDiscoveredPortInfo(1, port, info);
+    return getDiscoveredPortInfo(INFO_V1, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info)
 {
-    return getDiscoveredPortInfo(2, port, info);
+    return getDiscoveredPortInfo(INFO_V2, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info)
 {
-    return getDiscoveredPortInfo(3, port, info);
+    return getDiscoveredPortInfo(INFO_V3, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info)
 {
-    return getDiscoveredPortInfo(4, port, info);
+    return getDiscoveredPortInfo(INFO_V4, port, info);
 }

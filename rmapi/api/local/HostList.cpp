@@ -46,7 +46,8 @@ static Address findAddress(char* text)
     return {text, hasOtherCharacters ? nullptr : text + length, true};
 }
 
-// Parses the text after the address: a port, and a comment that begins with the name of the host. Both can be missing.
+// Parses the text after the address: a TCP port, and a comment that begins with the name of the host. Both can be
+// missing.
 static void parsePortAndComment(char* text, char** hostName, uint32_t* port)
 {
     char* comment = strchr(text, '#');
@@ -78,12 +79,15 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         line[length] = 0;
     }
 
+    // If a line contains only a comment or an incomplete address, the status depends on its length: for up to 6
+    // characters it is RM_STATUS_ERROR_INVALID_ARG, and for a longer line it is RM_STATUS_OK. Other programs also call
+    // this function, so both results must stay.
     const Address found = findAddress(skipBlanks(line));
     if (!found.end || !*found.begin || (found.isIpv4 && length < SHORTEST_IPV4_LENGTH))
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = found.begin;
     if (found.isIpv4 && std::count(found.begin, found.end, '.') != 3)
-        return RM_STATUS_OK;  // The line contains only a comment or an incomplete address (see HostList.h).
+        return RM_STATUS_OK;  // `address` contains the whole line (see HostList.h)
     parsePortAndComment(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
     *found.end = 0;
     return RM_STATUS_OK;

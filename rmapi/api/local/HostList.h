@@ -9,13 +9,14 @@
 
 #include "RmHost.h"
 
-// Parses a line of the host list. The function writes null characters into `line`, so that `hostName` and `address` can
-// point to parts of it. If the line has no comment, `hostName` receives an empty string. If the line has no port,
-// `port` does not change.
+// Parses a line of the host list: an address, an optional TCP port, and an optional comment, which begins with the name
+// of the host. The function writes null characters into `line`, so that `hostName` and `address` can point to parts of
+// it. If the line has no comment, `hostName` receives an empty string. If the line has no TCP port, `port` does not
+// change.
 //
 // Returns RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_ARG if the line contains no address. There is an exception: if the
-// line contains only a comment, or an incomplete IPv4 address such as 10.0.5, the function returns RM_STATUS_OK, and
-// `address` receives the whole line.
+// line has at least 7 characters, and contains only a comment or an incomplete IPv4 address such as 10.0.255, the
+// function returns RM_STATUS_OK, and `address` receives the whole line.
 RM_API RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, uint32_t* port);
 
 // These functions lock the host list, and replace or remove all lines that contain the name or the address of the host.

@@ -34,7 +34,7 @@ static void resetLibraryInChild()
     // the mutex. Therefore create the mutex again.
     new (&gUseCountLock) std::mutex;
     if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
-        *useCount = 0;
+        *useCount = 0;  // so the child must start the library again
         gHasIncompleteLibrary = true;
     }
 }
@@ -46,6 +46,8 @@ LibraryChange::LibraryChange(int32_t& useCount)
     gChangedUseCount = &useCount;  // must be the first step, because another thread can call fork() at any time
     if (gHasIncompleteLibrary) {
         gHasIncompleteLibrary = false;
+        // Threads of the parent process may have been changing these data during fork(). So this process needs new
+        // data: the list of work that must not be interrupted, and the board map.
         UncutWork::discardAfterFork();
         abandonBoardMap();
     }
@@ -64,7 +66,7 @@ static bool readPathFromSettings(const char* callerName, RM_STATUS (*read)(char*
                                  char (&path)[256])
 {
     char newPath[sizeof path];
-    strcpy(newPath, path);
+    strcpy(newPath, path);  // because getRepository() does not change the path if the root file system is read-only
     if (read(newPath) != RM_STATUS_OK) {
         rm_printf("\n%s: Error calling %s", callerName, readName);
         return false;
@@ -97,7 +99,7 @@ void openLog()
     if (hasIniFile)
         ProcessIniFile();
     OpenLogFile();
-    rm_fprintf(LogFp, " (dudivarid)");
+    rm_fprintf(LogFp, " (dudivarid)");  // the name of this library, after the version that OpenLogFile() has written
 }
 
 bool loadHbaApiAndFindAdapters(const char* callerName)
@@ -114,7 +116,11 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
 
 bool openSemaphores(const char* callerName)
 {
+    // A killed process can leave a port out of service. The next thread that acquires the semaphore of such a port
+    // calls bringPortBack().
     setPortRestorer(bringPortBack);
+    // Allow downloads and other work that must not be interrupted. The last stop of the library has forbidden such
+    // work.
     UncutWork::allowNewWork();
     const bool areOpen = createHbaSemaphore() == RM_STATUS_OK;
     if (!areOpen)
@@ -127,6 +133,8 @@ bool openSemaphores(const char* callerName)
 // Ends all work that needs the semaphores of the ports, and then closes the semaphores.
 void endWorkAndCloseSemaphores()
 {
+    // Refuse new work that must not be interrupted, such as downloads. forbidNewWorkAndWait() below waits for the work
+    // that is already running.
     UncutWork::forbidNewWork();
     // Stop the diagnostic tests before the semaphores are closed: the tests need the semaphores to bring their ports
     // back into service.
@@ -138,23 +146,23 @@ void endWorkAndCloseSemaphores()
     closeHbaSemaphore();
 }
 
-// ---- Functions that do nothing on Linux. Programs call them on all platforms.
+// ---- Functions that do nothing. They exist only because programs call them.
 
 RM_STATUS RM_VSInit()
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // nothing to do: RM_InitLib() starts everything that programs need
 }
 
 RM_STATUS RM_VDSInit()
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // nothing to do: RM_InitLib() starts everything that programs need
 }
 
 RM_STATUS RM_VSExit()
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // nothing to do: RM_ExitLib() ends everything that RM_InitLib() has started
 }
 
-void RM_NewThread() {}
+void RM_NewThread() {}  // nothing to do: a new thread can use the library without this call
 
-void RM_ThreadExit() {}
+void RM_ThreadExit() {}  // nothing to do: a thread can end without this call

@@ -1,5 +1,5 @@
-// The public functions for firmware that work only on this host: they verify a firmware file, copy it into the
-// repository, or download it to an adapter.
+// The public functions for firmware that work only on this host: they verify a firmware file, download it to an
+// adapter, or copy it into the repository, which is the directory for firmware files.
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -20,7 +20,8 @@
 
 RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries).
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). It writes
+    // sraFailureTrace to the log if GetSra() cannot read what the firmware file contains.
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
@@ -33,6 +34,7 @@ RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path)
     return MapZozoviFwDownloadStatus(VerifyZozoviFirmwareFile(path, &type, &length));
 }
 
+// `path` is a string of bytes, although the name of the function ends in W.
 RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path)
 {
     return RM_VerifyZozoviFirmwareFileA(path);
@@ -40,7 +42,8 @@ RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path)
 
 // ---- Import
 
-// Prints which step of an import has failed, and returns the status.
+// Prints which step of an import has failed, and returns the status. In the messages, "fSrc" is the source file, and
+// "fDst" is its copy in the repository.
 static RM_STATUS printImportError(const char* step, RM_STATUS status)
 {
     rm_printf("RM_ImportHBAFileUNIX: error %s", step);
@@ -49,6 +52,7 @@ static RM_STATUS printImportError(const char* step, RM_STATUS status)
 
 static RM_STATUS readSource(const char* path, std::string& content)
 {
+    // Without O_NONBLOCK, open() could wait endlessly if the path belongs to a named pipe.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat fileStatus;
     if (!file)
@@ -102,6 +106,7 @@ RM_STATUS RM_ImportHBAFileA(const char* path)
     return RM_ImportHBAFileUNIX(path);
 }
 
+// Does nothing, because only RM_ImportHBAFileA() is supported. But callers get RM_STATUS_OK, as RmFirmware.h says.
 RM_STATUS RM_ImportHBAFileW(const char*)
 {
     return RM_STATUS_OK;
@@ -119,6 +124,7 @@ RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path)
     return RMDL_DownloadFirmware(&port, path);
 }
 
+// `path` is a string of bytes, although the name of the function ends in W. So no conversion is necessary.
 RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path)
 {
     trace(TRACE_ADAPTER, "Filename not converted to single-byte: '%s'\n", path ? path : "");

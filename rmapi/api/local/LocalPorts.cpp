@@ -43,6 +43,7 @@ RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local)
     return RM_STATUS_OK;
 }
 
+// Does nothing, because no adapter stays open: the functions in this file close each adapter before they return.
 RM_STATUS RM_CloseAdapter()
 {
     return RM_STATUS_OK;
@@ -90,7 +91,7 @@ static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
 
 // Reads the state and the description of a port. `version` is the version of HBA_info that the caller needs: versions 1
 // and 2 do not contain flags.
-static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_info_v4& info)
+static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& port, HBA_info_v4& info)
 {
     port.word0 = 0;
     port.discoveredPorts = 0;
@@ -110,7 +111,7 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     fillLocalPortInfo(block, version, port, info);
     if (!block.findNumber32(FamilyCode))
         return RM_STATUS_ERROR;
-    if (version < 3 || info.functionFlags & FUNCTION_CNA)
+    if (version < INFO_V3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;
 
     bool hasNvme = false;
@@ -125,12 +126,12 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
 // contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
 // number in the board map.
 template <typename Info>
-static RM_STATUS getLocalPortInfo(int version, RM_LocalPort* port, Info* info)
+static RM_STATUS getLocalPortInfo(InfoVersion version, RM_LocalPort* port, Info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
-    const int board = version < 3 ? RizHbaApiBrdNumToBrdNum(index) : index;
+    const int board = version < INFO_V3 ? RizHbaApiBrdNumToBrdNum(index) : index;
     HBA_info_v4 newestInfo;
     const RM_STATUS status = readLocalPort(version, board, *port, newestInfo);
     memcpy(info, &newestInfo, sizeof *info);
@@ -139,22 +140,22 @@ static RM_STATUS getLocalPortInfo(int version, RM_LocalPort* port, Info* info)
 
 RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info)
 {
-    return getLocalPortInfo(1, port, info);
+    return getLocalPortInfo(INFO_V1, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info)
 {
-    return getLocalPortInfo(2, port, info);
+    return getLocalPortInfo(INFO_V2, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info)
 {
-    return getLocalPortInfo(3, port, info);
+    return getLocalPortInfo(INFO_V3, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
 {
-    return getLocalPortInfo(4, port, info);
+    return getLocalPortInfo(INFO_V4, port, info);
 }
 
 // ---- Descriptions from the HBA API
@@ -185,7 +186,8 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (!isWord2Valid(*port))
+    // Callers must set the field word2 to 1. RmAdapterInfo.h defines this status for the value 0.
+    if (!hasRequiredWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES portAttributes{};
@@ -198,7 +200,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
-    port->word3 = 0;
+    port->word3 = 0;  // not used
     port->discoveredPorts = portAttributes.NumberofDiscoveredPorts;
     *info = {
         .wwpn = wwpn, .wwnn = toHbaName(portAttributes.NodeWWN), .fabricName = toHbaName(portAttributes.FabricName)};

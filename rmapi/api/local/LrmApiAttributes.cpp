@@ -28,24 +28,24 @@ static RM_STATUS fillAttributeBlock(RM_AttributeBlock* block, uint32_t* size, Bu
     return status;
 }
 
-// The agents of remote hosts send only the lowest byte of some status codes. For example, the agent sends 351 as 95,
-// and 256 as 0, which means success. The functions below also return only this byte, so that the results for local and
-// for remote ports are the same.
-static uint8_t getLowestByte(RM_STATUS status)
+// Converts a status to the status that the agent of a remote host would send. Agents send only the lowest byte of some
+// status codes: 351 becomes 95, and 256 becomes 0, which means success. The functions below call this function, so that
+// callers get the same status for local and for remote ports.
+static RM_STATUS convertToAgentStatus(RM_STATUS status)
 {
     return uint8_t(status);
 }
 
-// Converts the status of a function that writes attributes. Replaces the reason of a failure by RM_STATUS_ERROR.
-static RM_STATUS removeFailureReason(RM_STATUS status)
+// Replaces every failure by RM_STATUS_ERROR, the only failure that the public headers describe for these functions.
+static RM_STATUS convertToOkOrError(RM_STATUS status)
 {
-    return getLowestByte(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
+    return convertToAgentStatus(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
 }
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return fillAttributeBlock(block, size,
-                              [&](auto... out) { return removeFailureReason(buildServerAttributes(&port, out...)); });
+                              [&](auto... out) { return convertToOkOrError(buildServerAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -61,15 +61,14 @@ RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
         port = permanentAddress;
     return fillAttributeBlock(block, size,
-                              [&](auto... out) { return removeFailureReason(buildPortAttributes(&port, out...)); });
+                              [&](auto... out) { return convertToOkOrError(buildPortAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr int EXTENDED = 1;
-    return fillAttributeBlock(block, size, [&](auto... out) -> RM_STATUS {
-        return getLowestByte(buildPortStatistics(&port, out..., EXTENDED));
-    });
+    constexpr int EXTENDED = 1;  // also reads the counters that only diagnostics need
+    return fillAttributeBlock(
+        block, size, [&](auto... out) { return convertToAgentStatus(buildPortStatistics(&port, out..., EXTENDED)); });
 }
 
 RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -82,9 +81,8 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 {
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return fillAttributeBlock(block, size, [&](auto... out) {
-        return removeFailureReason(buildLunAttributes(port, target, fcpLun, out...));
-    });
+    return fillAttributeBlock(
+        block, size, [&](auto... out) { return convertToOkOrError(buildLunAttributes(port, target, fcpLun, out...)); });
 }
 
 RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)

@@ -74,6 +74,7 @@ RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list)
 
 // ---- Firmware
 
+// `path` is a string of bytes, although the name of the function ends in W.
 RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t flags)
 {
     return CRM_ZozoviDownload(RizGetBoardNumber(&port), path, flags);
@@ -87,16 +88,19 @@ RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, uint32_
     return CRM_ZozoviTest(RizGetBoardNumber(&port), test, address, count, value1, value2, value3, value4);
 }
 
-RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3, const char* t4,
-                      const char* t5, const char* t6)
+// Runs a command of the test console for converged adapters. Console.h describes the arguments.
+RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* argument1, const char* argument2,
+                      const char* argument3, const char* argument4, const char* argument5, const char* argument6)
 {
-    return CRM_MalTest(RizGetBoardNumber(&port), command, t1, t2, t3, t4, t5, t6);
+    return CRM_MalTest(RizGetBoardNumber(&port), command, argument1, argument2, argument3, argument4, argument5,
+                       argument6);
 }
 
-RM_STATUS LRM_DirezovTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
-                          const char* t4, const char* t5, void* unused)
+// Runs a command of the test console for Fibre Channel adapters. ObjectConsole.h describes the arguments.
+RM_STATUS LRM_DirezovTest(HBA_NAME port, uint32_t command, const char* argument1, const char* argument2,
+                          const char* argument3, const char* argument4, const char* argument5, void* unused)
 {
     if (RizGetBoardNumber(&port) < 0)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    return CRM_DirezovTest(port, int(command), t1, t2, t3, t4, t5, unused);
+    return CRM_DirezovTest(port, int(command), argument1, argument2, argument3, argument4, argument5, unused);
 }

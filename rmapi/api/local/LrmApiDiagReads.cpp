@@ -27,11 +27,15 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     uint32_t registerSupport = 0;
     const bool isConventional = _IntGetHBAFeature(port, FEATURE_PCIREGS, &registerSupport) == RM_STATUS_OK &&
                                 registerSupport == CONVENTIONAL_ONLY;
-    registers->expressKind = isConventional ? 0 : bus;
-    return readOlderRegistersOnFailure(
-        _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind)),
-        registers, [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); },
-        [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); });
+    constexpr int NO_EXPRESS_REGISTERS = 0;
+    registers->expressKind = isConventional ? NO_EXPRESS_REGISTERS : bus;
+    const RM_STATUS status =
+        _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind));
+
+    // After a failure, read the first version of the record instead, except for NIC and iSCSI functions.
+    const auto isNicOrIscsi = [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); };
+    const auto readFirstVersion = [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); };
+    return readOlderRegistersOnFailure(status, registers, isNicOrIscsi, readFirstVersion);
 }
 
 RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
@@ -74,6 +78,8 @@ static bool hasReturnedData(HBA_STATUS status)
     return status == HBA_STATUS_OK || status == HBA_STATUS_ERROR_STALE_DATA;
 }
 
+// Reads the attributes of the local port for RM_GetAdapterFiSpySwitch(). The trace contains the name of that function,
+// and ".1" for its first step.
 static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     trace(TRACE_SEMAPHORE, "RM_GetAdapterFiSpySwitch.1: calling acquireHbaSemaphoreByBoardNumber: ");
@@ -91,7 +97,7 @@ RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
     // RM_IsSesProcess() can return IS_NO_ENCLOSURE and IS_ENCLOSURE only in a library that manages enclosures. In this
     // library, it always returns RM_STATUS_ERROR_NOT_SUPPORTED. So the search below ends at the first port, and never
-    // finds an enclosure.
+    // finds an enclosure. The search would work as soon as RM_IsSesProcess() supported enclosures.
     constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;
     if (!found)
         return RM_STATUS_ERROR_INVALID_ARG;

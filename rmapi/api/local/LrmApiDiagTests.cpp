@@ -50,8 +50,9 @@ RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane,
         return RM_STATUS_ERROR_INVALID_ARG;
     // `lane` is the number of a link within the trunk. The driver needs its number within the whole adapter.
     uint32_t firstLane = 0;
+    // Only Fibre Channel ports can have trunks. Board numbers from MAX_BOARDS on are functions of converged adapters.
     const int board = RizGetBoardNumber(&port);
-    const bool isFibreChannelPort = board >= 0 && board < MAX_BOARDS;  // only these ports can have trunks
+    const bool isFibreChannelPort = board >= 0 && board < MAX_BOARDS;
     if (isFibreChannelPort)
         if (const RM_STATUS failed = findFirstLane(port, firstLane))
             return failed;
@@ -88,6 +89,8 @@ RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t, uint32_t* handle)
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
     const RM_STATUS status = _IntDiagRunDPort(port, handle);
+    // The test starts in the background. Wait until it is running, because the caller may request its results at once.
+    // If the start has failed, the pause is unnecessary, but harmless.
     riz_usleep(DPORT_START_PAUSE);
     return status;
 }
@@ -123,6 +126,7 @@ RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESUL
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // RmDiag.h promises that the caller's record changes only if the call succeeds. So first read into another record.
     _RM_DIAG_RESULTS_DPORT record;
     const RM_STATUS status = _IntDPortGetResults(port, handle, &record);
     if (status == RM_STATUS_OK)
@@ -140,7 +144,8 @@ RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block
     if (const RM_STATUS failed = _IntDiagGetPortStatResults(port, handle, &statistics, &additional))
         return failed;
 
-    // The first word of the block is the number of entries. The entries follow.
+    // The first word of the block is the number of entries. The entries follow. AttributeWriter expects the size of the
+    // whole block, including the first word.
     if (*size >= sizeof *block)
         *block = 0;
     uint32_t count;

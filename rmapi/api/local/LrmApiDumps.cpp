@@ -50,7 +50,8 @@ RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list)
     uint32_t storedCount = 0;
     if (const RM_STATUS failed = CRM_GetDumpFileNames(port, list, capacity, SKIP_NONE, &storedCount))
         return failed;
-    return list->count > storedCount ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+    const uint32_t fileCount = list->count;  // the number of all dump files, also of those that are not in the list
+    return fileCount > storedCount ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
 }
 
 // ---- Dumps
@@ -63,7 +64,7 @@ RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port)
 RM_STATUS LRM_RetrieveFATDump()
 {
     trace(TRACE_ENTRY, "LRM_RetrieveFATDump");
-    Dump_Drussels();
+    Dump_Drussels();  // saves the failure data (FAT) of all converged adapters
     return RM_STATUS_OK;
 }
 

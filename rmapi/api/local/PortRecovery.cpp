@@ -22,9 +22,9 @@ constexpr int ONE_ATTEMPT = 1;
 // Ends a link test that a killed process has started.
 RM_STATUS endLinkTest(int board)
 {
-    constexpr bool RESET_ANYWAY = true;
+    constexpr bool ALWAYS_RESET = true;  // even if the port leaves the diagnostic state without a reset
     SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_STOP, nullptr, nullptr);
-    return LinkDiagnosticState(board).end(RESET_ANYWAY);
+    return LinkDiagnosticState(board).end(ALWAYS_RESET);
 }
 
 // Resets a port for a process that was killed before it could reset the port.
@@ -92,12 +92,13 @@ void bringPortBack(int board, uint8_t marks)
     // until another download has completed the flash.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
         marks &= ~NEED_RESTART;
-    // The mark KERNEL_WRITTEN alone needs no recovery, because it does not mean that the port is out of service.
+    // The mark KERNEL_WRITTEN comes from a firmware download, and does not mean that the port is out of service. So the
+    // port needs no recovery if it has only this mark.
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;
-    // A process that tests the link of a port holds a lock until the test ends. If this lock is free, the process was
-    // killed.
+    // A process that tests the link of a port holds a lock until the test ends. Try to get this lock. This succeeds
+    // only if the process was killed (HolderLock::State::Held: this process now holds the lock).
     std::optional<HolderLock> linkTest;
     if (marks & IN_LINK_TEST &&
         linkTest.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)

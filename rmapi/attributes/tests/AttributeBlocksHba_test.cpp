@@ -79,8 +79,7 @@ TEST_F(HbaAttributes, BlockOfEachKindOfPortIsComplete)
     }
 }
 
-// Returns the first tags of a list, up to and including `last`.
-static Tags getTagsUpTo(const Tags& tags, uint16_t last)
+static Tags getTagsUpToAndIncluding(const Tags& tags, uint16_t last)
 {
     return {tags.begin(), std::find(tags.begin(), tags.end(), last) + 1};
 }
@@ -112,7 +111,7 @@ static std::vector<uint8_t> getIeeeAddress(const sim::Port& port)
     return address;
 }
 
-TEST_F(HbaAttributes, BlockOfSli3AdapterContainsItsPrograms)
+TEST_F(HbaAttributes, BlockOfSli3AdapterContainsItsModelAndVersions)
 {
     // The simulated adapter has known values, and the block must contain them.
     sim::Port& sli3 = port(SILVAR);
@@ -244,7 +243,7 @@ TEST_F(HbaAttributes, BlockContainsTemperatureAndStateOfSecureFirmware)
     const Block block = buildBlock(buildHbaAttributes, newest);
     EXPECT_EQ(block.number(HBATemperature) & CELSIUS_MASK, CELSIUS);
     EXPECT_EQ(block.number(SecureFwState), ENABLED);
-    EXPECT_EQ(block.number(AttributeLevel), 3u) << "this library always has the level 3";
+    EXPECT_EQ(block.number(AttributeLevel), 3u) << "this value is the same for all adapters";
 
     // DIREZOV_G5 adapters never report the state of secure firmware. ZEVUDE adapters report this state only if secure
     // firmware is enabled.
@@ -286,7 +285,7 @@ TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
     sim::setTemperature(hot, HOT, OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
-    const Tags expected = joinTags({getTagsUpTo(SLI4_FC, FabricName), {HBATemperature}});
+    const Tags expected = joinTags({getTagsUpToAndIncluding(SLI4_FC, FabricName), {HBATemperature}});
     EXPECT_EQ(toNames(block.tags()), toNames(expected));
     EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
 }
@@ -296,10 +295,11 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
     // The two adapters in this test have no product data. Therefore the library takes their models from a table, which
     // does not contain all families.
 
-    // The table does not contain the family of the first adapter. So the block ends before the model.
+    // The table does not contain the family of the first adapter. So the block ends before the model. DriverName is its
+    // last attribute.
     const Block unknown = buildBlock(buildHbaAttributes, port(DRAXIL));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
-    EXPECT_EQ(toNames(unknown.tags()), toNames(getTagsUpTo(SLI3_FC, DriverName)));
+    EXPECT_EQ(toNames(unknown.tags()), toNames(getTagsUpToAndIncluding(SLI3_FC, DriverName)));
 
     // The table contains the family of the second adapter. The block contains the model from the table, and not the
     // model that the HBA API reports.
@@ -353,15 +353,17 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
         return block;
     };
 
-    // The block of an SLI-3 adapter ends before the firmware versions.
+    // The block of an SLI-3 adapter ends with FirmwareVersion, which the HBA API reports. The versions that must be
+    // read from the adapter are missing.
     const Block sli3 = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(sli3.status, RM_STATUS_OK);
-    EXPECT_EQ(toNames(sli3.tags()), toNames(getTagsUpTo(SLI3_FC, FirmwareVersion)));
+    EXPECT_EQ(toNames(sli3.tags()), toNames(getTagsUpToAndIncluding(SLI3_FC, FirmwareVersion)));
 
-    // The block of an SLI-4 adapter contains all attributes before and after the firmware versions.
+    // For an SLI-4 adapter, all versions must be read from the adapter. They come between SliMode and VpdModelName. The
+    // block contains all attributes before and after these versions.
     const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(sli4.status, RM_STATUS_OK);
-    const Tags beforeVersions = getTagsUpTo(SLI4_FC, SliMode),
+    const Tags beforeVersions = getTagsUpToAndIncluding(SLI4_FC, SliMode),
                afterVersions(std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName), SLI4_FC.end());
     EXPECT_EQ(toNames(sli4.tags()), toNames(joinTags({beforeVersions, afterVersions})));
 }

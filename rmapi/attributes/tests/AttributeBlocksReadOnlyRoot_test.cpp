@@ -4,8 +4,8 @@
 
 #include "simulation/testing/AttributeBlocksTest.h"
 
-// Fills the unused stack with a character. If the builder uses text that it has not initialised, this character appears
-// in the block.
+// Fills the unused part of the stack with the character 'x'. The test then calls buildServerAttributes(), which fills
+// an attribute block. If this function uses a text that it has not initialized, the block contains this character.
 __attribute__((noinline)) static void fillUnusedStack()
 {
     volatile char unused[32768];
@@ -18,7 +18,7 @@ TEST(AttributeBlocksReadOnlyRoot, HostHasNoRepository)
     // From now on, nobody can write to the root file system.
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
 
-    // The host has no repository now, so its path must be empty. If the builder used a text that it has not
+    // The host has no repository now, so its path must be empty. If buildServerAttributes() used a text that it has not
     // initialized, the block would contain the characters that fillUnusedStack() writes.
     const Block block(4096, [&](auto... arguments) {
         fillUnusedStack();

@@ -6,7 +6,7 @@
 #include "simulation/adapters/FcPort.h"
 #include "simulation/testing/AttributeBlocksTest.h"
 
-// Selects whether a block also contains the extended counters, which only diagnostic tests need.
+// Selects whether the statistics also contain the extended counters, which only diagnostic tests need.
 enum Extent { WITHOUT_EXTENDED = 0, WITH_EXTENDED = 1 };
 
 class PortStatistics : public AttributeBlocksTest {
@@ -21,7 +21,8 @@ protected:
     }
 };
 
-// The counters of each kind, in the order of the block
+// The block with the statistics of a port consists of these groups of counters, in this order. Some ports and callers
+// get only some of the groups.
 static const Tags HBA_API_COUNTERS = {SecondsSinceLastReset,
                                       TxFrames,
                                       RxFrames,

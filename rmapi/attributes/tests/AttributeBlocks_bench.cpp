@@ -16,13 +16,16 @@
 #include "simulation/adapters/Faults.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// ---- Measures the time of calls to the other libraries. The functions in this section have the same names as
-// functions of these libraries. They are called instead, and call the original functions.
+// ---- Measures the time of calls to the other libraries. The functions in this section replace functions of these
+// libraries with the same names. Each of them calls the original function, and measures the time of this call.
 
 using Clock = std::chrono::steady_clock;
 static thread_local Clock::duration libraryTime;
-static thread_local bool isInLibrary;  // the libraries also call each other
+// True during a measured call. The libraries also call each other. Such an inner call must not be measured, because the
+// time of the outer call already includes it.
+static thread_local bool isInLibrary;
 
+// Adds its lifetime to libraryTime. Sets isInLibrary during this time.
 struct LibraryTimer {
     LibraryTimer() { isInLibrary = true; }
     ~LibraryTimer()
@@ -34,74 +37,75 @@ struct LibraryTimer {
     const Clock::time_point start = Clock::now();
 };
 
+// Calls the original function with this name, and measures the time of the call.
 template <auto Function, typename... Arguments>
-static auto measureCall(const char* name, Arguments... arguments)
+static auto callOriginalAndMeasure(const char* name, Arguments... arguments)
 {
-    static const auto real = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
+    static const auto original = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
     if (isInLibrary)
-        return real(arguments...);
+        return original(arguments...);
     const LibraryTimer timer;
-    return real(arguments...);
+    return original(arguments...);
 }
 
-#define MEASURE(function, ...) measureCall<function>(#function, __VA_ARGS__)
+#define CALL_ORIGINAL(function, ...) callOriginalAndMeasure<function>(#function, __VA_ARGS__)
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
-    return MEASURE(IssueMbox, board, mailbox, in, out);
+    return CALL_ORIGINAL(IssueMbox, board, mailbox, in, out);
 }
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_t out, uint32_t retries, uint32_t delay)
 {
-    return MEASURE(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
+    return CALL_ORIGINAL(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
 }
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return MEASURE(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
+    return CALL_ORIGINAL(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
 }
 int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                       uint32_t* length)
 {
-    return MEASURE(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
+    return CALL_ORIGINAL(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
 }
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
-    return MEASURE(KDL_GetDrvInfo, board, info);
+    return CALL_ORIGINAL(KDL_GetDrvInfo, board, info);
 }
 int KDL_GetPersistLinkDown(int board, uint16_t* down)
 {
-    return MEASURE(KDL_GetPersistLinkDown, board, down);
+    return CALL_ORIGINAL(KDL_GetPersistLinkDown, board, down);
 }
 int GetCfgParam(int board, KdlParameter* parameters)
 {
-    return MEASURE(GetCfgParam, board, parameters);
+    return CALL_ORIGINAL(GetCfgParam, board, parameters);
 }
 int GetLinkInfo(int board, KdlLinkEvents* events)
 {
-    return MEASURE(GetLinkInfo, board, events);
+    return CALL_ORIGINAL(GetLinkInfo, board, events);
 }
 HBA_STATUS HBA_GetAdapterName(HBA_UINT32 index, char* name)
 {
-    return MEASURE(HBA_GetAdapterName, index, name);
+    return CALL_ORIGINAL(HBA_GetAdapterName, index, name);
 }
 HBA_HANDLE HBA_OpenAdapter(char* name)
 {
-    return MEASURE(HBA_OpenAdapter, name);
+    return CALL_ORIGINAL(HBA_OpenAdapter, name);
 }
 void HBA_CloseAdapter(HBA_HANDLE handle)
 {
-    MEASURE(HBA_CloseAdapter, handle);
+    CALL_ORIGINAL(HBA_CloseAdapter, handle);
 }
 HBA_STATUS HBA_GetAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
-    return MEASURE(HBA_GetAdapterAttributes, handle, attributes);
+    return CALL_ORIGINAL(HBA_GetAdapterAttributes, handle, attributes);
 }
 HBA_STATUS HBA_GetAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTATTRIBUTES* attributes)
 {
-    return MEASURE(HBA_GetAdapterPortAttributes, handle, port, attributes);
+    return CALL_ORIGINAL(HBA_GetAdapterPortAttributes, handle, port, attributes);
 }
 HBA_STATUS HBA_GetPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 {
-    return MEASURE(HBA_GetPortStatistics, handle, port, statistics);
+    return CALL_ORIGINAL(HBA_GetPortStatistics, handle, port, statistics);
 }
 
 // ---- The blocks of one port

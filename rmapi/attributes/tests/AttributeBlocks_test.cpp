@@ -1,6 +1,7 @@
 // CMake runs this file on a simulated host.
-// Tests for all kinds of attribute blocks, and for three special kinds: the block that discovery uses, the block of the
-// host, and version 2 of the blocks.
+// The first tests check properties that all attribute blocks have in common, for example that a block is valid in a
+// buffer of any size. The other tests check the content of three kinds of blocks: the block for discovery, the block of
+// the host, and version 2 of the blocks.
 //
 // A block consists of the count of its entries (4 bytes) and the entries. Each entry has a tag, a length and a value. A
 // function that fills a block is called a builder.
@@ -66,8 +67,10 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
 {
     // Build each block many times. Each time, a different call to the adapter fails. The block must then lack the
     // values that this call reads, and must not contain wrong values. Only these three attributes remain in the block,
-    // with a value that means "unknown". To save time, only some of the calls that the builder makes more than six
-    // times fail (sampleAbove).
+    // with a value that means "unknown".
+    //
+    // If a builder makes the same call more than six times, the test does not repeat the block for each of these calls,
+    // but only for some of them. This saves time (see sampleAbove in Sweep.h).
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         const char* name;
@@ -159,7 +162,8 @@ TEST_F(AttributeBlocks, BuildersSendNoCommandsIfTheBufferIsFull)
     hasFeature(wwpnOf(port), FEATURE_STATISTICS);  // the first call for a port sends additional commands
     sim::resetCallCounts();
     buildBlock(buildHbaAttributes, port, WITHOUT_ENTRIES);
-    EXPECT_EQ(countCommands(port), 1u) << "only the temperature must be read, because it can end the block";
+    EXPECT_EQ(countCommands(port), 1u)
+        << "only the temperature must be read, because the status shows whether the adapter is too hot";
     sim::resetCallCounts();
     buildBlock(buildPortAttributes, port, WITHOUT_ENTRIES);
     buildBlock(buildStatistics, port, WITHOUT_ENTRIES);

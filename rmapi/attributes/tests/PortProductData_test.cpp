@@ -19,7 +19,8 @@ namespace {
 constexpr HBA_NAME LOCAL_HOST = {};
 using Entries = std::map<std::string, std::string>;
 
-// Reads the product data of a port into a buffer that has exactly the given size.
+// Reads the product data of a port into a buffer that has exactly the given size. `kind` is VPD_KIND_ADAPTER,
+// VPD_KIND_FRU or FIRST_VERSION.
 struct Vpd {
     Vpd(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t size = RM_VPD_SIZE) : data(size, 0xAA), length(size)
     {
@@ -43,7 +44,9 @@ struct Vpd {
         return all;
     }
 
-    static constexpr int32_t FIRST_VERSION = -1;  // for RM_GetVPD(), which has no kind
+    // A value of `kind` that selects RM_GetVPD(), the first version of RM_GetVPDV2(). RM_GetVPD() has no parameter
+    // `kind`. -1 is not a valid kind.
+    static constexpr int32_t FIRST_VERSION = -1;
     std::vector<uint8_t> data;
     uint32_t length;
     RM_STATUS status;
@@ -87,8 +90,8 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
         EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE)
             << "the rest of the buffer must be zero";
 
-        // The port names and the unique id are binary. They must exist, but are not compared here. Of the other values,
-        // those that are constants below are the same for all simulated adapters.
+        // The port names and the unique id are binary. They must exist, but are not compared here. The other values are
+        // compared. Values such as "RIZ" and "2531" are the same for all simulated adapters.
         Entries entries = vpd.entries();
         EXPECT_EQ(entries.erase("PA"), 1u);
         EXPECT_EQ(entries.erase("UU"), 1u);
@@ -142,7 +145,7 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
     }
 }
 
-TEST_F(LocalProductData, HaveTheLengthOfTheirEntriesEvenIfTheseAreLongerThanTheirSource)
+TEST_F(LocalProductData, HaveTheRightLengthEvenIfAnEntryIsLongerThanInTheAdapter)
 {
     // The adapter stores an identifier with the text "A", and a writable keyword with 20 bytes. Each of these bytes
     // becomes three characters: two hexadecimal digits and a blank.
@@ -204,25 +207,27 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
         return formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, formatHex(unusedWord + entries));
     };
     const std::string entry = "PN\1A", incompleteEntry = "SN\377B";
+    constexpr uint32_t TWO_ENTRIES = 8, LARGER_THAN_ENTRY = 9;  // sizes of the caller's buffer
 
     // The second entry has only 1 of its 255 bytes. It must be ignored.
-    const Vpd cut = readAfterOrder(acceptWith(entry + incompleteEntry), 8);
+    const Vpd cut = readAfterOrder(acceptWith(entry + incompleteEntry), TWO_ENTRIES);
     EXPECT_EQ(cut.status, RM_STATUS_OK);
-    EXPECT_EQ(cut.length, 8u);
+    EXPECT_EQ(cut.length, TWO_ENTRIES);
     EXPECT_EQ(cut.entries(), (Entries{{"PN", "A"}}));
 
     // The adapter is too hot, but its data are known.
-    const Vpd hot =
-        readAfterOrder(formatRejectOrder(opcodes::VITAL_PRODUCT_DATA, RM_STATUS_ERROR_HBA_OVERHEAT, entry), 9);
+    const Vpd hot = readAfterOrder(formatRejectOrder(opcodes::VITAL_PRODUCT_DATA, RM_STATUS_ERROR_HBA_OVERHEAT, entry),
+                                   LARGER_THAN_ENTRY);
     EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
 
-    // The agent sends no entries, and then more data than the largest buffer can hold. The library refuses both
-    // replies.
-    const Vpd empty = readAfterOrder(acceptWith(""), 8);
+    // The agent sends no entries, and then more data than product data can have (RM_VPD_SIZE). The library refuses both
+    // replies, although the buffer for the second one is large enough.
+    const Vpd empty = readAfterOrder(acceptWith(""), TWO_ENTRIES);
     EXPECT_EQ(empty.status, RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(empty.length, 0u);
-    const Vpd tooLong = readAfterOrder(acceptWith(std::string(RM_VPD_SIZE + 4, 'D')), 4000);
+    constexpr uint32_t LARGE_BUFFER = 4000;
+    const Vpd tooLong = readAfterOrder(acceptWith(std::string(RM_VPD_SIZE + 4, 'D')), LARGE_BUFFER);
     EXPECT_EQ(tooLong.status, RM_STATUS_ERROR_BAD_DATA);
 }
 
@@ -274,12 +279,14 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(LUN_OFFSET)),
               formatHex(lun) + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
 
-    // The agent accepts the request, but sends no attributes.
+    // The agent accepts the request, but sends no attributes. It sends this reply for every port, so the name of the
+    // port does not matter.
+    constexpr HBA_NAME ANY_REMOTE_PORT = TARGET;
     uint32_t block[8], size = sizeof block;
     agent.sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES, "00000000"));
-    EXPECT_EQ(
-        RM_GetLunAttributes(agent.host(), TARGET, TARGET, LUN, reinterpret_cast<RM_AttributeBlock*>(block), &size),
-        RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(RM_GetLunAttributes(agent.host(), ANY_REMOTE_PORT, TARGET, LUN,
+                                  reinterpret_cast<RM_AttributeBlock*>(block), &size),
+              RM_STATUS_ERROR_BAD_DATA);
 
     // This call is never supported.
     constexpr uint32_t FIRST_TARGET = 0, MOUNT = 1;

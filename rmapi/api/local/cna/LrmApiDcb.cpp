@@ -15,8 +15,8 @@ static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arg
     return call(port, arguments...);
 }
 
-// Like callIfDcbIsSupported(), for functions that modify the record that they receive. The caller's record is constant,
-// so the function receives a copy.
+// Like callIfDcbIsSupported(), for functions that write to the record that they receive. The caller's record is
+// constant, so `call` receives a copy of this record.
 template <typename Record>
 static RM_STATUS callWithCopyIfDcbIsSupported(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port, const Record* record)
 {
@@ -111,6 +111,7 @@ RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 RM_STATUS LRM_CNA_SetTLV(HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
+    // A copy is necessary, because RIZ_CNA_SetTLV() writes to the record.
     return callWithCopyIfDcbIsSupported(RIZ_CNA_SetTLV, port, tlv);
 }
 
@@ -123,6 +124,7 @@ RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params)
 RM_STATUS LRM_CNA_SetCEE_Params(HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
+    // A copy is necessary, because RIZ_CNA_SetCEEParams() writes to the record.
     return callWithCopyIfDcbIsSupported(RIZ_CNA_SetCEEParams, port, params);
 }
 

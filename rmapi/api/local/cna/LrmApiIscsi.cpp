@@ -57,9 +57,9 @@ RM_STATUS LRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME port, const RM_IP_INF
 
 RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list)
 {
-    constexpr int32_t WHOLE_LIST = -1;
+    constexpr int32_t NO_FIRST_TARGET = -1, NO_LAST_TARGET = -1;  // these values select the whole list
     trace(TRACE_ENTRY, "%s:", __func__);
-    return CRM_iSCSI_GetTargets(port, refresh, list, WHOLE_LIST, WHOLE_LIST);
+    return CRM_iSCSI_GetTargets(port, refresh, list, NO_FIRST_TARGET, NO_LAST_TARGET);
 }
 
 RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
@@ -74,7 +74,7 @@ RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const char* 
                                   const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
     constexpr bool BOOT_TARGET = true;
-    trace(TRACE_ENTRY, "LRM_iSCSI_AddTarget:");
+    trace(TRACE_ENTRY, "LRM_iSCSI_AddTarget:");  // the same text as for a normal target
     return CRM_iSCSI_AddTarget(port, autoLogin, BOOT_TARGET, target, portal, login, auth);
 }
 

@@ -10,7 +10,7 @@
     }
 
 RM_ENCRYPTION_CALLS(DEFINE_LRM_FUNCTION)
-DEFINE_LRM_FUNCTION(InitializeKeyManagerClient, ())
+DEFINE_LRM_FUNCTION(InitializeKeyManagerClient, ())  // not in the list, because it has no parameters
 
 const char* LRM_GetRizSecErrorString()
 {

@@ -52,7 +52,7 @@ static RM_STATUS readAndCopyParams(ReadList* read, const HBA_NAME& port, RM_Driv
     return RM_STATUS_OK;
 }
 
-// Finds the parameter lun-queue-depth in a list. Returns null if the list does not contain it.
+// Finds the driver parameter lun-queue-depth in a list. Returns null if the list does not contain it.
 static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* end = params + count;
@@ -61,15 +61,16 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
     return found == end ? nullptr : found;
 }
 
-// Replaces the queue depth in a list of one port's parameters by the value that is set for all ports. Does nothing if
-// the queue depth of a single port can be changed at once, because the driver then uses the value of the port.
+// Replaces the queue depth in the list of a port's parameters by the queue depth that is set for all ports together,
+// because the driver uses that value. Only if the queue depth of a single port can be changed without a restart
+// (PARAM_AT_ONCE), the driver uses the value of the port, and the function does nothing.
 static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* portDepth = findQueueDepth(params, count);
     if (!portDepth || portDepth->activation == PARAM_AT_ONCE)
         return;
     uint32_t globalCount = MAX_DRIVER_PARAMS;
-    if (GetDriverParamsGlobal(port, &globalCount) != RM_STATUS_OK)
+    if (GetDriverParamsGlobal(port, &globalCount) != RM_STATUS_OK)  // writes the list to gDriverParamsBuf1
         return;
     if (const RM_DriverParam* globalDepth = findQueueDepth(gDriverParamsBuf1, globalCount))
         portDepth->current = globalDepth->current;
@@ -77,20 +78,20 @@ static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* para
 
 RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
-    uint32_t type = 0;
-    if (const RM_STATUS failed = findDriverWithParams(port, type))
+    uint32_t driverType = 0;
+    if (const RM_STATUS failed = findDriverWithParams(port, driverType))
         return failed;
     if (const RM_STATUS failed = readAndCopyParams(GetDriverParams, port, params, count))
         return failed;
-    if (type == LINUX_FROM_8)
+    if (driverType == LINUX_FROM_8)  // this driver can use the same queue depth for all ports
         replaceByGlobalQueueDepth(port, params, *count);
     return RM_STATUS_OK;
 }
 
 RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
-    uint32_t type = 0;
-    if (const RM_STATUS failed = findDriverWithParams(port, type))
+    uint32_t unusedType = 0;  // the call only checks whether the port has driver parameters
+    if (const RM_STATUS failed = findDriverWithParams(port, unusedType))
         return failed;
     return readAndCopyParams(GetDriverParamsGlobal, port, params, count);
 }

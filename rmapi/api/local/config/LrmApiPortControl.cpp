@@ -22,7 +22,7 @@ RM_STATUS LRM_QueryHBA(HBA_NAME)
     return RM_STATUS_OK;  // this function checks whether the host of a port replies, and this host always does
 }
 
-// Not supported. Programs on this host use RM_GetKdlLibVer() instead.
+// Not supported: sets both numbers of the version to 0. Programs on this host use RM_GetKdlLibVer() instead.
 RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
 {
     if (!first || !second)

@@ -47,6 +47,7 @@ RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
     return count ? CRM_ListDeadNicPorts(ports, count) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Not supported: no report is written, and the number of nodes is always 0. The parameters have no effect.
 RM_STATUS RM_DizaReport(uint32_t value, void* passed)
 {
     const auto nodeCount = int(CRM_DumpDizaReport(value, passed));

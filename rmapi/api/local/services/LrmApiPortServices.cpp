@@ -51,10 +51,10 @@ RM_STATUS LRM_SecretCommand(HBA_NAME port, uint32_t command, uint32_t kind, uint
     return CRM_SecretCommand(RizGetBoardNumber(&port), command, kind, id, count);
 }
 
-RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* output)
+RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* outputFile)
 {
     trace(TRACE_ENTRY, "LRM_RunFwCli");
-    return CRM_RunFwCli(port, command, output);
+    return CRM_RunFwCli(port, command, outputFile);
 }
 
 // ---- Priorities in the fabric

@@ -23,20 +23,20 @@ RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     return RM_STATUS(GetFabricObject(port, list));
 }
 
-RM_STATUS CRM_RunFwCli(HBA_NAME port, const char* command, const char* output)
+RM_STATUS CRM_RunFwCli(HBA_NAME port, const char* command, const char* outputFile)
 {
     trace(TRACE_ENTRY, "CRM_RunFwCli:");
-    if (!command || !output)
+    if (!command || !outputFile)
         return RM_STATUS_ERROR_INVALID_ARG;
     uint32_t controller = 0, function = 0;
     if (const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(port, &controller, &function))
         return failed;
-    return MAL_Run_FwCli(int32_t(controller), command, output);
+    return MAL_Run_FwCli(int32_t(controller), command, outputFile);
 }
 
 RM_STATUS CRM_UpdateTargetMode(HBA_NAME)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // nothing to do: ports do not support target mode on Linux
 }
 
 RM_STATUS CRM_GetQFPAPriorityList(HBA_NAME, void*)

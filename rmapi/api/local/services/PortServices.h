@@ -8,9 +8,10 @@
 // or a failure of getDriverParamVal() or GetFabricObject().
 RM_API RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
-// Runs a firmware command through the management service. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port does not
-// belong to a converged adapter, and otherwise the status of the management service.
-RM_API RM_STATUS CRM_RunFwCli(HBA_NAME port, const char* command, const char* output);
+// Runs a firmware command through the management service, which writes the output of the command to a file. Returns
+// RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter, and otherwise the status of the
+// management service.
+RM_API RM_STATUS CRM_RunFwCli(HBA_NAME port, const char* command, const char* outputFile);
 
 // Does nothing and returns RM_STATUS_OK, because ports do not support target mode on Linux.
 RM_API RM_STATUS CRM_UpdateTargetMode(HBA_NAME port);

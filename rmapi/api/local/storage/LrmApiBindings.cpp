@@ -28,7 +28,9 @@ RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support)
         uint32_t* flags = reinterpret_cast<uint32_t*>(support);
         if (source == BINDINGS_CONFIGURED)
             return GetLinuxBindingSupport(handle, port, flags);
-        return source == BINDINGS_CURRENT ? GetCurrentBindingSupport(port, handle, flags) : RM_STATUS_OK;
+        if (source == BINDINGS_CURRENT)
+            return GetCurrentBindingSupport(port, handle, flags);
+        return RM_STATUS_OK;  // an unknown source is not an error for callers, but they receive no value
     });
 }
 
@@ -39,7 +41,7 @@ RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support)
         if (GetDriverType(port, handle, &driverType) != RM_STATUS_OK)
             return RM_STATUS_ERROR_DRIVER_TYPE;
         if (driverType != LINUX_UP_TO_7 && driverType != LINUX_FROM_8)
-            return RM_STATUS_OK;
+            return RM_STATUS_OK;  // does not happen: drivers for Linux have one of these two types
         return SetLinuxBindingSupport(handle, port, support);
     });
 }
@@ -122,7 +124,7 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
         if (source == BINDINGS_CURRENT)
             return GetCurrentPersistentBindings(port, handle, list);
         list->NumberOfEntries = 0;
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // an unknown source is not an error for callers, but they receive an empty list
     });
 }
 

@@ -31,20 +31,30 @@ RM_STATUS convertDriverStatus(uint32_t driverStatus)
     return driverStatus;
 }
 
-// Replaces DHCHAP_STATUS_STORE_FAILED by DHCHAP_STATUS_CONFIGURATION_FAILED. The functions for entries and secrets call
-// this function before they return a status of the driver.
+// Replaces DHCHAP_STATUS_STORE_FAILED by DHCHAP_STATUS_CONFIGURATION_FAILED, because RmDhchap.h promises this code for
+// the functions for entries and secrets. These functions call convertStoreFailure() before they return a status of the
+// driver.
 RM_STATUS convertStoreFailure(RM_STATUS status)
 {
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
 
-// Says what a public function does for an older adapter. In this file, an older adapter is one that is not an SLI-4
-// Fibre Channel adapter.
-enum class OnOlderAdapter {
-    Works,         // The function works, but the adapter cannot save the change.
-    NotSupported,  // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
-    NotOffered     // The function returns DHCHAP_STATUS_NOT_OFFERED.
+// Says what a public function does if the adapter is not an SLI-4 Fibre Channel adapter.
+enum class BeforeSli4 {
+    WorksWithoutSaving,  // The driver uses the new configuration, but the adapter cannot save it for the next restart.
+    NotSupported,        // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    NotOffered           // The function returns DHCHAP_STATUS_NOT_OFFERED.
 };
+
+// Says for which ports a function acquires the semaphores.
+enum class LockedPorts { OnlyThis, AllOfAdapter };
+
+// Converts the parameter `flag` of the functions that read entries and secrets. The driver defines its meaning. If it
+// is not 0, these functions acquire the semaphores of all ports of the adapter.
+LockedPorts findPortsToLock(uint8_t flag)
+{
+    return flag ? LockedPorts::AllOfAdapter : LockedPorts::OnlyThis;
+}
 
 // Calls a function of the driver library. If the call fails, makes up to two further attempts, because the adapter may
 // only be busy for a moment. Use this for calls whose failure is not reported to the user.
@@ -76,33 +86,33 @@ public:
         : m_name(name),
           m_port(port),
           m_board(RizGetBoardNumber(&port)),
-          m_isOlder(lacksFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
+          m_isBeforeSli4(lacksFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
     {
     }
 
     int board() const { return m_board; }
-    bool canSaveConfiguration() const { return !m_isOlder; }
+    bool canSaveConfiguration() const { return !m_isBeforeSli4; }
 
-    // Returns RM_STATUS_OK if the port supports the called public function. `onOlderAdapter` is what this public
-    // function does on an older adapter.
-    RM_STATUS checkDhchapSupport(OnOlderAdapter onOlderAdapter) const
+    // Returns RM_STATUS_OK if the port supports the called public function. `beforeSli4` says what this public function
+    // does for adapters before SLI-4.
+    RM_STATUS checkDhchapSupport(BeforeSli4 beforeSli4) const
     {
-        if (m_isOlder && onOlderAdapter == OnOlderAdapter::NotOffered)
+        if (m_isBeforeSli4 && beforeSli4 == BeforeSli4::NotOffered)
             return DHCHAP_STATUS_NOT_OFFERED;
         if (m_board < 0)
             return RM_STATUS_ERROR_INVALID_HANDLE;
         const bool isUnsupported =
-            lacksFeature(m_port, FEATURE_DHCHAP) || (m_isOlder && onOlderAdapter == OnOlderAdapter::NotSupported);
+            lacksFeature(m_port, FEATURE_DHCHAP) || (m_isBeforeSli4 && beforeSli4 == BeforeSli4::NotSupported);
         return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
     }
 
     // Acquires the semaphore of the port, or the semaphores of all ports of the adapter. Then calls work(), which reads
     // the configuration. Returns the result of work().
     template <typename Work>
-    RM_STATUS readUnderSemaphores(bool allPorts, Work work) const
+    RM_STATUS readUnderSemaphores(LockedPorts lockedPorts, Work work) const
     {
         constexpr RM_STATUS STATUS_OF_SEMAPHORE = RM_STATUS_OK;
-        if (allPorts)
+        if (lockedPorts == LockedPorts::AllOfAdapter)
             return runWithSemaphoresOfAllPorts(STATUS_OF_SEMAPHORE, work);
         const PortLock lock(m_board, m_name);
         return lock ? work() : lock.status();
@@ -155,7 +165,7 @@ private:
     const char* const m_name;
     const HBA_NAME m_port;
     const int m_board;
-    const bool m_isOlder;
+    const bool m_isBeforeSli4;  // true if the adapter is not an SLI-4 Fibre Channel adapter
 };
 
 // ---- Entries in the format of the driver
@@ -273,7 +283,8 @@ void saveConfigurationIfPairHasEntry(const Request& request, const _RM_DHCHAP_SE
 
 // ---- Check whether the driver uses DH-CHAP on a port of an adapter
 
-// Traces the name of the function that has failed, and returns `status`.
+// Traces which step of LRM_DeleteAuthConfigObject() has failed, and returns `status`. Only this public function checks
+// whether the driver uses DH-CHAP.
 RM_STATUS traceFailure(const char* function, RM_STATUS status, int board)
 {
     trace(TRACE_DETAIL, "[LRM_DeleteAuthConfigObject] ERROR: %s status %d, board %d", function, int(status), board);
@@ -329,11 +340,11 @@ try {
 // ---- Entries
 
 // Lists the entries of the DH-CHAP configuration. list->selector says whether the list contains all entries, those of
-// one port, or the entry of one pair of ports.
+// one port, or the entry of one pair of ports. `flag` is passed on to the driver, which defines its meaning.
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
         return refused;
     if (!list)
         return RM_STATUS_ERROR;
@@ -351,7 +362,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
         copyPortPair(found->entries[0], list->entries[0]);
     }
 
-    const RM_STATUS failed = request.readUnderSemaphores(flag, [&] {
+    const RM_STATUS failed = request.readUnderSemaphores(findPortsToLock(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
@@ -367,7 +378,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Works))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::WorksWithoutSaving))
         return refused;
     return changeEntries(request, list, copySettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
@@ -377,7 +388,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Works))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::WorksWithoutSaving))
         return refused;
     const auto deleteEntries = [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_DeleteAuthConfigV2",
@@ -397,7 +408,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
 RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
         return refused;
     return request.changeUnderSemaphores(
         [&] { return request.traceAndConvert("KDL_PersistAuthConfig", KDL_PersistAuthConfig(request.board())); });
@@ -407,7 +418,7 @@ RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
         return refused;
     if (const RM_STATUS refused = checkAdapterIsUnused(request.board()))
         return refused;
@@ -418,14 +429,15 @@ RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 
 // ---- Secrets
 
+// Reads the secrets of a pair of ports. `flag` is passed on to the driver, which defines its meaning.
 RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
         return refused;
-    const RM_STATUS failed = request.readUnderSemaphores(flag, [&] {
+    const RM_STATUS failed = request.readUnderSemaphores(findPortsToLock(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
@@ -440,7 +452,7 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::Works))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::WorksWithoutSaving))
         return refused;
     return request.changeUnderSemaphores([&] {
         const RM_STATUS status =
@@ -455,11 +467,10 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
 
 RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 {
-    constexpr bool ONLY_THIS_PORT = false;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotOffered))
         return refused;
-    return request.readUnderSemaphores(ONLY_THIS_PORT, [&] {
+    return request.readUnderSemaphores(LockedPorts::OnlyThis, [&] {
         return request.traceAndConvert("KDL_InitiateAuthentication",
                                        KDL_InitiateAuthentication(request.board(), port, entity));
     });
@@ -467,13 +478,12 @@ RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 
 RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
-    constexpr bool ONLY_THIS_PORT = false;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotOffered))
         return refused;
     if (!state)
         return RM_STATUS_ERROR;
-    const RM_STATUS status = request.readUnderSemaphores(ONLY_THIS_PORT, [&] {
+    const RM_STATUS status = request.readUnderSemaphores(LockedPorts::OnlyThis, [&] {
         return request.traceAndConvert("KDL_GetAuthStatus", KDL_GetAuthStatus(request.board(), state));
     });
     if (status == RM_STATUS_OK)

@@ -19,14 +19,17 @@ RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t, HBA_NAME target
     return RIZ_GetNvmeNamespaceListLinux(port, target, map);
 }
 
-// ---- Commands to NVMe controllers
+// ---- Commands to NVMe controllers, which are not supported on Linux
 
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
 RM_STATUS LRM_SetNvmeSubystemTable(HBA_NAME port, uint8_t operation, void* entry)
 {
     trace(TRACE_ENTRY, "LRM_SetNvmeSubystemTable:");
+    // RIZ_SetNVMeSubsystemTable() expects the address of the entry as a number.
     return RIZ_SetNVMeSubsystemTable(port, operation, reinterpret_cast<uintptr_t>(entry));
 }
 
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
 RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t passed, HBA_NAME target, RM_NvmeSubsystemList* list,
                                    uint8_t option, uint8_t flag)
 {
@@ -36,74 +39,84 @@ RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t passed, HBA_NAME targ
     return RIZ_GetNVMeSubsystemList(port, passed, target, list, option, flag);
 }
 
-RM_STATUS LRM_GetNvmeControllerList(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_GetNvmeControllerList(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                     uint32_t namespaceId, uint64_t list)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeControllerList:");
-    return RIZ_GetNvmeControllerList(port, first, second, third, namespaceId, list);
+    return RIZ_GetNvmeControllerList(port, unused1, unused2, unused3, namespaceId, list);
 }
 
-RM_STATUS LRM_GetNvmeFeatures(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint16_t controller,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_GetNvmeFeatures(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint16_t controller,
                               uint32_t feature, uint64_t values, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeFeatures:");
-    return RIZ_GetNvmeFeatures(port, first, second, third, controller, feature, values, flag);
+    return RIZ_GetNvmeFeatures(port, unused1, unused2, unused3, controller, feature, values, flag);
 }
 
-RM_STATUS LRM_GetNvmeControllerAttributes(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_GetNvmeControllerAttributes(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                           uint16_t controller, uint64_t attributes, uint32_t size, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeControllerAttributes:");
-    return RIZ_GetNvmeControllerAttributes(port, first, second, third, controller, attributes, size, flag);
+    return RIZ_GetNvmeControllerAttributes(port, unused1, unused2, unused3, controller, attributes, size, flag);
 }
 
-RM_STATUS LRM_GetNvmeNamespaceAttributes(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_GetNvmeNamespaceAttributes(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                          uint16_t controller, uint32_t namespaceId, uint32_t kind, uint64_t attributes,
                                          uint32_t size, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeNamespaceAttributes:");
-    return RIZ_GetNvmeNamespaceAttributes(port, first, second, third, controller, namespaceId, kind, attributes, size,
-                                          flag);
+    return RIZ_GetNvmeNamespaceAttributes(port, unused1, unused2, unused3, controller, namespaceId, kind, attributes,
+                                          size, flag);
 }
 
-RM_STATUS LRM_GetNvmeNamespaceList(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint16_t controller,
-                                   uint32_t kind, uint64_t list, uint8_t flag)
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_GetNvmeNamespaceList(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
+                                   uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeNamespaceList:");
-    return RIZ_GetNvmeNamespaceList(port, first, second, third, controller, kind, list, flag);
+    return RIZ_GetNvmeNamespaceList(port, unused1, unused2, unused3, controller, kind, list, flag);
 }
 
-RM_STATUS LRM_DeleteNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint16_t controller,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_DeleteNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint16_t controller,
                               uint32_t namespaceId, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_DeleteNamespace:");
-    return RIZ_DeleteNamespace(port, first, second, third, controller, namespaceId, flag);
+    return RIZ_DeleteNamespace(port, unused1, unused2, unused3, controller, namespaceId, flag);
 }
 
-RM_STATUS LRM_CreateNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint16_t controller,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_CreateNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint16_t controller,
                               uint64_t settings, uint64_t namespaceId, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_CreateNamespace:");
-    return RIZ_CreateNamespace(port, first, second, third, controller, settings, namespaceId, flag);
+    return RIZ_CreateNamespace(port, unused1, unused2, unused3, controller, settings, namespaceId, flag);
 }
 
-RM_STATUS LRM_AttachNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint64_t controllers,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_AttachNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint64_t controllers,
                               uint32_t namespaceId)
 {
     trace(TRACE_ENTRY, "LRM_AttachNamespace:");
-    return RIZ_AttachNamespace(port, first, second, third, controllers, namespaceId);
+    return RIZ_AttachNamespace(port, unused1, unused2, unused3, controllers, namespaceId);
 }
 
-RM_STATUS LRM_DetachNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint64_t controllers,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_DetachNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint64_t controllers,
                               uint32_t namespaceId)
 {
     trace(TRACE_ENTRY, "LRM_DetachNamespace:");
-    return RIZ_DetachNamespace(port, first, second, third, controllers, namespaceId);
+    return RIZ_DetachNamespace(port, unused1, unused2, unused3, controllers, namespaceId);
 }
 
-RM_STATUS LRM_GetNvmeLogPage(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint8_t page,
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+RM_STATUS LRM_GetNvmeLogPage(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint8_t page,
                              uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeLogPage:");
-    return RIZ_GetNvmeLogPage(port, first, second, third, page, controller, buffer, size, flag);
+    return RIZ_GetNvmeLogPage(port, unused1, unused2, unused3, page, controller, buffer, size, flag);
 }

@@ -283,7 +283,8 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
     std::filesystem::remove(DRIVER_OPTIONS);
 
     // The driver parameters cannot be read, so it is unknown whether the driver uses NVMe. Version 4 of the description
-    // fails, because its flags would be wrong. Version 1 has no flags, and succeeds.
+    // fails, because its flags would be wrong. Version 1 has no flags, and succeeds. Version 4 selects the port by its
+    // board number, and version 1 by its index in the HBA API.
     const sim::Port& port = this->port(ZEVUDE);
     sim::injectFault({.call = "GetCfgParam", .times = sim::ALL_CALLS, .result = 1});
     RM_LocalPort byBoard{.adapterIndex = uint32_t(port->board)}, byIndex{.adapterIndex = uint32_t(port->hbaIndex)};
@@ -334,15 +335,15 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         writer.addNumber32(PortState, STATE);
         writer.addNumber32(PhysicalPortState, PHYSICAL_STATE);
         writer.addNumber32(TargetMode, 1);
+        // This attribute becomes the field physicalPort. The public headers have no other name for the attribute.
         writer.addNumber32(CnaHbaAttr559, IGNORED_BITS | PHYSICAL_PORT);
         const AttributeValues attributes(bytes, writer.listLength());
 
         // Describe the port as a port of this host.
-        constexpr int NEWEST_VERSION = 4;
         HBA_info_v4 info;
         RM_LocalPort port{};
         clearPortInfo(info);
-        fillLocalPortInfo(attributes, NEWEST_VERSION, port, info);
+        fillLocalPortInfo(attributes, INFO_V4, port, info);
         EXPECT_EQ(info.functionFlags, row.flags);
         EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << "a port without a WWNN is identified by its MAC address";
         EXPECT_EQ(port.portState, STATE);
@@ -391,7 +392,7 @@ TEST(AdapterInfoFlags, DependOnTheModel)
         writer.addNumber32(SubsystemVendorId, OEM_VARIANT_VENDOR);
         writer.addNumber32(row.tag, row.value);
 
-        constexpr int FIRST_VERSION_WITH_FLAGS = 3;
+        constexpr InfoVersion FIRST_VERSION_WITH_FLAGS = INFO_V3;
         HBA_info_v4 info;
         RM_LocalPort port{};
         clearPortInfo(info);
@@ -520,24 +521,25 @@ TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
 TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
 {
     // A port counts as a virtual port if its symbolic name contains "vport". The name comes from the HBA API, or from
-    // the name server of the fabric.
-    sim::Port& port = this->port(ZEVUDE);
+    // the name server of the fabric. The test requests the description of testedPort. This port is in the fabrics of
+    // two other ports of this host: with a symbolic name in the first fabric, and without one in the second.
+    sim::Port& testedPort = this->port(ZEVUDE);
 
     // The HBA API reports a symbolic name with "VPort".
     const RM_DiscoveredPort named =
-        addToFabricOf(this->port(DIREZOV_G6), describeForFabric(port, "Dovove KZ35002 VPort-1"));
+        addToFabricOf(this->port(DIREZOV_G6), describeForFabric(testedPort, "Dovove KZ35002 VPort-1"));
     EXPECT_EQ(tryToDescribe(named), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
     // The HBA API does not report a symbolic name, and the name server refuses to return one. So the port does not
     // count as virtual.
-    const RM_DiscoveredPort nameless = addToFabricOf(this->port(DIREZOV_G5), describeForFabric(port, ""));
+    const RM_DiscoveredPort nameless = addToFabricOf(this->port(DIREZOV_G5), describeForFabric(testedPort, ""));
     EXPECT_EQ(tryToDescribe(nameless), RM_STATUS_OK);
 
     // The HBA API does not report a symbolic name, but the name server returns a name with "vport".
     constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x118;
     const sim::CtHandler nameServer(sim::CT_NAME_SERVER, GET_SYMBOLIC_PORT_NAME,
                                     [&](sim::Port&, ByteReader& request, ByteWriter& reply) {
-                                        EXPECT_EQ(request.u32be(), port->fcId);
+                                        EXPECT_EQ(request.u32be(), testedPort->fcId);
                                         constexpr std::string_view NAME = "my vport";
                                         reply.u8(NAME.size());
                                         reply.bytes(NAME.data(), NAME.size());

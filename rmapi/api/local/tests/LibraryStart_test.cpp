@@ -4,7 +4,8 @@
 //
 // In the disabled tests, each call of the start fails once, and not only some of the calls. These tests take minutes
 // for each kind of adapter. To run them, start the test program with simhost, the options above,
-// --gtest_also_run_disabled_tests and --gtest_filter='*LibraryStart*Each*/e200'.
+// --gtest_also_run_disabled_tests and --gtest_filter='*LibraryStart*Each*/e200'. This filter selects the adapter
+// DIREZOV_G5, whose code is 0xE200. AdapterKinds.h lists the codes of the other adapters.
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -237,13 +238,15 @@ protected:
             return {.result = int(HBA_STATUS_ERROR_BUSY)};
         return {.result = 1};
     }
-    // Lets a call succeed without writing any data.
+    // Lets a call succeed without writing any data. Only InitDiagEnv() must fail instead: it returns the number of
+    // ports, and after a success with the result 0, the library would rightly find no port.
     static sim::Fault replyWithoutData(const sim::Call& call)
     {
         return {.result = call.name == "InitDiagEnv" ? -1 : 0};
     }
 
-    static constexpr size_t EACH_CALL = 1, EACH_29TH_CALL = 29;  // intervals for testStartWithFailures()
+    // Intervals for testStartWithFailures(): the disabled tests let each call fail, and the usual test saves time.
+    static constexpr size_t EACH_CALL = 1, EACH_29TH_CALL = 29;
 
     static constexpr int SECOND_PORT = 1;
     const sim::Port& port = AdapterTest::port(GetParam(), SECOND_PORT);

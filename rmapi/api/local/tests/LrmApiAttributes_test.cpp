@@ -193,7 +193,7 @@ TEST_F(LocalAttributes, ReportAFailedResetOfTheStatistics)
         << "if both steps fail, the status of the first step must be returned";
 }
 
-TEST_F(LocalAttributes, IncludeTheTypeOfTheDriver)
+TEST_F(LocalAttributes, IncludeTheTypeOfTheDriverButNo10GBaseTCounters)
 {
     // The simulated host has a Linux driver of version 8 or later.
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
@@ -201,8 +201,9 @@ TEST_F(LocalAttributes, IncludeTheTypeOfTheDriver)
     EXPECT_EQ(RM_GetDriverType(LOCAL_HOST, port, &type), RM_STATUS_OK);
     EXPECT_EQ(type, uint32_t(LINUX_FROM_8));
     EXPECT_EQ(LRM_GetDriverType(PORT_OF_ANOTHER_HOST, &type), RM_STATUS_ERROR_WWN_FORMAT);
-    EXPECT_EQ(RM_Clear10GBaseTCounter(LOCAL_HOST, port), RM_STATUS_ERROR_NOT_SUPPORTED)
-        << "no local port is a 10GBASE-T port";
+
+    // No port of this host is a 10GBASE-T port, so there are no such counters to clear.
+    EXPECT_EQ(RM_Clear10GBaseTCounter(LOCAL_HOST, port), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(LocalAttributes, AreNotAvailableForAllHosts)

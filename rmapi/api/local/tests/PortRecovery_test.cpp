@@ -46,7 +46,8 @@ void readCounters(HBA_NAME port)
     RM_GetPortStatistics(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-void acquireAndRelease(HBA_NAME port)
+// Acquires and releases the semaphore of the port. The test fails if the semaphore cannot be acquired.
+void useSemaphore(HBA_NAME port)
 {
     EXPECT_TRUE(AdapterLock(RizGetBoardNumber(&port)));
 }
@@ -89,15 +90,15 @@ protected:
     }
 
     // Starts another process, which only acquires the port and releases it. Meanwhile, the adapter has the fault
-    // `fault`. After that, sim::callCount() returns the calls of this process, without those of the start of the
-    // library.
+    // `fault`. After that, sim::callCount() returns only the calls of this process, and not those of earlier processes
+    // or of the start of the library.
     static void runNextHolder(const sim::Port& port, const sim::Fault& fault = NO_FAULT)
     {
         ChildProcess next([&] {
             RM_InitLib();
             sim::resetCallCounts();
             sim::injectFault(fault);
-            acquireAndRelease(wwpnOf(port));
+            useSemaphore(wwpnOf(port));
         });
         EXPECT_TRUE(next.waitForSuccess());
     }
@@ -158,7 +159,7 @@ TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
     // process must bring the port back.
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
-    killDuring(port, acquireAndRelease, {.call = "KDL_EndLoopback"});
+    killDuring(port, useSemaphore, {.call = "KDL_EndLoopback"});
     runNextHolder(port);
     EXPECT_TRUE(isInService(port));
 }
@@ -174,7 +175,8 @@ TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
     EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(port->board); }).waitForSuccess());
     ASSERT_TRUE(isInService(port));
 
-    // The next holder finds the mark, but it must not end the loopback test again.
+    // The next holder finds the mark, but it must not end the loopback test again. callCount() returns only the calls
+    // of the next holder (see runNextHolder()).
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "KDL_EndLoopback"), 0u);
 }
@@ -225,7 +227,7 @@ TEST_F(KilledHolder, CausesNoCallsIfThePortWasInService)
     killDuring(port, readCounters, {.call = "HBA_GetPortStatistics"});
 
     // The third process must not touch the adapter: a killed process can also have been writing to the flash, and then
-    // a reset would do damage.
+    // a reset would do damage. callCount() returns only the calls of the third process (see runNextHolder()).
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board), 0u);
 }
@@ -317,7 +319,7 @@ TEST_F(KilledHolder, LeavesAPortThatIsTriedAgainAfterTenSeconds)
     ChildProcess next([&] {
         RM_InitLib();
         EXPECT_TRUE(waitUntil([&] {
-            acquireAndRelease(wwpnOf(port));
+            useSemaphore(wwpnOf(port));
             return sim::callCount(port->board, "KDL_EndLoopback") == 2;
         }));
     });

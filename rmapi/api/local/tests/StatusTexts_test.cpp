@@ -13,7 +13,7 @@ TEST(StatusText, DescribesEachKnownCode)
         const char* text;
     } knownCodes[] = {
         {0, "OK"},
-        {400, "OK"},
+        {400, "OK"},  // RM_STATUS_ERROR_CIM_OK, which has the same text as RM_STATUS_OK
         {9, "Not Supported for Target Mode Adapters"},
         {107, "Action will exceed maximum allowed by CNA. "},
         {92, "WWN Management: feature NOT AVAILABLE.\n"},

@@ -102,7 +102,7 @@ TEST(Versions, AreNotCopiedIfTheBufferIsTooSmall)
 
 TEST(Versions, AreAlsoReportedAsNumbers)
 {
-    // The version is 14.0.326.24. The function returns the letter F in place of the third number.
+    // The version is 14.0.326.24. In place of the third number, the function returns the letter F for every version.
     uint32_t major = 99, minor = 99, build = 99;
     char letter = 0;
     EXPECT_EQ(RM_Revision(&major, &minor, &letter, &build), RM_STATUS_OK);

@@ -48,6 +48,7 @@ RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
 }
 
 // ---- Groups of attributes. Several blocks contain them, always in this order.
+// Comments in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaHbaAttr558.
 
 // These groups are in the block of the adapter.
 static const Tags MODEL_AND_FIRMWARE = {SerialNumber,    Model,           ModelDescription,
@@ -117,7 +118,8 @@ protected:
 
 TEST_F(ConvergedBlocks, BlocksOfNicFunctionAreComplete)
 {
-    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain.
+    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain. Comments
+    // in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaPortAttr784.
     const Block adapter = buildBlock(THIRD_NIC, buildHbaAttributes);
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
@@ -165,7 +167,8 @@ TEST_F(ConvergedBlocks, BlocksOfRoceFunctionContainTheAttributesOfNicFunctions)
 
 TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 {
-    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain.
+    // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain. Comments
+    // in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaPortAttr784.
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
                                        DRIVER_AND_HARDWARE,
@@ -282,6 +285,7 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
 
 TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
 {
+    // NIC and iSCSI functions have statistics only on twisted-pair ports.
     makeTwistedPair(PORT);
     makeTwistedPair(SECOND_PORT);
     // Returns whether the library has read this property from the management service since the last clearCalls().
@@ -361,7 +365,7 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
     // Any number except for 0 enables a setting. The low byte of 0x100 is 0, so the test also finds code that reads
     // only the low byte.
     constexpr uint32_t ENABLE = 0x100, DISABLE = 0;
-    changeToSecondGeneration();
+    changeToSecondGeneration();  // only the second generation of converged adapters has the throttle PfcThrottleState
     const struct {
         HBA_NAME name;
         uint16_t tag;

@@ -19,13 +19,13 @@ constexpr HBA_NAME LOCAL_HOST = {};
 constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};  // means any fabric, or any switch
 constexpr HBA_NAME SWITCH_NAME = {{0x20, 0, 0x02, 0xFA, 0xB0, 0, 1, 1}}, UNKNOWN_PORT = {{0x40, 1}};
 
-// The flags of an entry with the name of a switch, as the library writes them: FCF_CONNECT_SWITCH_NAME, and two bits
-// that the driver always needs.
-constexpr uint32_t CORRECTED_FLAGS = 0x16;
+// The library corrects the flags of an entry, so that they fit its names. If an entry has only the name of a switch,
+// its flags become FCF_CONNECT_SWITCH_NAME and two bits that the library always sets.
+constexpr uint32_t FLAGS_FOR_SWITCH_NAME = 0x16;
 
 // An RM_FCF_CONNECT_LIST with one entry: the fabric and the switch at which the port may log in.
 struct ConnectList {
-    uint8_t version = 1, count = 1, most = 1, spare = 0;
+    uint8_t version = 1, count = 1, maxCount = 1, spare = 0;
     RM_FCF_CONNECT_ENTRY entry{};
 
     operator RM_FCF_CONNECT_LIST*() { return reinterpret_cast<RM_FCF_CONNECT_LIST*>(this); }
@@ -40,7 +40,7 @@ class LocalFcoe : public StartedAdapterTest {
 protected:
     static ConnectList readConnectList(HBA_NAME port)
     {
-        ConnectList list{.count = 0, .most = 0};
+        ConnectList list{.count = 0, .maxCount = 0};
         EXPECT_EQ(RM_CNA_FCOE_GetFCFConnectList(LOCAL_HOST, port, list), RM_STATUS_OK);
         return list;
     }
@@ -73,7 +73,7 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
         RM_FCOE_FIP_PARAMS expectedFip = fip;
         expectedFip.version = 1;
         list.count = 1;
-        list.entry.flags = CORRECTED_FLAGS;
+        list.entry.flags = FLAGS_FOR_SWITCH_NAME;
         ChildProcess reader([&] {
             RM_FCOE_FIP_PARAMS storedFip{};
             EXPECT_EQ(RM_CNA_FCOE_GetFIPParams(LOCAL_HOST, port, &storedFip), RM_STATUS_OK);
@@ -84,16 +84,16 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
     }
 }
 
-TEST_F(LocalFcoe, ReturnsAnyNameInPlaceOfAMissingName)
+TEST_F(LocalFcoe, ReturnsAWildcardInPlaceOfAMissingName)
 {
-    // The port has no connect list. So it may log in at any switch of any fabric.
+    // The port has no connect list. So it may log in at any switch of any fabric. ANY_NAME means this.
     EXPECT_EQ(bytesOf(readConnectList(fcoe)),
               bytesOf(ConnectList{.count = 0, .entry = {.fabric_name = ANY_NAME, .switch_name = ANY_NAME}}));
 
     // The connect list contains only the name of a switch. So the switch may belong to any fabric.
     ConnectList list = {.entry = {.flags = FCF_CONNECT_SWITCH_NAME, .switch_name = UNKNOWN_PORT}};
     EXPECT_EQ(RIZ_CNA_FCOE_SetFCFConnectList(fcoe, list), RM_STATUS_OK);
-    EXPECT_EQ(list.entry.flags, CORRECTED_FLAGS);
+    EXPECT_EQ(list.entry.flags, FLAGS_FOR_SWITCH_NAME);
     const RM_FCF_CONNECT_ENTRY stored = readConnectList(fcoe).entry;
     EXPECT_EQ(stored.fabric_name, ANY_NAME);
     EXPECT_EQ(stored.switch_name, UNKNOWN_PORT);
@@ -147,6 +147,7 @@ TEST_F(LocalFcoe, ReportsEachFailureOfTheDriver)
         return status != RM_STATUS_OK ? status : RM_CNA_FCOE_SetFCFConnectList(LOCAL_HOST, fcoe, list);
     };
     const auto check = [&](const sim::Outcome& outcome) {
+        // Before each repetition, testWithEachCallFailing() restores the original adapter, which has no connect list.
         const bool isWritten = readConnectList(fcoe).count == 1;
         EXPECT_EQ(outcome.status == RM_STATUS_OK, isWritten);
         EXPECT_EQ(writeSettings(), RM_STATUS_OK) << "the settings can be written again";
@@ -250,9 +251,10 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
     }
 }
 
-TEST_F(LocalFcoe, FunctionsWithoutARecordFailWithoutTheManagementService)
+TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
 {
-    // These functions fail for each port, although their arguments are valid.
+    // These functions do not fit into the table of the previous test, because most of them have no record. They fail
+    // for each port, although their arguments are valid.
     constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
     constexpr uint8_t USE_ID = 0;
     constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;

@@ -11,7 +11,7 @@ class LocalChannels : public LocalConverged {
 protected:
     static constexpr uint32_t DISABLED = 0, ENABLED = 1;
 
-    // The channel modes of an adapter. A disabled mode is CHANNEL_MODE_NONE.
+    // The channel modes of an adapter. If its channels are disabled, the mode is CHANNEL_MODE_NONE.
     struct Modes {
         int32_t current, configured;  // values of RM_ChannelMode
         uint32_t supported;           // bits of RM_ChannelModeBit
@@ -243,8 +243,9 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 
 TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
 {
-    // The link of the first channel is disabled. The bandwidth can be changed only while the link is enabled. So the
-    // library enables the link for a moment.
+    // The link of the first channel is disabled. First, the library reduces only the minimum bandwidth, and keeps the
+    // maximum of 100 %. Then it enables the link for a moment, to set the whole bandwidth to 0 (see
+    // switchChannelOff()).
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
     EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
@@ -277,7 +278,8 @@ TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=NIC Type=iSCSI Type=FCoE");
 
-    // In mode NPAR, the first and the fourth channel keep their protocol, too.
+    // In mode NPAR, the adapter has fixed protocols for the first and the fourth channel. So they are not written
+    // either.
     setCurrentMode("NPAR");
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=iSCSI");
@@ -333,6 +335,8 @@ TEST_F(LocalChannels, ReportEachFailure)
     info.parameterMask |= CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_NIC;
     info.channels[1].lpvid = 7;
+    // With two channels instead of four, the change needs fewer calls, and the test takes less time. In the mode VOZ,
+    // the library does not have to restart the network interface after a change of the VLAN.
     const auto keepOnlyTwoChannels = [&] {
         service::Node& list = service.at(converged::PORT).at("ChannelManagement");
         list.remove(list.at("Channel3"));

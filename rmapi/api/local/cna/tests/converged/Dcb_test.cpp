@@ -134,6 +134,9 @@ TEST_F(LocalDcb, ReadsAllSettings)
 
 TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
 {
+    // The first two paragraphs read the priority groups of the newest adapter, because only this adapter has the
+    // unlimited group. The other paragraphs use the older adapter, to which FIRST_NIC belongs.
+
     // The number of groups cannot be read. The administered settings then have a default, and the call succeeds.
     MalPgProps groups{};
     service.injectFault({.verb = "get", .name = "NumPGSupported"});
@@ -284,8 +287,9 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
 
 TEST_F(LocalDcb, ReplacesTheApplications)
 {
-    // The list ends at its first empty entry, so FCoE is not written. RoCE version 2 gets the priority of RoCE version
-    // 1, also in the list of the caller.
+    // The list ends at its first empty entry, so FCoE is not written. If a list contains both versions of RoCE, the
+    // library gives version 2 the priorities of version 1, also in the list of the caller. In the text "RoCEv2:20", 20
+    // is the hexadecimal bitmap of these priorities.
     constexpr RM_CEE_APP_ENTRY END_OF_LIST = {};
     RM_CEE_APP_TLV tlv = makeApplicationList({ROCE_V2, ISCSI, ROCE, END_OF_LIST, FCOE});
     EXPECT_EQ(RIZ_CNA_SetTLV(FIRST_NIC, &tlv), RM_STATUS_OK);
@@ -371,6 +375,7 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 
 TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
 {
+    // The expected flags and bitmaps are those of the simulated port.
     RM_QCN_PARAMS qcn{};
     ASSERT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn), RM_STATUS_OK);
     EXPECT_EQ(qcn.version, 1u);

@@ -79,7 +79,8 @@ TEST_F(LocalPorts, HaveTags)
 
 TEST_F(LocalPorts, ReportAMissingLinkInsteadOfForwarders)
 {
-    // The port has a link. The call fails only because the list has no space for the forwarders.
+    // The port has a link. The call fails only because the list has no space for the forwarders. The driver library
+    // reports this as a failure, and the library returns RM_STATUS_ERROR_LIBKDL for all failures of the driver library.
     RM_FCF_LIST list{.count = 0};
     EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, FCOE_FUNCTION, &list), RM_STATUS_ERROR_LIBKDL);
 

@@ -29,7 +29,7 @@ std::string formatProtocols(const RM_PROFILE_CONFIG& profile)
 
 class LocalProfiles : public LocalConverged {
 protected:
-    static constexpr uint8_t USE_ID = 0, USE_DEFAULTS = 1;  // how a link configuration is selected
+    static constexpr uint8_t USE_ID = 0, USE_DEFAULTS = 1;  // select a link configuration by its id, or the default
     static constexpr uint32_t FIND_PROFILE = 0;             // select the profile that fits the protocols
     static constexpr int NIC_AND_ISCSI = 17, NIC_AND_FCOE = 18, UNKNOWN_PROFILE = 99;  // ids of profiles
 
@@ -46,7 +46,8 @@ protected:
     service::Node& profiles() { return service.at("Bandcore3/ProfileManagement"); }
     service::Node& configuredProfile() { return profiles().at("ConfiguredProfile"); }
 
-    // Configures functions that exist only with more than 8 functions for each port.
+    // Configures 16 functions, and gives a protocol to two functions of the second port. Function3 has the number 7, so
+    // it also exists with 8 functions. Function4 has the number 11, and does not exist with 8 functions.
     void useAdditionalFunctions()
     {
         configuredProfile().set("MaxFunctionNumber", "15");
@@ -236,7 +237,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 
 TEST_F(LocalProfiles, AreListed)
 {
-    // The first list is too small, and receives only the number of profiles. The second list has exactly this size.
+    // The adapter has five profiles, but one of them is not listed, because its id is below 16. Nevertheless, the list
+    // needs space for five profiles. The first list is too small, and receives only this number.
     const SizedList<RM_PROFILE_LIST> smallList(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
     EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
     const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, smallList->count, &RM_PROFILE_LIST::entries);
@@ -314,14 +316,15 @@ TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
     EXPECT_EQ(info.entries[1].id, TWO_PORTS);
     EXPECT_STREQ(info.entries[1].description, "2 x 10 Gb");
 
-    // For the older adapter, the status depends on the content of the record before the call. If the record already
-    // contains link configurations, the status is RM_STATUS_ERROR_MAL.
+    // The older adapter has no link configurations, so the function does not fill the record. Its status depends on the
+    // old value of info.count: RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if this value is 0, as in the call above, and
+    // otherwise RM_STATUS_ERROR_MAL.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_MAL);
 }
 
-TEST_F(LocalProfiles, AreIndependentOfThePersonality)
+TEST_F(LocalProfiles, PersonalityCanBeReadAndChanged)
 {
-    // A personality is a named choice of protocols.
+    // A personality is a named choice of protocols for the whole adapter. It is a different setting from the profile.
     const int32_t controller = service.tag(converged::NEWEST_ADAPTER);
     EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "FCoE"), RM_STATUS_ERROR_PERSONALITY)
         << "the adapter does not support this personality";
@@ -389,7 +392,7 @@ TEST_F(LocalProfiles, ReportEachFailure)
     };
     const auto restoreDefaults = [] { return RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC); };
     const auto setLinkConfiguration = [] {
-        constexpr uint32_t ONE_PORT = 5;
+        constexpr uint32_t ONE_PORT = 5;  // the id of the link configuration with one port
         return RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, ONE_PORT, USE_ID);
     };
     const auto changePersonality = [] { return RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "NIC"); };
