@@ -37,6 +37,13 @@ static RM_STATUS checkRecordAndFindFcoeBoard(const HBA_NAME& port, const void* r
     return status ? status : checkFcoeSupport(port);
 }
 
+// Returns a status of the driver library as an RM_STATUS. The codes KDL_OK, KDL_FAILED and KDL_NOT_SUPPORTED have the
+// same numbers as RM_STATUS_OK, RM_STATUS_ERROR and RM_STATUS_ERROR_NOT_SUPPORTED.
+static RM_STATUS convertDriverStatus(int status)
+{
+    return RM_STATUS(status);
+}
+
 // ---- Traces
 
 template <size_t N>
@@ -114,7 +121,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
     const int status = callAndLogDuration(board, "KDL_FCoEGetParams", [&] { return KDL_FCoEGetParams(board, &read); });
     printKDLParams("After KDL GetFIPParam", status, &read);
     if (status != KDL_OK)
-        return RM_STATUS(status);
+        return convertDriverStatus(status);
     params->version = read.version;
     std::ranges::copy(read.fcMap, params->FCMap);
     params->VLanValid = read.vlanValid;
@@ -133,17 +140,18 @@ RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
     const int status =
         callAndLogDuration(board, "KDL_FCoESetParams", [&] { return KDL_FCoESetParams(board, &wanted); });
     printKDLParams("After KDL SetFIPParam", status, &wanted);
-    return RM_STATUS(status);
+    return convertDriverStatus(status);
 }
 
 // ---- The connect list: the fabric and the switch at which a port may log in. The driver library supports one entry.
 
-static constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
+// This name stands for any fabric or any switch.
+static constexpr HBA_NAME WILDCARD_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 static constexpr uint8_t ENTRY_COUNT = 1;
 
-static HBA_NAME replaceZeroNameByAnyName(const HBA_NAME& name)
+static HBA_NAME replaceZeroNameByWildcard(const HBA_NAME& name)
 {
-    return name == HBA_NAME{} ? ANY_NAME : name;
+    return name == HBA_NAME{} ? WILDCARD_NAME : name;
 }
 
 RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
@@ -157,11 +165,11 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
         callAndLogDuration(board, "KDL_FCoEGetFCFConnectList", [&] { return KDL_FCoEGetFCFConnectList(board, &read); });
     printKDLConnectListParams("After KDL GetFCFConnectList", status, &read);
     if (status != KDL_OK)
-        return RM_STATUS(status);
+        return convertDriverStatus(status);
 
     // If the list has no entry, the port may log in at every fabric and switch. Return an entry that says this.
     if (read.count == 0) {
-        read.fabric = read.switchName = ANY_NAME;
+        read.fabric = read.switchName = WILDCARD_NAME;
         read.flags &= ~FCF_CONNECT_FABRIC_NAME;
         read.vlan = 0;
     }
@@ -171,19 +179,19 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
     entry.flags = read.flags;
     entry.vlan_id = read.vlan;
-    entry.fabric_name = replaceZeroNameByAnyName(read.fabric);
-    entry.switch_name = replaceZeroNameByAnyName(read.switchName);
+    entry.fabric_name = replaceZeroNameByWildcard(read.fabric);
+    entry.switch_name = replaceZeroNameByWildcard(read.switchName);
     return RM_STATUS_OK;
 }
 
-// An entry has a flag for each of its two names. The flag says that the port may only log in at the fabric or the
-// switch with this name. This function sets the flag if there is a name, and clears it for ANY_NAME. If the name is not
-// valid, the flag keeps its value.
+// An entry of the connect list has a flag for each of its two names. The flag says that the port may only log in at the
+// fabric or the switch with this name. This function clears the flag for WILDCARD_NAME, and sets it for any other valid
+// name. If the name is not valid, the flag keeps its value.
 static void updateNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
     if (ValidateWwn(&name) != RM_STATUS_OK)
         return;
-    if (name == ANY_NAME)
+    if (name == WILDCARD_NAME)
         flags &= ~nameFlag;
     else
         flags |= nameFlag;
@@ -211,7 +219,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     const int status = callAndLogDuration(board, "KDL_FCoESetFCFConnectList",
                                           [&] { return KDL_FCoESetFCFConnectList(board, &wanted); });
     printKDLConnectListParams("After KDL SetFCFConnectList", status, &wanted);
-    return RM_STATUS(status);
+    return convertDriverStatus(status);
 }
 
 // ---- The forwarders that a port has found
@@ -247,6 +255,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
     if (const RM_STATUS failed = checkFcoeSupport(port))
         return failed;
 
+    // The list of the driver library has a count of 16 bits.
     const auto capacity = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));
     const std::unique_ptr<KdlFcfList, FreeMemory> read(
         static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + capacity * sizeof(KdlFcf))));
@@ -254,12 +263,12 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
         return RM_STATUS_ERROR_MEMORY;
     read->version = VERSION;
     read->count = capacity;
-    printFCFList("Before GetKDL FCF List", KDL_OK, read.get());
+    printForwarders("Before GetKDL FCF List", KDL_OK, *read, capacity);
     const int status =
         callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
     printForwarders("After Get KDL FCF List", status, *read, capacity);
     if (status != KDL_OK) {
-        list->count = read->count;
+        list->count = read->count;  // if the list was too small, this is the capacity that is needed
         return RM_STATUS_ERROR_LIBKDL;
     }
 

@@ -36,13 +36,14 @@ RM_API void printFCFList(const char* title, int status, const KdlFcfList* list);
 // Returns RM_STATUS_OK and clears `attributes` if the port is not an FCoE function of a converged adapter. Returns
 // RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attributes);
-// Always sets `enabled` to 0, and returns RM_STATUS_OK.
+// Sets `enabled` to 0 for every port, and returns RM_STATUS_OK. The library does not check whether an FCoE port is
+// enabled for booting.
 RM_API RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME port, uint8_t* enabled);
 
 // Reads whether the physical port of a function is in service. `state` receives a value of MalState. Returns
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not belong to a converged adapter.
 RM_API RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state);
 // Takes the physical port of a function out of service if `enable` is 0, or brings the port back if `enable` is 1.
-// Returns RM_STATUS_ERROR_BOOT_ENABLED if the host boots from a function of this port, because the port must then stay
-// in service.
+// Returns RM_STATUS_ERROR_BOOT_ENABLED if a function of this port is enabled for booting, because the port must then
+// stay in service.
 RM_API RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable);

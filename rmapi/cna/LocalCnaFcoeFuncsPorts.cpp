@@ -14,7 +14,7 @@
 
 // Reads the attributes of a port. If the HBA API reports that the attributes are out of date (stale), this function
 // refreshes them and reads them again. If they are still stale, but contain the name of the port, the function returns
-// RM_STATUS_OK.
+// RM_STATUS_OK. After a failure, it returns the status of the HBA API.
 static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     enum { SECOND_READ_FAILED = 1, HAS_NO_NAME, FIRST_READ_FAILED, SUCCEEDED };  // the log contains these numbers
@@ -28,6 +28,7 @@ static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attribute
         outcome = toHbaName(attributes.PortWWN) == HBA_NAME{} ? HAS_NO_NAME : SUCCEEDED;
     else if (status != HBA_STATUS_OK)
         outcome = readCount == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
+    // The caller, RIZ_CNA_FCOE_GetPortAttributes(), releases the semaphore directly after this function.
     trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ", outcome);
     return outcome == SUCCEEDED ? RM_STATUS_OK : status;
 }
@@ -53,11 +54,11 @@ RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attr
     return readAttributes(adapter.handle(), *attributes);
 }
 
-// ---- Whether the host boots from a port
+// ---- Booting from a port
 
 RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME, uint8_t* enabled)
 {
-    *enabled = 0;  // an FCoE function never counts as a boot function
+    *enabled = 0;  // the library does not check whether an FCoE port is enabled for booting
     return RM_STATUS_OK;
 }
 
@@ -95,8 +96,8 @@ static RM_STATUS readBootEnabled(HBA_NAME function, uint8_t& isBootEnabled)
     }
 }
 
-// Returns RM_STATUS_ERROR_BOOT_ENABLED if the host boots from any function of the physical port to which `function`
-// belongs.
+// Returns RM_STATUS_ERROR_BOOT_ENABLED if any function of the physical port to which `function` belongs is enabled for
+// booting.
 static RM_STATUS checkNotUsedForBooting(HBA_NAME function)
 {
     std::vector<HBA_NAME> functions;
@@ -124,7 +125,7 @@ RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state)
     if (const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &adapter, &port))
         return failed;
     MAL_PortProperties properties{};
-    MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t(port), &properties);
+    MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t(port), &properties);  // always returns RM_STATUS_OK
     *state = uint8_t(properties.PortState);
     return RM_STATUS_OK;
 }
@@ -136,7 +137,9 @@ RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable)
     if (!enable)
         if (const RM_STATUS refused = checkNotUsedForBooting(function))
             return refused;
-    uint32_t unused = 0;  // this feature has no value: reading it makes the library refresh the attributes
+    // Make the next refresh read the attributes again. FEATURE_REFRESH_ATTRS is not a real feature: reading it has this
+    // effect, and its value has no meaning.
+    uint32_t unused = 0;
     if (_IntGetHBAFeature(function, FEATURE_REFRESH_ATTRS, &unused) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     uint32_t adapter = 0, port = 0;

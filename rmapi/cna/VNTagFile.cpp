@@ -7,10 +7,10 @@
 
 RM_STATUS checkVNTagFile(rmvntagconfigInfo* info)
 {
-    constexpr off_t MIN_SIZE = 120, MAX_SIZE = 16320;
+    constexpr off_t MIN_SIZE = 120, MAX_SIZE = 16320;  // of a VN-Tag configuration, in bytes
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    info->path[sizeof info->path - 1] = 0;
+    info->path[sizeof info->path - 1] = 0;  // the caller may have filled the array without a final zero
     if (info->kind != RM_VNTAG_CONFIG_FILE || !info->path[0])
         return RM_STATUS_ERROR_INVALID_ARG;
     // O_NONBLOCK prevents open() from waiting for a writer if the path belongs to a named pipe.

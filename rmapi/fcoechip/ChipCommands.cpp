@@ -36,6 +36,7 @@ RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode)
 RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High, uint32_t mac1Low,
                                    uint32_t flags)
 {
+    // The chip expects the low word of an address before its high word.
     return sendAndCheckStatus(board, SET_FRU_DATA, {mac0Low, mac0High, mac1Low, mac1High, flags});
 }
 
@@ -53,17 +54,17 @@ RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, ui
 
 RM_STATUS CRM_ZozoviCmd_GetInit(int board, ZozoviInit* init)
 {
-    return requestData<GET_INIT>(board, 0, init);
+    return requestData<GET_INIT>(board, NO_SELECTOR, init);
 }
 
 RM_STATUS CRM_ZozoviCmd_GetConfig(int board, ZozoviConfig* config)
 {
-    return requestData<GET_CONFIG>(board, 0, config);
+    return requestData<GET_CONFIG>(board, NO_SELECTOR, config);
 }
 
 RM_STATUS CRM_ZozoviCmd_GetFruData(int board, ZozoviFruData* data)
 {
-    return requestData<GET_FRU_DATA>(board, 0, data);
+    return requestData<GET_FRU_DATA>(board, NO_SELECTOR, data);
 }
 
 RM_STATUS CRM_ZozoviCmd_GetLbMode(int board, uint32_t portId, uint32_t* mode)
@@ -87,12 +88,12 @@ RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* s
 
 RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics)
 {
-    return requestData<GET_ASIC_STATS>(board, 0, statistics);
+    return requestData<GET_ASIC_STATS>(board, NO_SELECTOR, statistics);
 }
 
 RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log)
 {
-    return requestData<GET_DIAG_LOG>(board, 0, log);
+    return requestData<GET_DIAG_LOG>(board, NO_SELECTOR, log);
 }
 
 RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
@@ -101,7 +102,7 @@ RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
         uint32_t status;
         uint8_t a0[CHIP_SFP_PAGE_SIZE], a2[CHIP_SFP_PAGE_SIZE];
     } response;
-    if (const RM_STATUS failed = requestData<GET_SFP_DATA>(board, 0, &response))
+    if (const RM_STATUS failed = requestData<GET_SFP_DATA>(board, NO_SELECTOR, &response))
         return failed;
     memcpy(pageA0, response.a0, sizeof response.a0);
     memcpy(pageA2, response.a2, sizeof response.a2);
@@ -113,6 +114,8 @@ RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
     return CRM_ZozoviCmd_GetSfpData(board, pageA0, pageA2);
 }
 
+// Reads `count` words of the chip's memory. `length` is the size of the buffer in bytes. The buffer needs one word more
+// than `count`, because the response begins with the chip's status.
 RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length)
 {
     const uint32_t arguments[] = {address, count};
@@ -121,7 +124,7 @@ RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, voi
 
 RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length)
 {
-    return requestData(board, GET_LOG_CONFIG, 0, response, length);
+    return requestData(board, GET_LOG_CONFIG, NO_SELECTOR, response, length);
 }
 
 RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length)
@@ -131,9 +134,10 @@ RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, ui
 
 RM_STATUS CRM_ZozoviCmd_GetPanicLog(int board, void* response, uint32_t length)
 {
-    return requestData(board, GET_PANIC_LOG, 0, response, length);
+    return requestData(board, GET_PANIC_LOG, NO_SELECTOR, response, length);
 }
 
+// Returns true if the chip runs firmware of the second generation.
 bool CheckForTamrelPhase2Fw(int board)
 {
     constexpr int HIGHEST_BYTE_SHIFT = 24;  // the highest byte of the version is 0 in the first generation

@@ -97,14 +97,15 @@ RM_API RM_STATUS CRM_ZozoviCmd_GetPortStats(int board, uint32_t portId, ZozoviPo
 RM_API RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* statistics);
 RM_API RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics);
 RM_API RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log);
-// The next two functions are identical: they read the two pages of the transceiver's data (SFF-8472).
+// Reads the two pages of the transceiver's data (SFF-8472). Each buffer needs CHIP_SFP_PAGE_SIZE bytes.
+// CRM_GetTamrelSfpData() is only another name for the same function: the library exports both names.
 RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
 // The next four functions read a response of variable size into a buffer. `length` is the size of the buffer in bytes.
 // The content of the buffer can change even if the command fails. The first word of the response is the chip's status.
 // So the functions return RM_STATUS_ERROR_INVALID_ARG if `length` is below 4. The functions in ChipLogs.h parse the
-// logs.
+// logs. CRM_ZozoviCmd_ReadMem() reads `count` words of the chip's memory.
 RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);

@@ -66,6 +66,7 @@ constexpr FileError ZOZOVI_FW_FILE_VALIDATION_ERROR_9 = {409, "\nError 9: zozovi
 
 // ---- Checks
 
+// Writes a fault of the file to the log, and returns its code.
 static uint32_t logFileError(const FileError& error)
 {
     rm_fprintf(LogFp, "%s%s", ZOZOVI_FW_FILE_VALIDATION_ERROR, error.message);
@@ -123,6 +124,7 @@ static uint32_t checkFileContent(ChipFile& file)
     return code ? code : checkHeaderFields(header, trailer);
 }
 
+// Returns RM_STATUS_OK, a code from 400 to 409 if the file is faulty, or RM_STATUS_ERROR_MEMORY if it is too large.
 static uint32_t readAndCheckFile(const char* path, ChipFile& file, uint32_t& length)
 try {
     constexpr off_t MAX_FILE_SIZE = 256 << 20;
@@ -231,7 +233,8 @@ try {
     const RM_STATUS status = writeFirmware(board, command, maintenance);
     if (status == RM_STATUS_OK)
         maintenance.dismiss();  // the restart of the chip has already ended maintenance mode
-    leaveMaintenance(board, maintenance);
+    else
+        leaveMaintenance(board, maintenance);
     return status;
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_MEMORY;

@@ -4,8 +4,9 @@
 
 #include "common/Bytes.h"
 
-// A response begins with a header of 8 bytes: the chip's status, a number of 16 bits, and two unused bytes. In the log
-// table, this number says how many logs there are. In a log, it is the index of the entry that the chip writes next.
+// A response begins with a header of 8 bytes: the chip's status (4 bytes), a number (2 bytes), and two unused bytes. In
+// the table of the logs, this number is the number of logs. In a log, it is the index of the entry that the chip writes
+// next.
 constexpr size_t HEADER_SIZE = 8;
 constexpr size_t NUMBER_OFFSET = 4;
 
@@ -25,7 +26,8 @@ try {
     return RM_STATUS_ERROR_MEMORY;
 }
 
-// Skips the header of a response, and returns the number of 16 bits that the header contains.
+// Skips the header of a response, and returns the number in this header. If the response is the table of the logs, this
+// is the number of logs. If the response is a log, this is the index of the entry that the chip writes next.
 static uint16_t skipHeaderAndReadNumber(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
@@ -70,7 +72,7 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            const uint16_t count = skipHeaderAndReadNumber(in);
+            const uint16_t count = skipHeaderAndReadNumber(in);  // the number of logs
             while (logs.size() < count && in.ok())
                 logs.push_back(readLogInfo(in));
             return in.ok();
@@ -83,7 +85,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = skipHeaderAndReadNumber(in);
+            const uint16_t head = skipHeaderAndReadNumber(in);  // the index of the entry that the chip writes next
             return readRing(in, info.entries, info.entrySize, head, log);
         });
 }

@@ -41,6 +41,8 @@ static bool ignoreRefusalInDebugMode(uint32_t code)
     return true;
 }
 
+// The parameter without a name says how many words of the command are numbers. Only a big-endian processor would need
+// it.
 RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t, void* response,
                              uint32_t* responseLength)
 {
@@ -66,8 +68,8 @@ RM_STATUS chip::send(int board, const ChipCommand& command, std::span<const uint
     if (length < WORD_SIZE || arguments.size() >= std::size(words))
         return RM_STATUS_ERROR_INVALID_ARG;
     std::ranges::copy(arguments, words + 1);
-    const uint32_t count = command.requestWords == VARIES ? uint32_t(1 + arguments.size()) : command.requestWords;
-    return IssueZozoviCommand(board, words, count * WORD_SIZE, count, response, &length);
+    const uint32_t wordCount = command.requestWords == VARIES ? uint32_t(1 + arguments.size()) : command.requestWords;
+    return IssueZozoviCommand(board, words, wordCount * WORD_SIZE, wordCount, response, &length);
 }
 
 RM_STATUS chip::sendAndCheckStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments)

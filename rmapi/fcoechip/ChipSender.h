@@ -15,16 +15,21 @@ enum ChipDebugBit : uint32_t {
 
 struct ChipCommand {
     uint32_t code;
-    uint32_t requestWords;      // the length of the command in words, with the code; unused words are sent as 0
+    // The length of the command in words: the code and the arguments. If a caller passes fewer arguments, zeros are
+    // sent for the others.
+    uint32_t requestWords;
     uint32_t responseSize = 4;  // the length of the response in bytes, with the chip's status
+
+    constexpr uint32_t argumentCount() const { return requestWords - 1; }  // the first word is the code
 };
 
 namespace chip {
 
-constexpr uint32_t VARIES = 0;  // the length is different for each call
+constexpr uint32_t VARIES = 0;       // the length is different for each call
+constexpr uint32_t NO_SELECTOR = 0;  // for requestData(), if a command needs no number of a port, a channel or a log
 
 // clang-format off
-constexpr ChipCommand DOWNLOAD          = {2,  3};  // the firmware file follows these words
+constexpr ChipCommand DOWNLOAD          = {2,  3};  // these three words are followed by the firmware file
 constexpr ChipCommand READ_MEMORY       = {3,  3, VARIES};
 constexpr ChipCommand WRITE_MEMORY      = {4,  VARIES};
 constexpr ChipCommand GET_INIT          = {7,  3, sizeof(ZozoviInit)};
@@ -79,7 +84,7 @@ inline RM_STATUS sendAndCheckStatus(int board, const ChipCommand& command, std::
 }
 
 // Sends a command that reads data. These commands have two arguments: `selector` is the number of a port, a channel or
-// a log, and `length` is the size of the buffer for the response.
+// a log, or NO_SELECTOR. `length` is the size of the buffer for the response in bytes.
 inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t selector, void* response, uint32_t length)
 {
     const uint32_t arguments[] = {selector, length};

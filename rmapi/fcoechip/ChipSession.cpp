@@ -36,8 +36,10 @@ RM_STATUS ChipMaintenance::enter()
 
 RM_STATUS ChipMaintenance::end()
 {
+    // disarm() returns false if end() or dismiss() has already been called. Then there is nothing left to do.
     if (!disarm())
         return RM_STATUS_OK;
+    // If the command succeeds, also remove the mark that says that the port is in maintenance mode.
     return clearMarkOnSuccess(m_returnMethod == BY_RESET ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
                                                          : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
@@ -46,7 +48,7 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 {
     if (const RM_STATUS failed = readPortState(board, *portState))
         return failed;
-    if (*portState == HBA_PORTSTATE_ONLINE)
+    if (*portState == HBA_PORTSTATE_ONLINE)  // the settings of an online port can be used without maintenance mode
         return RM_STATUS_OK;
     // The mark shows other processes that maintenance mode must be ended, in case this process ends too early.
     addPortMarks(board, IN_CHIP_MAINTENANCE);
@@ -62,6 +64,9 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance)
 
 ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
 {
+    // If the port is not online, acquire the semaphores of all ports, and then enter maintenance mode. The port can
+    // come online in the meantime. So SetZozoviModeForCmd() reads its state again, and stores it in `stateAfterLock`.
+    // The function only enters maintenance mode if the port is still not online.
     uint32_t stateBeforeLock = HBA_PORTSTATE_UNKNOWN, stateAfterLock = HBA_PORTSTATE_ONLINE;
     m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
     if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)

@@ -14,6 +14,7 @@ static RM_STATUS readConfiguration(int board, ZozoviParams& params)
     ZozoviConfig config;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
         return failed;
+    // The text names GetHbaChannelNumber(), but the channel is read by readChipChannel().
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nCalling GetHbaChannelNumber: Board=%d", board);
     uint32_t channel = 0;

@@ -11,8 +11,10 @@
 
 using namespace chip;
 
-// Calls commands() in a chip session, if the chip has firmware of the second generation. Some records of the callers
-// contain a version: `version` points to it, and receives 1. For other records, `version` is null.
+static constexpr uint32_t* NO_VERSION = nullptr;
+
+// Calls commands() in a chip session, if the chip has firmware of the second generation. If the record of the caller
+// has a member for its version, `version` points to this member, which receives 1. Otherwise pass NO_VERSION.
 template <typename Commands>
 static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands commands)
 {
@@ -46,9 +48,9 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
     return runOnSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes. But the chip only accepts this command if it says that the buffer has 12 bytes. So
         // `mode` has a second element, in case the chip really writes 12 bytes.
-        static constexpr uint32_t MODE_ARGUMENTS[] = {0, 12};
+        static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, 12};
         Value flag, mode[2]{};
-        if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, 0, &flag))
+        if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, NO_SELECTOR, &flag))
             return failed;
         if (const RM_STATUS failed = send(board, GET_DCBX_MODE, MODE_ARGUMENTS, mode, sizeof *mode))
             return failed;
@@ -59,20 +61,20 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runOnSecondGeneration(board, nullptr, [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
+    return runOnSecondGeneration(board, NO_VERSION, [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
 
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runOnSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
+    return runOnSecondGeneration(board, NO_VERSION, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
             uint32_t priorities[8];
         } response;
-        if (const RM_STATUS failed = requestData<GET_ETS>(board, 0, &response))
+        if (const RM_STATUS failed = requestData<GET_ETS>(board, NO_SELECTOR, &response))
             return failed;
         // The chip does not report the members `fixed` and `fixed2`. They always have the same values.
         *info = {.groupCount = response.groupCount,
@@ -91,17 +93,19 @@ static bool areGroupsValid(const EtsPgSetting& groups)
     constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;
     const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
     const bool isWholeBandwidthShared = shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH;
+    // A priority may be in two of the three groups, but not in all of them.
     const bool isPriorityInAllGroups = (priorities[0] & priorities[1] & priorities[2]) != 0;
     return groups.groupCount == GROUPS && isWholeBandwidthShared && !isPriorityInAllGroups;
 }
 
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runOnSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
+    return runOnSecondGeneration(board, NO_VERSION, [&]() -> RM_STATUS {
         if (!areGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
-        return sendAndCheckStatus(board, SET_ETS,
-                                  std::bit_cast<std::array<uint32_t, SET_ETS.requestWords - 1>>(*groups));
+        // The record of the caller has the same format as the arguments of the command.
+        using Arguments = std::array<uint32_t, SET_ETS.argumentCount()>;
+        return sendAndCheckStatus(board, SET_ETS, std::bit_cast<Arguments>(*groups));
     });
 }
 
@@ -112,7 +116,7 @@ RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
     return runOnChannel(board, &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
-            uint8_t values[28];
+            uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
         } response;
         if (const RM_STATUS failed = requestData<GET_FIP>(board, channel, &response))
             return failed;
@@ -144,7 +148,7 @@ static RM_ChipFipOn addDefaultAddressing(RM_ChipFipOn settings)
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
     return runOnChannel(board, &params->version, [&](uint32_t channel) {
-        uint32_t arguments[SET_FIP.requestWords - 1] = {};
+        uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
         out.u32le(channel);
@@ -176,6 +180,7 @@ struct Forwarder {
 static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& list)
 {
     const uint64_t size = sizeof(ForwarderHeader) + uint64_t{list.count} * sizeof(Forwarder);
+    // An extremely large list is refused in the same way as a lack of memory.
     const std::unique_ptr<uint8_t[]> response(size <= INT32_MAX ? new (std::nothrow) uint8_t[size]() : nullptr);
     if (!response)
         return RM_STATUS_ERROR_NO_RESOURCE;
@@ -196,5 +201,5 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runOnChannel(board, nullptr, [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runOnChannel(board, NO_VERSION, [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

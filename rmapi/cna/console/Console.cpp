@@ -140,10 +140,10 @@ int32_t parseNumber(const char* text)
 RM_STATUS CRM_MalTest(int, uint32_t code, const char* first, const char* second, const char* third, const char* fourth,
                       const char* fifth, const char* sixth)
 {
-    Texts texts = {"", first, second, third, fourth, fifth, sixth};
+    Texts texts = {"", first, second, third, fourth, fifth, sixth};  // texts[1] is the first argument
     Numbers numbers;
     for (size_t i = 0; i < std::size(texts); ++i) {
-        texts[i] = texts[i] ? texts[i] : "";
+        texts[i] = texts[i] ? texts[i] : "";  // the caller can pass null for an argument
         numbers[i] = parseNumber(texts[i]);
     }
     for (const Command& command : COMMANDS)

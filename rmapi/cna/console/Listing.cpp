@@ -11,20 +11,21 @@
 
 Listing& Listing::addText(std::string text)
 {
-    m_lines.push_back({std::move(text), {}, false});
+    m_lines.push_back({.start = std::move(text), .value = {}, .isField = false});
     return *this;
 }
 
 Listing& Listing::addFields(Fields fields, size_t indent)
 {
     for (const Field& field : fields)
-        m_lines.push_back({std::string(indent, ' ') + field.label, field.value, true});
+        m_lines.push_back({.start = std::string(indent, ' ') + field.label, .value = field.value, .isField = true});
     return *this;
 }
 
 Listing& Listing::addSection(const std::string& heading, Fields rows, size_t indent)
 {
-    return addText(std::string(indent - 1, ' ') + heading + "\n").addFields(rows, indent);
+    const std::string headingIndent(indent - 1, ' ');
+    return addText(headingIndent + heading + "\n").addFields(rows, indent);
 }
 
 RM_STATUS Listing::print() const

@@ -44,7 +44,8 @@ public:
 
 private:
     struct Line {
-        std::string start, value;
+        std::string start;  // the label of a field, or a whole text
+        std::string value;  // the value of a field; empty for a text
         bool isField;
     };
     std::vector<Line> m_lines;

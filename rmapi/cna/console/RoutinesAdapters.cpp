@@ -105,7 +105,7 @@ RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
 RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
 {
     const char* title = "Event Log\n";
-    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
+    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;  // returned if `selector` is not the index of a possible entry
     for (uint32_t i = 0; i < MAL_MAX_INSTANCES; ++i) {
         if (!isSelected(selector, i))
             continue;
@@ -288,6 +288,7 @@ RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const c
     return status ? status : MAL_SetChannelMgmtCnaInfo(tag, &info);
 }
 
+// Not supported: the console cannot change the settings of a channel. So this command always returns RM_STATUS_ERROR.
 RM_STATUS MALTST_CM_SetChannelMgmtChannelInfo(int32_t, const char*, const char*)
 {
     return RM_STATUS_ERROR;

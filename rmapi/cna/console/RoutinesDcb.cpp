@@ -66,6 +66,7 @@ RM_STATUS MALTST_GetPfcProp(int32_t tag)
     MalPriorityFlowProps pfc{};
     if (const RM_STATUS failed = MAL_GetPfcProperties(tag, &pfc))
         return failed;
+    // The asterisk after "PriorityBitMap" shows that another command can change this field.
     Listing listing("PFC Properties\n");
     addFlags(listing, pfc.admin.flags).addFields({{"PriorityBitMap*", formatText("0x%02x", pfc.admin.PriorityBitMap)}});
     addFlags(listing, pfc.operational.flags).addFields({SHOWN_AS("0x%02x", &pfc.operational, PriorityBitMap)});
@@ -80,8 +81,8 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
 }
 
-// Adds the flags and the selected groups to the listing. `mark` stands after the names of the fields. It is "*" if a
-// command can set these fields, and otherwise empty.
+// Adds the flags and the selected groups to the listing. `mark` stands after the names of the fields: "*" if another
+// command can change these fields, and otherwise an empty text.
 template <typename Settings>
 static void addGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
 {
@@ -97,6 +98,7 @@ RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
     MalPgProps groups{};
     if (const RM_STATUS failed = MAL_GetPGProperties(tag, &groups))
         return failed;
+    // The asterisk marks the fields that other commands can change.
     Listing listing("PG Properties\n");
     addGroups(listing, groups.admin, selector, "*");
     addGroups(listing, groups.operational, selector, "");

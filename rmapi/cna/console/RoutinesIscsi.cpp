@@ -32,7 +32,7 @@ static Listing& addOptions(Listing& listing, const MAL_LoginOptions& login)
 static RM_STATUS setLoginOption(decltype(MAL_SetiSCSILoginOptions) write, int32_t tag, const char* name,
                                 const char* value)
 {
-    MAL_LoginOptions login{};
+    MAL_LoginOptions login{};  // an empty text means that the option keeps its value
     const RM_STATUS status =
         setMemberByName(name, value, {ROWS(&login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)});
     return status ? status : write(tag, &login);
@@ -213,6 +213,7 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
     listing.addSection("Base Properties",
                        {SETTABLE(&properties, ETO), ROWS(&properties, TargetAlias, TargetISCSIName)});
     addOptions(listing, properties.login);
+    // Only portals with an IPv4 address are listed. For all other elements of `portals`, `v4` contains zeros.
     addOptions(listing, properties.auth).addText(" TargetPortals\n");
     for (uint32_t i = 0; i < MAL_MAX_TARGET_PORTALS; ++i)
         if (const MAL_TargetPortal& portal = properties.portals[i]; !isIpAddressAllZeros(portal.address.v4))
@@ -233,7 +234,8 @@ RM_STATUS MALTST_SetTargetProp(int32_t tag, const char* name, const char* value)
 
 RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, const char* name, int32_t value)
 {
-    // The console passes 0 for a number that the user has omitted.
+    // The console passes 0 for a number that the user has omitted. The meaning of `value` is unknown: the service only
+    // receives this number together with the login request.
     MAL_LoginRequest request{.PortNumber = port ? port : MAL_NOT_GIVEN, .value = value ? value : MAL_NOT_GIVEN};
     copyText(request.name, name);
     const RM_STATUS status = parseAddressIfGiven(request.address.v4, address);

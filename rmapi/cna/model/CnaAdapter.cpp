@@ -27,6 +27,7 @@ RM_STATUS CnaAdapter::EraseConfig()
 
 // ---- Properties
 
+// Converts the text of the management service to a value of the attribute FirmwareStatus.
 static uint32_t parseFirmwareStatus(std::string_view text)
 {
     constexpr uint32_t OTHER = 2;
@@ -45,6 +46,7 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
     m_BIOSVersion = malFieldText(properties.BIOSVersion);
     m_BootCodeVersion = malFieldText(properties.BootCodeVersion);
     m_FirmwareStatus = parseFirmwareStatus(malFieldText(properties.FirmwareStatus));
+    // This array is indexed by CnaVersionText, so its texts must have the order of that enum.
     m_VersionTexts = {malFieldText(properties.IPLFileName),          malFieldText(properties.NCSIVersion),
                       malFieldText(properties.FCoEUniversalVersion), malFieldText(properties.FCoEx86BIOSVersion),
                       malFieldText(properties.FCoEEFIVersion),       malFieldText(properties.FCoEFCODEVersion),
@@ -135,8 +137,10 @@ RM_STATUS CnaAdapter::GetProps()
 
 // Finds the index of a personality in the list of available personalities. `index` keeps its value if the list does not
 // contain the name.
-static void findPersonalityIndex(const PersonalityProp& personalities, const char* name, uint32_t& index)
+static void findPersonalityIndex(const PersonalityProp& personalities,
+                                 const char (&name)[sizeof PersonalityProp::current], uint32_t& index)
 {
+    // A name that fills its field has no final zero. So compare the whole fields, and not the texts.
     for (uint32_t i = 0; i < personalities.count; ++i)
         if (memcmp(personalities.available[i], name, sizeof personalities.available[i]) == 0) {
             index = i;
@@ -181,7 +185,7 @@ RM_STATUS CnaAdapter::ChangeAdapterPersonality(const char* name)
 {
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
-    char personality[sizeof PersonalityProp::current];
+    char personality[sizeof PersonalityProp::current];  // with a final zero, so a longer name is cut
     copyText(personality, std::string_view(name, strnlen(name, sizeof personality)));
     const RM_STATUS status = MAL_ChangeAdapterPersonality(m_AdapterTag, personality);
     logComment(m_pLog, "CBandcore::ChangeAdapterPersonality. m_BandcoreTag: 0x", formatHexNumber(m_AdapterTag));

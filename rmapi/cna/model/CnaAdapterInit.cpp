@@ -1,5 +1,5 @@
 // Creates the ports and functions of a converged adapter. No other thread uses the adapter yet. So the functions in
-// this file do not lock its members.
+// this file change the members of the adapter without its lock.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -48,6 +48,7 @@ void CnaAdapter::InitPhysicalPortMgmt()
 
 void CnaAdapter::ReadLoopbackSupport()
 {
+    // The log has another name for the call below, MAL_GetDiagnosticsProperties().
     constexpr char STEP[] = "[InitNICMgmt]MAL_Diagnostics_GetAttributes(m_BandcoreTag, &PortDiagProperties)";
     int32_t supported = 0;
     if (const RM_STATUS failed = MAL_GetDiagnosticsProperties(m_AdapterTag, &supported)) {
@@ -69,7 +70,8 @@ void CnaAdapter::InitFunction(CnaFunction& function, size_t instance)
 
 void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter)
 {
-    // `counter` is the counter of the port for this kind of function, for example CnaPort::m_NICCount.
+    // Find the port that has the same number as the function. `counter` is the counter of the port for this kind of
+    // function, for example CnaPort::m_NICCount.
     const auto found = std::ranges::find(m_Ports, function.m_PortNumber, &CnaPort::m_PortNumber);
     if (found == m_Ports.end())
         return;
@@ -100,8 +102,8 @@ void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck 
 
 void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
 {
-    // The primary function of an adapter has the PCI function number 0. Its port determines the order of the adapters
-    // of a card.
+    // The primary function of an adapter has the PCI function number 0. If a card has several adapters, the name of
+    // this function's port determines their order.
     if (function.m_PciFunc != 0)
         return;
     m_pPrimaryFunction = &function;
@@ -121,7 +123,7 @@ void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
         logEntry(m_pLog, step, kind, " GetVPD failed. Error= ", failed);
         return;
     }
-    CRM_ConvertVPD(vpd, int(length));
+    CRM_ConvertVPD(vpd, int(length));  // replaces the raw data by entries: keyword, length and text
 
     const auto replace = [&](std::string& field, const std::string& value, const char* what) {
         if (value != field)
@@ -177,7 +179,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
     for (size_t i = 0; i < tags.size(); ++i) {
         iSCSI& function = *m_iSCSIs.emplace_back(std::make_unique<iSCSI>(tags[i], m_pLog));
         InitFunction(function, i);
-        if (const RM_STATUS failed = function.GetProps(false))
+        if (const RM_STATUS failed = function.GetProps(/* unused */ false))
             logEntry(m_pLog, "[InitiSCSIMgmt]GetiSCSIProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
         logEntry(m_pLog, "[InitiSCSIMgmt]Calling MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA). BladeTag= 0x",
@@ -241,7 +243,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         InitFunction(function, i);
         function.m_VirtualBoardNum = uint32_t(*nextBoard);
         ++*nextBoard;
-        if (const RM_STATUS failed = function.GetProps(true))
+        if (const RM_STATUS failed = function.GetProps(/* unused */ true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
         const bool isDirezov = isDirezovNICBoard(function.m_DevId);
@@ -257,7 +259,9 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         m_pMgmt->AddFunctionByName(function.m_HbaName, function);
         m_pMgmt->AddFunctionByCurrentMAC(function);
         UpdatePrimaryFunction(function);
-        // For these devices, the device ID alone decides the generation.
+        // SetGenerationByDevice() keeps a generation that is already known, for example from the description of the
+        // adapter. But the NIC functions of Direzov adapters (generation "0") and of Morvane adapters (generation "4")
+        // always replace it.
         if (function.m_VendorId == RIZ_PCI_VENDOR_ID && (isDirezov || function.m_DevId == MORVANE_NIC)) {
             m_Generation = isDirezov ? "0" : "4";
             m_bDirezov |= isDirezov;
@@ -278,6 +282,7 @@ void CnaAdapter::UpdateBaseMAC(const NIC& function)
 
 void CnaAdapter::ChooseDefaultModel()
 {
+    // If the adapter has not reported its model, use the usual model of its generation.
     constexpr std::pair<std::string_view, const char*> MODELS[] = {
         {"2", "VTe74745"}, {"3", "VTe77745"}, {"4", "VTe79744"}};
     for (const auto& [generation, model] : MODELS)
@@ -287,9 +292,9 @@ void CnaAdapter::ChooseDefaultModel()
 
 // ---- FCoE
 
-// Finds the FCoE ports of this adapter in the inventory, and adds an FCoE function for each of them. The management
-// service and the inventory report the same factory name for a port. So this name shows which CnaPort belongs to a port
-// of the inventory.
+// Adds an FCoE function for each FCoE port of this adapter. The driver reports these ports, so they are in the
+// inventory of local ports. The driver and the management service report the same factory name for a port. So this name
+// shows which CnaPort belongs to a port of the inventory.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = getInventory().GetHbaPortList();
@@ -306,6 +311,7 @@ void CnaAdapter::InitFCoEMgmt()
         }
         const auto port =
             std::ranges::find_if(m_Ports, [&](const auto& each) { return each->m_FCoEWWPN == hbaPort->m_DefaultWWPN; });
+        // m_FcoeMapped says that the port already has an FCoE function.
         if (!hbaPort->IsFcoe() || hbaPort->m_FcoeMapped || port == m_Ports.end())
             continue;
         hbaPort->m_FcoeMapped = true;
@@ -345,6 +351,7 @@ void CnaAdapter::ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port)
 void CnaAdapter::AddFCoE(const HbaPort& hbaPort, CnaPort& port)
 {
     FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(hbaPort.m_HbaName, m_pLog));
+    // If the product data (VPD) do not contain the model, they are incomplete. Then use the adapter's serial number.
     const ReadResult<PortVpd> vpd = hbaPort.Vpd();
     function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
     int32_t number = -1;
@@ -361,6 +368,7 @@ void CnaAdapter::AddFCoE(const HbaPort& hbaPort, CnaPort& port)
         function.m_RevisionId = ids->revision;
     }
     function.m_PciBus = hbaPort.m_PciBus;
+    // m_PciFunc also contains the device number: device * PCI_FUNCTIONS_PER_DEVICE + function.
     function.m_PciDevice = hbaPort.m_PciFunc / PCI_FUNCTIONS_PER_DEVICE;
     function.m_PciFunc = hbaPort.m_PciFunc;
     function.m_pPort = &port;

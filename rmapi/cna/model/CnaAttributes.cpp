@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "HbaApi.h"
 #include "common/FormattedText.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/cna/model/CnaAdapter.h"
@@ -42,9 +43,11 @@ std::optional<Objects> findFunctionPortAndAdapter(const CnaFunction* function)
 template <typename Value>
 struct Row {
     uint32_t tag;
-    Kinds kinds;                                   // the row applies to these kinds of functions
-    Value (*source)(const Objects&);               // returns the value; the caller must hold the lock of the adapter
-    RM_STATUS statusForOtherKinds = RM_STATUS_OK;  // returned if no row applies; only the first row of a tag counts
+    Kinds kinds;                      // the row applies to these kinds of functions
+    Value (*source)(const Objects&);  // returns the value; the caller must hold the lock of the adapter
+    // The status for a function whose kind is in no row of this attribute. If an attribute has several rows, set this
+    // member in the first of them.
+    RM_STATUS statusForOtherKinds = RM_STATUS_OK;
 };
 // Makes the `source` of a row: a function that returns this value.
 #define FROM(...) [](const Objects& objects [[maybe_unused]]) -> Value { return __VA_ARGS__; }
@@ -135,6 +138,8 @@ constexpr Row<Value> ATTRIBUTES[] = {
 };
 }  // namespace texts
 
+// Returns the state of the function's own link. For an FCoE function, this is a state of the HBA API (HBA_PORTSTATE_…),
+// and otherwise a CnaLinkStatus. Both have the same numbers for "up" and "down".
 uint32_t getLinkState(const Objects& objects)
 {
     return objects.kind() == FCOES ? objects.port.m_FCoEPortState : objects.function.m_LogicalLinkStatus;
@@ -232,7 +237,9 @@ std::string formatRate(float mbit, int digitsOfGbit)
                                  : formatText("%g Mbit/sec", mbit);
 }
 
-// Formats the minimum or the maximum bandwidth of a vNIC.
+// Formats the minimum or the maximum bandwidth of a vNIC. For an iSCSI function, the text is "N/A" if the buffer is too
+// small for the longest possible text. For a NIC function, GetCNAAttrString() returns a failure if the buffer is too
+// small.
 std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t bufferSize)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10, MAX_TEXT_LENGTH = 20;
@@ -255,13 +262,14 @@ std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
     constexpr uint32_t MBIT_PER_UNIT = 100;
     const auto fields = lockFields(nic.m_pAdapter);
     const uint32_t mbit = (id == MaxBandwidthText ? nic.m_MaxBitsPerSec : nic.m_MinBitsPerSec) * MBIT_PER_UNIT;
-    if (id == PortSpeedText || (id == MaxBandwidthText && mbit == 0))
+    if (id == PortSpeedText || (id == MaxBandwidthText && mbit == 0))  // 0 means that only the port limits the speed
         return nic.m_PortSpeedText;
     if (id == MaxBandwidthText || id == MinBandwidthText)
         return formatRate(float(mbit), /* digitsOfGbit */ 4);
     return std::nullopt;
 }
 
+// Reads the maximum bandwidth of an FCoE function from the driver.
 std::string readQosSpeed(const FCoE& fcoe)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10;
@@ -316,6 +324,9 @@ RM_STATUS getInterfaceValue(const Objects& objects, uint32_t tag, uint32_t* valu
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text, uint32_t size)
 {
+    // The names of these attributes do not say what the attributes contain.
+    constexpr uint32_t MIN_BANDWIDTH = CnaPortText821, MAX_BANDWIDTH = CnaPortText822;
+    constexpr uint32_t FIRST_SPEED_TEXT = CnaPortText847, LAST_SPEED_TEXT = ForcedLinkSpeed;
     const std::optional<Objects> objects = findFunctionPortAndAdapter(GetCnaFunction(name));
     if (!text || !objects || size > MAL_TEXT_SIZE)
         return RM_STATUS_ERROR;
@@ -323,7 +334,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     std::optional<std::string> value;
     switch (tag) {
         case PortWWN: {
-            // For an FCoE function, the call succeeds, but writes no name.
+            // The caller identifies an FCoE function by this name, so the call succeeds without writing the name.
             const HBA_NAME ownName = objects->function.Name();
             return isFcoe ? RM_STATUS_OK : copyValueIfFits(&ownName, sizeof ownName, text, size);
         }
@@ -331,9 +342,9 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
             const HbaPort* port = isFcoe ? m_pFeatureList->GetHbaPortObject(name) : nullptr;
             return port ? copyValueIfFits(getIeeeAddress(*port).wwn, sizeof(HBA_NAME), text, size) : RM_STATUS_OK;
         }
-        case CnaPortText821:
-        case CnaPortText822:
-            value = formatBandwidth(*objects, tag == CnaPortText822, size);
+        case MIN_BANDWIDTH:
+        case MAX_BANDWIDTH:
+            value = formatBandwidth(*objects, tag == MAX_BANDWIDTH, size);
             return copyValueIfFits(value->c_str(), value->size() + 1, text, size);
         case HardwareVersion:
             value = getHWRevFromPCIRegs(name);
@@ -344,16 +355,20 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     }
     if (tag == AdapterIdString && value->empty())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const bool isSpeedList = tag >= CnaPortText847 && tag <= ForcedLinkSpeed;
-    if (isSpeedList)  // for these attributes, the rest of the buffer must contain zeros
+    const bool isSpeedText = tag >= FIRST_SPEED_TEXT && tag <= LAST_SPEED_TEXT;
+    if (isSpeedText)  // for these attributes, the rest of the buffer must contain zeros
         std::fill_n(text, size, '\0');
     if (value)
         snprintf(text, size, "%s", value->c_str());
     return RM_STATUS_OK;
 }
 
-// Returns whether a port has a link. The service can report that the port has no link although one of its functions has
-// a link. So this method also checks the link of `function`, and in some cases the links of the port's other functions.
+// Returns the state of a port's link (CnaLinkStatus). The management service can report that the port has no link
+// although one of its functions has a link. In these cases, this method returns CNA_LINK_UP nevertheless:
+// - The port has several NIC functions, and any function of the port has a link.
+// - `function` is an FCoE function, and has a link.
+// - `function` is a NIC function without a link, its port also has an FCoE function, and another function of the port
+//   has a link.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findFunctionPortAndAdapter(&function);
@@ -364,12 +379,12 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     const bool isLogicalLinkUp = getLinkState(objects) == CNA_LINK_UP;
     fields.unlock();
 
-    const bool hasChannels = objects.port.m_NICCount > 1;
-    if (physical == CNA_LINK_UP || (isLogicalLinkUp && (hasChannels || objects.kind() == FCOES)))
+    const bool hasSeveralNics = objects.port.m_NICCount > 1;
+    if (physical == CNA_LINK_UP || (isLogicalLinkUp && (hasSeveralNics || objects.kind() == FCOES)))
         return CNA_LINK_UP;
-    const bool checkSiblings =
-        hasChannels || (objects.kind() == NICS && !isLogicalLinkUp && objects.port.m_FCoECount > 0);
-    return checkSiblings && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : physical;
+    const bool mustCheckAllFunctions =
+        hasSeveralNics || (objects.kind() == NICS && !isLogicalLinkUp && objects.port.m_FCoECount > 0);
+    return mustCheckAllFunctions && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : physical;
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* value)
@@ -385,17 +400,18 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
         case PhysicalPortState:
             *value = ReadPortLinkState(name, objects->function);
             return RM_STATUS_OK;
-        case CnaPortAttr851:
-        case CnaPortAttr852:
+        case CnaPortAttr851:  // the length of the port's cable
+        case CnaPortAttr852:  // the type of the port's interface
             return getInterfaceValue(*objects, tag, value);
         case VNTagState:
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         case HBATemperature:
-            if (objects->adapter.IsSecondGeneration())
+            if (objects->adapter.IsSecondGeneration())  // these adapters do not report their temperature
                 return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
             break;
         case SriovState:
         case VepaState:
+            // A NIC function has these attributes only if the function and the operating system support SR-IOV.
             if (objects->kind() == NICS &&
                 (copyUnderLock(&objects->adapter, objects->nic().m_SRIOVEnable) == MAL_STATE_UNKNOWN ||
                  !m_pFeatureList->IsSriovSupportedByOs()))
@@ -411,17 +427,19 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME name, uint32_t tag, uint64_t* va
     return value && objects ? copyNumberAttribute(longNumbers::ATTRIBUTES, *objects, tag, value) : RM_STATUS_ERROR;
 }
 
+// Returns the speed of the port's link, for example "10 Gbit/sec". Returns "Not Available" if the port has no link.
 std::string CRizCNAMgmt::ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function)
 {
     const CnaPort* port = function.m_pPort;
     const CnaAdapter* adapter = function.m_pAdapter;
     if (!port || copyUnderLock(adapter, port->m_PortState) == 0 ||
-        copyUnderLock(adapter, port->m_FCoEPortState) != CNA_LINK_UP)
+        copyUnderLock(adapter, port->m_FCoEPortState) != HBA_PORTSTATE_ONLINE)
         return MAL_NOT_AVAILABLE;
     RefreshCNAAttrs(name, CNA_GROUP_PHYSICAL);
     return formatLinkSpeed(copyUnderLock(adapter, port->m_LinkSpeedText)).value_or(MAL_NOT_AVAILABLE);
 }
 
+// The buffer `text` must have at least 255 bytes. The last parameter is not used.
 RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME name, char* text, uint32_t id, uint32_t*)
 {
     constexpr size_t BUFFER_SIZE = 255;

@@ -2,8 +2,8 @@
 // and the numbers of all capabilities that have this value. The values are not stored: they are determined again for
 // each call.
 //
-// Some FCoE ports only exist in the inventory, and have no CnaFunction, CnaPort and CnaAdapter. If a rule needs one of
-// these objects, it assumes that the object supports nothing.
+// Some FCoE ports are reported by the driver, but not by the management service. Such a port has no CnaFunction,
+// CnaPort and CnaAdapter. If a rule needs one of these objects, it assumes that the object supports nothing.
 #include <algorithm>
 
 #include "rmapi/adapters/boards/Families.h"
@@ -27,7 +27,7 @@ enum : uint32_t {
 };
 
 // The function whose capabilities are determined, with its port and its adapter. The pointers are null for an FCoE port
-// that only exists in the inventory.
+// that the management service does not report.
 struct FunctionInfo {
     CRizCNAMgmt& model;
     const HBA_NAME name;
@@ -79,7 +79,7 @@ bool canSetSriov(const FunctionInfo& info)
 {
     if (info.hasSimpleInterface())
         return false;
-    if (info.isOfFamily(isBrondelBoard))
+    if (info.isOfFamily(isBrondelBoard))  // they only support SR-IOV while they work without channels
         return !info.model.IsMultiChannelConfigured(info.name);
     return info.isOfFamily(isMorvaneBoard) && RizIsSriovSettable(info.name);
 }
@@ -163,7 +163,7 @@ constexpr struct {
     {{FEATURE_CNA_FCOE_COUNT}, VALUE(info.model.GetFCoECount())},
     {{FEATURE_CNA_NIC_COUNT}, VALUE(info.model.GetNICCount())},
 
-    // To determine these capabilities, the rules call the management service.
+    // These capabilities depend on settings that the rules read from the management service.
     {{FEATURE_CNA_QEV}, VALUE(info.isAfterSecondGeneration() && info.model.IsMCSupported(info.name))},
     {{FEATURE_CNA_QEV_ENABLED}, VALUE(info.model.IsQEVenabled(info.name))},
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},
@@ -193,15 +193,15 @@ constexpr auto RULES_BY_TAG = [] {
 RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
     if (tag == FEATURE_REFRESH_ATTRS)  // this is not a capability: a caller reads it to request a refresh
-        ForceRefresh();
+        RequestRefresh();
     *value = tag < FEATURE_COUNT && RULES_BY_TAG[tag] ? RULES_BY_TAG[tag]({*this, function}) : FEATURE_VALUE_UNNAMED;
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values)
 {
-    // FEATURE_REFRESH_ATTRS is one of these tags. So this function also requests a refresh, even if the list is
-    // shorter.
+    // Read all capabilities, even if the list of the caller is shorter. One of the tags is FEATURE_REFRESH_ATTRS, which
+    // is not a capability: reading it requests a refresh of the attributes.
     for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag) {
         uint32_t value;
         GetCNAFeature(function, tag, &value);

@@ -13,10 +13,12 @@ void CRizCNAMgmt::InitBandcoreMgmt()
 
 RM_STATUS CnaPort::GetProps()
 {
+    // On Linux, there is no service from which the properties of the port could be read.
     return RM_STATUS_OK;
 }
 
 RM_STATUS NIC::GetProps(bool)
 {
+    // On Linux, there is no service from which the properties of the function could be read.
     return RM_STATUS_OK;
 }

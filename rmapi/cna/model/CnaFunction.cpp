@@ -21,6 +21,7 @@ void CnaFunction::CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, 
     m_RevisionId = pciConfig[REVISION_OFFSET];
     m_PciBus = pci.BusNumber;
     m_PciDevice = uint16_t(pci.DeviceNumber);
+    // m_PciFunc also contains the device number. So each function of a PCI bus has a different m_PciFunc.
     m_PciFunc = uint16_t(pci.DeviceNumber * PCI_FUNCTIONS_PER_DEVICE + pci.FunctionNumber);
 
     m_DriverName = malFieldText(driver.DriverName);
@@ -139,6 +140,7 @@ void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
     m_LogicalLinkStatus = parseLinkStatus(malFieldText(config.LogicalLinkStatus));
 }
 
+// Reads the properties of the function into the members of this object. The parameter is not used.
 RM_STATUS iSCSI::GetProps(bool)
 {
     ReadPhysicalProperties();
@@ -180,6 +182,7 @@ FCoE::FCoE(HBA_NAME wwpn, HBAFeatureLogFile* log)
     m_pLog = log;
 }
 
+// Reads the state of the port into the member m_FCoEPortState of the CnaPort. The parameter is not used.
 RM_STATUS FCoE::GetProps(bool)
 {
     HBA_PORTATTRIBUTES attributes{};

@@ -20,12 +20,14 @@ public:
     CnaFunction(const CnaFunction&) = delete;
     CnaFunction& operator=(const CnaFunction&) = delete;
 
-    // Reads the properties from the management service. Properties that cannot be read keep their values.
+    // Reads the properties from the management service into the members of this object. Properties that cannot be read
+    // keep their values.
     virtual RM_STATUS GetProps(bool unused) = 0;
     virtual CnaFunctionKind GetCNAType() const = 0;
     virtual int32_t GetHandle() const = 0;  // returns the tag of the function in the management service
-    // Reads the PCI configuration space, which has 256 bytes. `size` is the size of the buffer `registers`. Returns
-    // RM_STATUS_ERROR_INVALID_ARG if `size` is not a multiple of 4 between 256 and 316.
+    // Reads the 256 bytes of the PCI configuration space. `size` is the size of the buffer `registers`. The buffer can
+    // be larger than 256 bytes, for example a PcieConfigRecord, which has 316 bytes. Returns
+    // RM_STATUS_ERROR_INVALID_ARG if `size` is below 256, above 316, or not a multiple of 4.
     virtual RM_STATUS ReadPCIRegisters(uint8_t* registers, uint32_t size) = 0;
     virtual RM_STATUS EraseConfig() = 0;
     virtual RM_STATUS UpdateLogicalLinkStatus() = 0;
@@ -152,7 +154,7 @@ public:
     int32_t GetHandle() const override { return m_PortTag; }
     RM_STATUS ReadPCIRegisters(uint8_t*, uint32_t) override { return RM_STATUS_ERROR_NOT_SUPPORTED; }
     RM_STATUS EraseConfig() override { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-    RM_STATUS UpdateLogicalLinkStatus() override { return GetProps(true); }
+    RM_STATUS UpdateLogicalLinkStatus() override { return GetProps(/* unused */ true); }
 
     int32_t m_PortTag = 0;
     int32_t m_BoardNum = -1;

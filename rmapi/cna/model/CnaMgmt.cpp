@@ -71,6 +71,8 @@ static void createSerialNumber(CnaAdapter& adapter)
 
 void CRizCNAMgmt::GroupAdapters()
 {
+    // Controllers with the same serial number are on the same card. The names of its ports then distinguish a
+    // controller from the others. A controller that has a card for itself needs neither these names nor a number.
     for (const auto& adapter : m_CnaAdapterList) {
         if (isPlaceholderText(adapter->m_SerialNumber)) {
             createSerialNumber(*adapter);
@@ -218,6 +220,7 @@ RM_STATUS CRizCNAMgmt::GetBoardNum(HBA_NAME name, uint32_t* board)
     return RM_STATUS_OK;
 }
 
+// Finds the name of the function that has this board number.
 RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
 {
     const CnaFunction* function = GetCnaFunction(board);
@@ -285,11 +288,14 @@ static RM_STATUS getAdapterAndPortTags(const CnaFunction* function, uint32_t* ad
     return RM_STATUS_OK;
 }
 
+// Finds the tags of the adapter and of the physical port to which a function belongs. "DiscoConfig" stands for
+// "PortDiscoveryAndConfiguration", the type of a port's node in the management service.
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
     return getAdapterAndPortTags(GetCnaFunction(function), adapter, port);
 }
 
+// Like the function above, but finds the function by its board number.
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port)
 {
     return getAdapterAndPortTags(GetCnaFunction(board), adapter, port);

@@ -3,7 +3,7 @@
 //
 // On Linux, there are no such objects, because there is no management service that could find them (see
 // CnaEnumeration.cpp). So nearly all functions below fail. Only the functions about kinds and capabilities also work
-// for the FCoE ports of the inventory. Tests run with simulated adapters.
+// for the FCoE ports that the driver reports. Tests run with simulated adapters.
 //
 // The constructor of CRizCNAMgmt creates all objects, and its destructor deletes them. A refresh reads the members of
 // the objects again. Each adapter has a lock for these members (see CnaFields.h).
@@ -27,13 +27,13 @@ enum CnaFunctionKind {
 };
 enum CnaAttributeGroup : uint32_t {
     CNA_GROUP_ADAPTER = 1,
-    CNA_GROUP_PHYSICAL = 2,
-    CNA_GROUP_DISCOVERY = 4,
-    CNA_GROUP_LINK = 8,
-    CNA_GROUP_ALL = 10,
+    CNA_GROUP_PHYSICAL = 2,   // the attributes of a function and its port
+    CNA_GROUP_DISCOVERY = 4,  // the same attributes as CNA_GROUP_ALL, but always read again
+    CNA_GROUP_LINK = 8,       // whether the function and its port have a link
+    CNA_GROUP_ALL = 10,       // the attributes of a function, its port and its adapter
 };
 
-constexpr int FIRST_CNA_BOARD = 256;        // lower board numbers belong to the ports of the board map
+constexpr int FIRST_CNA_BOARD = 256;        // lower board numbers belong to the ports that the driver reports
 constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // the maximum size of a text in a profile, with its final zero
 
 class CRizCNAMgmt {
@@ -67,9 +67,10 @@ public:
     bool isiSCSI(HBA_NAME function);
     bool isNIC(HBA_NAME function);
     bool isRoCE(HBA_NAME function);
-    // Also returns true for FCoE ports that only exist in the inventory.
+    // Also returns true for FCoE ports that the driver reports, but not the management service.
     bool isFCoE(HBA_NAME function);
-    // Returns true for all functions of converged adapters, and for FCoE ports that only exist in the inventory.
+    // Returns true for the functions of all converged adapters, and not only for the Drussel family. Also returns true
+    // for all ports for which isFCoE() returns true.
     bool isDrusSel(HBA_NAME function);
 
     // These functions return false if the function is unknown or a value cannot be read. Only IsMCSupported() returns
@@ -80,17 +81,17 @@ public:
     bool Is1GInterface(HBA_NAME function);
     bool IsAdapterSRIOVEnabled(HBA_NAME function);
     bool IsQEVenabled(HBA_NAME function);
-    bool IsMCSupported(HBA_NAME function);
+    bool IsMCSupported(HBA_NAME function);  // "MC" means "multichannel"
     bool IsMultiChannelActive(HBA_NAME function);
-    bool IsMultiChannelConfigured(HBA_NAME function);
+    bool IsMultiChannelConfigured(HBA_NAME function);  // checks the current mode, not the one for the next reboot
     bool IsZJFLEXAvailable(HBA_NAME function);
     bool IsDCBAvailable(HBA_NAME function);
     bool IsETSAvailable(HBA_NAME function);
     bool IsQCNAvailable(HBA_NAME function);
     bool IsPortRemoveAvailable(HBA_NAME function);
     bool IsLinkReconfigAvailable(HBA_NAME function);
-    // Returns true if any function of the same physical port has a link. This call can acquire the semaphore of an FCoE
-    // port, so the caller must not hold this semaphore.
+    // Returns true if `function` or any other function of the same physical port has a link. First reads the state of
+    // their links again. For an FCoE function, this acquires the semaphore of the port, so the caller must not hold it.
     bool isLinkUpOnAnySiblingPortFuncs(HBA_NAME function);
 
     // The next two functions return capabilities. `tag` is one of the FEATURE_… numbers of RmAttributes.h. The value is
@@ -100,7 +101,7 @@ public:
     RM_STATUS GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values);
 
     RM_STATUS GetBoardNum(HBA_NAME function, uint32_t* board);
-    RM_STATUS GetAddress(uint32_t board, HBA_NAME* function);
+    RM_STATUS GetAddress(uint32_t board, HBA_NAME* function);  // finds the name of a function by its board number
     // Finds the tags of a function in the management service: `asic` receives the tag of its adapter, and `physical`
     // the tag of the function itself.
     //
@@ -109,22 +110,28 @@ public:
     // - If `function` is the name of the iSCSI function itself, `index` selects the initiator. Afterwards, `index` is
     //   the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator with this index.
     RM_STATUS GetTags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index);
+    // The next two functions find the tags of the adapter and of the physical port to which a function belongs. In the
+    // management service, the node of a port has the type "PortDiscoveryAndConfiguration".
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetSerialNumber(HBA_NAME function, char* text, uint32_t size);
 
     // Reads a group of attributes from the adapter again. `group` is a CnaAttributeGroup. The groups CNA_GROUP_ADAPTER,
-    // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they were last read more than 3 seconds ago, or if a caller
-    // has read the capability FEATURE_REFRESH_ATTRS. For an FCoE function, this call acquires the semaphore of the
-    // port.
+    // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they were last read at least 3 seconds ago, or if a caller
+    // has requested a refresh: GetCNAFeature() with the tag FEATURE_REFRESH_ATTRS is such a request. For an FCoE
+    // function, this call acquires the semaphore of the port.
     RM_STATUS RefreshCNAAttrs(HBA_NAME function, uint32_t group);
+    // The next three functions read attributes into the members of the objects. They return true if this has succeeded.
+    // The first two functions read the attributes of the adapter. GetPhysicalAttrs() reads those of the function and
+    // its port.
     bool GetAdapterAttrs(HBA_NAME function);
     bool GetBandcoreAttrs(HBA_NAME function) { return GetAdapterAttrs(function); }
     bool GetPhysicalAttrs(HBA_NAME function);
 
     // The next functions return attributes as they were last read from the adapter. They return RM_STATUS_ERROR if the
-    // function or the attribute is unknown. If this kind of function does not have the attribute, most calls return
-    // RM_STATUS_OK, and the output parameter keeps its value.
+    // function or the attribute is unknown. If this kind of function does not have the attribute, the output parameter
+    // keeps its value. The status is then RM_STATUS_OK, or for a few attributes a failure (see `statusForOtherKinds` in
+    // CnaAttributes.cpp).
     RM_STATUS GetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size);
     RM_STATUS GetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
@@ -160,8 +167,10 @@ private:
 
     void InitBandcoreMgmt();
     void GroupAdapters();
-    bool ClearRequestAndCheckRefreshDue(const CnaFunction& function);
-    void ForceRefresh();
+    // Returns true if a refresh was requested, or if the attributes of the function were last read at least 3 seconds
+    // ago. Also clears the request.
+    bool ClearRefreshRequestAndCheckAge(const CnaFunction& function);
+    void RequestRefresh();  // makes the next call of RefreshCNAAttrs() read the attributes again
     uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
     std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);
 
@@ -171,8 +180,8 @@ private:
     Cards m_AsicContainerMap;
     CRizFeatureList* m_pFeatureList;
     bool m_bInit = false;
-    bool m_bRefreshAttrs = false;
-    CRizThreadLock m_Lock;  // guards m_bRefreshAttrs, and CnaFunction::m_LastRefreshTime of all functions
+    bool m_bRefreshAttrs = false;  // a caller has requested a refresh
+    CRizThreadLock m_Lock;         // guards m_bRefreshAttrs, and CnaFunction::m_LastRefreshTime of all functions
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
     std::vector<std::unique_ptr<CnaAdapter>> m_CnaAdapterList;
     uint32_t m_FCoECount = 0;
@@ -182,6 +191,6 @@ private:
     int m_NextBoardNum = FIRST_CNA_BOARD;
 };
 
-// These functions search in the inventory of this process. They return null if there is no such function.
+// These functions search the converged adapters of this host. They return null if there is no function with this name.
 CnaFunction* findConvergedFunction(HBA_NAME function);
 CnaAdapter* findConvergedAdapter(HBA_NAME function);

@@ -11,27 +11,30 @@ static constexpr RM_STATUS NOT_AVAILABLE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
 // ---- Refresh attributes
 
+// Reads the attributes of the adapter into the members of the CnaAdapter. Returns true if this has succeeded.
 bool CRizCNAMgmt::GetAdapterAttrs(HBA_NAME function)
 {
     CnaAdapter* adapter = GetCnaAdapter(function);
     return adapter && adapter->GetProps() == RM_STATUS_OK;
 }
 
+// Reads the attributes of the function and its port into the members of the CnaFunction and the CnaPort. Returns true
+// if the attributes of the function could be read.
 bool CRizCNAMgmt::GetPhysicalAttrs(HBA_NAME name)
 {
     CnaFunction* function = GetCnaFunction(name);
     if (function && function->m_pPort)
         function->m_pPort->GetProps();
-    return function && function->GetProps(false) == RM_STATUS_OK;
+    return function && function->GetProps(/* unused */ false) == RM_STATUS_OK;
 }
 
-void CRizCNAMgmt::ForceRefresh()
+void CRizCNAMgmt::RequestRefresh()
 {
     std::lock_guard lock(m_Lock);
     m_bRefreshAttrs = true;
 }
 
-bool CRizCNAMgmt::ClearRequestAndCheckRefreshDue(const CnaFunction& function)
+bool CRizCNAMgmt::ClearRefreshRequestAndCheckAge(const CnaFunction& function)
 {
     std::lock_guard lock(m_Lock);
     return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
@@ -50,7 +53,7 @@ static RM_STATUS refreshFunctionPortAndAdapter(CnaFunction& function)
         return RM_STATUS_ERROR;
     if (const RM_STATUS failed = function.m_pPort->GetProps())
         return failed;
-    return function.GetProps(true);
+    return function.GetProps(/* unused */ true);
 }
 
 RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
@@ -64,7 +67,10 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
     }
     if (group == CNA_GROUP_DISCOVERY)
         return refreshFunctionPortAndAdapter(*function);
-    if (!ClearRequestAndCheckRefreshDue(*function))
+    // The attributes are read again only if a caller has requested a refresh (see FEATURE_REFRESH_ATTRS), or if they
+    // are at least 3 seconds old.
+    const bool isRefreshNecessary = ClearRefreshRequestAndCheckAge(*function);
+    if (!isRefreshNecessary)
         return RM_STATUS_OK;
 
     const bool includesAdapter = group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL;
@@ -90,6 +96,7 @@ RM_STATUS CRizCNAMgmt::ReadPCIRegisters(HBA_NAME name, uint8_t* registers, uint3
 
 // ---- Ports
 
+// Reads the state of the beacon if `set` is 0, and switches the beacon on or off if `set` is 1.
 RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
     if (!state)
@@ -136,12 +143,13 @@ static bool isOfSecondGeneration(const CnaFunction* function)
     return function && function->m_pAdapter && function->m_pAdapter->IsSecondGeneration();
 }
 
+// Reads the limit for the transmit rate if `set` is 0, and otherwise writes it.
 RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME name, uint8_t set, uint32_t* value)
 {
     if (!value)
         return RM_STATUS_ERROR;
     const CnaFunction* function = GetCnaFunction(name);
-    if (!isOfSecondGeneration(function) || !function->m_pPort)
+    if (!isOfSecondGeneration(function) || !function->m_pPort)  // only the second generation has this limit
         return NOT_AVAILABLE;
     return set ? function->m_pPort->SetTxThrottle(*value) : function->m_pPort->GetTxThrottle(value);
 }
@@ -162,7 +170,9 @@ RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_
         return NOT_AVAILABLE;
     if (!port->m_pAdapter)
         return RM_STATUS_ERROR;
-    return port->m_pAdapter->IsSecondGeneration() ? NOT_AVAILABLE : port->SetPhyPortSpeed(speed, mode, cableLength);
+    if (port->m_pAdapter->IsSecondGeneration())  // these adapters have no settings for the speed
+        return NOT_AVAILABLE;
+    return port->SetPhyPortSpeed(speed, mode, cableLength);
 }
 
 // ---- Adapters

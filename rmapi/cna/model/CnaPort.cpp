@@ -8,7 +8,8 @@
 
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
-    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN.
+    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN. Only some
+    // elements have a name (see CnaPortWord).
     constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
     m_Properties.fill(CNA_UNKNOWN);
     for (const size_t word : INITIALLY_ZERO)
@@ -58,6 +59,8 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
 
 RM_STATUS CnaPort::SetTxThrottle(uint32_t value)
 {
+    // "Get op failed" is the fixed text of this failure in the log, although the call is a change. Only the log
+    // contains the status of the service. The caller always receives "not supported".
     const RM_STATUS status = MAL_SetTxThrottle(m_PortTag, int32_t(value));
     if (LogIfFailed(status, "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -76,6 +79,7 @@ RM_STATUS CnaPort::SetPhyPortSpeed(const char* speed, RM_PHY_SPEED_MODE mode, in
 {
     if (mode != PHY_SPEED_DEFAULT && mode != PHY_SPEED_AUTO && mode != PHY_SPEED_FORCE)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // "Get op failed" is the fixed text of this failure in the log, although the call is a change.
     return LogIfFailed(MAL_SetPhyPortSpeedSettings(m_PortTag, speed, mode, int8_t(cableLength)),
                        "[PortDiscoConfig::SetPhyPortSpeed] Get op failed (MAL_SetPhyPortSpeedSettings). err=");
 }
@@ -85,6 +89,8 @@ RM_STATUS CnaPort::EraseConfig()
     return eraseConfigAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
 }
 
+// Adds the first `count` speeds of `list` to `speeds`, and sorts `speeds` from high to low. The speeds in `list` are
+// those that a port can choose by auto-negotiation ("AN").
 void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds)
 {
     // `list` is a text such as "10gb,40gb,1gb". Each number stands between a comma and the unit.

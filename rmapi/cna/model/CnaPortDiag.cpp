@@ -1,5 +1,5 @@
-// Runs the tests of a port of a converged adapter. Other threads read the results of a running test, and can cancel the
-// test through them (see rmapi/diag/Results.h).
+// Runs the tests of a port of a converged adapter. Other threads read the results of a running test. To cancel the
+// test, they set the state in these results to RM_DIAG_STATE_CANCELING (see rmapi/diag/Results.h).
 #include <algorithm>
 #include <cstring>
 
@@ -35,12 +35,15 @@ const Loopback* findLoopback(RM_DIAG_TEST test)
     return found == std::end(LOOPBACKS) ? nullptr : found;
 }
 
-// Repeats a pattern of one or two characters until it has the full length. An empty pattern becomes the default
-// pattern.
+// Repeats a pattern of one or two characters until it has the full length of RM_DIAG_PATTERN_SIZE characters. Returns
+// longer patterns unchanged, even if they do not have the full length. An empty pattern selects the default pattern.
 std::string expandPattern(const std::string& pattern)
 {
+    constexpr char DEFAULT_PATTERN[] = "12345678";  // has the full length
     constexpr size_t MAX_REPEATED_LENGTH = 2;
-    std::string expandedPattern = pattern.empty() ? "12345678" : pattern;
+    if (pattern.empty())
+        return DEFAULT_PATTERN;
+    std::string expandedPattern = pattern;
     while (pattern.size() <= MAX_REPEATED_LENGTH && expandedPattern.size() < RM_DIAG_PATTERN_SIZE)
         expandedPattern += pattern;
     return expandedPattern;
@@ -130,16 +133,20 @@ private:
                                     : RunDIZADmaTest(controller, &m_control);
     }
 
-    // Adds the result of a chunk to m_results. The service does not report which cycles of a chunk have failed. So the
-    // first chunk that fails counts as `cycles` errors. Each later chunk that fails counts as one error. If the test
-    // stops at errors, the first chunk that fails also counts as one error.
+    // Adds the result of a chunk to m_results. The service does not report how many cycles of a chunk have failed. So
+    // the number of errors is not exact:
+    // - The first chunk that fails counts as `cycles` errors. But if the test stops at errors, it counts as one error.
+    // - Each later chunk that fails counts as one error.
     void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);
+        const bool countsAllCycles = errors == 0 && !m_stopOnErrors;
         if (m_lastStatus == RM_STATUS_OK)
             atomicWord(m_results.ComplCycles) += cycles;
         else
-            errors += errors == 0 && !m_stopOnErrors ? cycles : 1;
+            errors += countsAllCycles ? cycles : 1;
+
+        // At present, the next four additions have no effect: the service does not report these numbers, so they are 0.
         errors += m_control.ErrorCycles;
         atomicWord(m_results.DataMiscompares) += m_control.DataMiscompares;
         atomicWord(m_results.RecvErrors) += m_control.RecvErrors;
@@ -199,8 +206,9 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 
 static uint32_t convertSelfTestResult(uint32_t result)
 {
-    // Each pair consists of a result that the port reports, and the status for rm_diag_results::DiagStatus. RmDiag.h
-    // has no names for the statuses 21 and 22.
+    // Each pair consists of a result that the port reports, and the status for rm_diag_results::DiagStatus. The result
+    // 0 means that the port has passed the test. What the failures 1 and 4 mean is unknown, so RmDiag.h has no names
+    // for their statuses 22 and 21.
     constexpr std::pair<uint32_t, uint32_t> STATUSES[] = {{0, RM_DIAG_STATUS_OK}, {1, 22}, {4, 21}};
     for (const auto& [knownResult, status] : STATUSES)
         if (result == knownResult)

@@ -1,7 +1,6 @@
 // The functions of CRizCNAMgmt that return true or false: they check the kind of a function, and what its port and its
 // adapter support.
 #include <algorithm>
-#include <cstring>
 
 #include "common/LetterCase.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -37,10 +36,13 @@ bool CRizCNAMgmt::isRoCE(HBA_NAME name)
 
 bool CRizCNAMgmt::isFCoE(HBA_NAME name)
 {
+    // The management service may not report an FCoE port. So also check the ports that the driver reports.
     const HbaPort* port = m_pFeatureList->GetHbaPortObject(name);
     return isOfKind(GetCnaFunction(name), CNA_FCOE) || (port && port->IsFcoe());
 }
 
+// Returns true for the functions of all converged adapters. The name of this function comes from the Drussel family,
+// but the function does not check the family.
 bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
 {
     return GetCnaFunction(name) || isFCoE(name);
@@ -85,10 +87,12 @@ static bool isLinkUpAfterRefresh(CnaFunction& function)
         RIZ_CNA_FCOE_GetPortAttributes(function.Name(), &attributes);
         return attributes.PortState == HBA_PORTSTATE_ONLINE;
     }
-    function.GetProps(false);
+    function.GetProps(/* unused */ false);
     return copyUnderLock(function.m_pAdapter, function.m_LogicalLinkStatus) == CNA_LINK_UP;
 }
 
+// Reads the links of all functions of the port again, and returns true if any of them is up. The function `name` itself
+// also counts.
 bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
@@ -145,6 +149,7 @@ bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
     return modes && malFieldText(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
 }
 
+// Returns true if the adapter can work with channels. "MC" stands for "multichannel".
 bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
@@ -161,6 +166,8 @@ bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsDCBAvailable(HBA_NAME name)
 {
+    // Direzov, Morvane and Brondel adapters can have DCB on all ports. Other adapters cannot have DCB on ports that
+    // only have NIC functions.
     const CnaFunction* function = GetCnaFunction(name);
     const bool canHaveDcb = is_Direzov_CNA(name) || is_Morvane(name) ||
                             (function && (isBrondelBoard(function->DeviceId()) || !is_NIC_Only_Combo(name)));
@@ -180,11 +187,9 @@ bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 {
-    // The comparison with "N/A" has no effect: the record contains only numbers, so it never equals this text.
-    constexpr char NONE[] = "N/A";
     const auto tags = findTags(*this, name);
     MalQcnProps qcn{};
-    return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK && memcmp(&qcn, NONE, sizeof NONE) != 0;
+    return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK;
 }
 
 // Returns true if the configured profile has a port that can be removed. A port can be removed if its first function
@@ -221,6 +226,8 @@ bool CRizCNAMgmt::IsAdapterSRIOVEnabled(HBA_NAME name)
     const RM_STATUS status = GetTags(name, &adapter, &physical, &logical, &index);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_ILLEGAL_INDEX)
         return false;
+    // After any other failure, `adapter` is still 0. This is the root of the service's tree, which has no NIC
+    // functions, so the result is also false.
     const TagList functions(MAL_EnumerateHbas, int32_t(adapter), MAL_NIC_FUNCTIONS);
     return std::ranges::any_of(functions, [](int32_t function) {
         MAL_NicPhysicalProperties properties{};

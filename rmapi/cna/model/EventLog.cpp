@@ -6,7 +6,8 @@
 
 RM_STATUS EventLog::RefreshEventLogs()
 {
-    // The entries are removed, but new entries cannot be read.
+    // A refresh replaces the old entries by those that the adapter has now. Reading entries from the adapter is not
+    // supported, so only remove the old entries.
     ExtractEntries();
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -14,7 +15,7 @@ RM_STATUS EventLog::RefreshEventLogs()
 RM_STATUS EventLog::ClearEventLogs()
 {
     const RM_STATUS status = MAL_ClearEventLog(m_AdapterTag);
-    ExtractEntries();
+    ExtractEntries();  // also removes the entries of this object
     return status;
 }
 

@@ -20,7 +20,7 @@ enum Test : uint32_t {
     SET_NORMAL = 4,
     READ_MEMORY = 5,   // address, number of words
     WRITE_MEMORY = 6,  // address, number of words, up to four words
-    SET_FRU_DATA = 7,  // first MAC address (two bytes, four bytes), second MAC address, flags
+    SET_FRU_DATA = 7,  // two MAC addresses, and flags. Each address has two parameters: two bytes, then four bytes.
     SET_LOOPBACK = 8,  // port, mode
     RUN_DIAGNOSTIC = 9,
     CAUSE_PANIC = 10,
@@ -141,7 +141,7 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
     constexpr long ANY_COUNT = -1;
     const struct {
         Arguments arguments;
-        long lineCount;
+        long lineCount;    // the number of printed lines
         std::string part;  // a part of the printed text
     } cases[] = {
         {{GET_CONFIGURATION},
@@ -165,8 +165,10 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
          27,
          "\n rx_class_2_frames         : " + counter(PORT_COMMAND, 4, 1)},  // a Fibre Channel port
         {{GET_INTERFACE_COUNTERS, 3}, 11, "\n ig_drop_count:  " + counter(INTERFACE_COMMAND, 3, 8)},
+        // The diagnostic log of the simulated chip has 512 words: 0xd1a60000, 0xd1a60001 and so on. This is the last
+        // line.
         {{GET_DIAGNOSTIC_LOG}, 131, "\n07f0: d1a601fc d1a601fd d1a601fe d1a601ff"},
-        {{GET_SFP_DATA}, ANY_COUNT, "DOVOVE"},
+        {{GET_SFP_DATA}, ANY_COUNT, "DOVOVE"},  // the maker of the transceiver
     };
     for (const auto& [arguments, lineCount, part] : cases) {
         SCOPED_TRACE(part);

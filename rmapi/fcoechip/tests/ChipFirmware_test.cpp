@@ -28,14 +28,16 @@ class ChipFirmware : public ChipTest {
 protected:
     ChipFirmware() { getRepository(clientRepository); }
 
-    // Writes the file "chip.bin", and copies it to the repository. Returns the path of the file.
+    // Writes the file "chip.bin", and copies it to the repository, the folder from which the library reads firmware
+    // files. Returns the path of the original file.
     std::string importFile(const std::string& content) const
     {
         const std::string path = folder.write("chip.bin", content);
         EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
         return path;
     }
-    // Downloads the file "chip.bin" from the repository.
+    // Downloads the firmware file "chip.bin" to the chip. The library reads this file from its repository, to which
+    // importFile() has copied it.
     RM_STATUS download(uint32_t flags = 0) const
     {
         return RM_ZozoviDownloadA(LOCAL_HOST, wwpnOf(first), "chip.bin", flags);

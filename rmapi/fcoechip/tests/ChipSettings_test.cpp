@@ -185,7 +185,9 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
     const RM_CEE_ADDL_PARAMS expectedAdditional = {
         .version = 1, .PfcFlag = uint8_t(newValueOf(ZOZOVI_PFC_FLAG)), .DcbxMode = 0x80000000};
-    EXPECT_EQ(wordsOf(additional), wordsOf(expectedAdditional));
+    EXPECT_EQ(additional.PfcFlag, expectedAdditional.PfcFlag);
+    EXPECT_EQ(additional.DcbxMode, expectedAdditional.DcbxMode);
+    EXPECT_EQ(wordsOf(additional), wordsOf(expectedAdditional)) << "the words of the whole record";
 }
 
 void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
@@ -217,7 +219,9 @@ void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
     };
     RM_ETS_PG_INFO info;
     ASSERT_EQ(RM_GetEtsPgInfo(host, port, &info), RM_STATUS_OK);
-    EXPECT_EQ(wordsOf(info), wordsOf(expected));
+    EXPECT_EQ(wordsOf(info.operational), wordsOf(expected.operational)) << "the groups that are in force";
+    EXPECT_EQ(wordsOf(info.configured), wordsOf(expected.configured)) << "the configured groups";
+    EXPECT_EQ(wordsOf(info), wordsOf(expected)) << "the words of the whole record";
 }
 
 // Disables FIP for the first port, enables FIP for the second port, and reads the settings of both ports.
@@ -246,7 +250,8 @@ void checkFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 
 void checkForwarders(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
-    // The list is complete. Most fields of an entry contain the index of this entry.
+    // The list is complete. The chip is simulated, and all numbers in its list are invented. In most fields of an
+    // entry, the lowest byte is the index of this entry.
     constexpr uint8_t LAST = FORWARDER_COUNT - 1;
     FcfList all(FORWARDER_COUNT);
     ASSERT_EQ(RM_GetFcfList(host, first, all), RM_STATUS_OK);
@@ -264,7 +269,7 @@ void checkForwarders(HBA_NAME host, HBA_NAME first, HBA_NAME second)
         .value6 = 0x400 + LAST,
         .value7 = 0x500 + LAST,
     };
-    EXPECT_EQ(wordsOf(all->entries[LAST]), wordsOf(lastEntry));
+    EXPECT_EQ(wordsOf(all->entries[LAST]), wordsOf(lastEntry)) << "the words of the whole entry";
 
     // The second port finds one forwarder less than the first port. The fifth byte of an address is the index of the
     // port.
@@ -346,6 +351,7 @@ TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsCommandHasReportedAFailure)
 
 TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
 {
+    // The port has no link. So each change needs several commands, because it also begins and ends maintenance mode.
     // Each command to the chip takes 10 ms.
     constexpr uint32_t ALL_COMMANDS = 0;
     sim::setLink(first, sim::LinkState::Down);
@@ -432,7 +438,8 @@ TEST_F(ChipSettings, UnsupportedCallsAreRefused)
     EXPECT_EQ(LRM_SetZozoviParam(UNKNOWN_PORT, ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(LRM_SetEtsPgInfo(UNKNOWN_PORT, &GROUPS), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // The library refuses null pointers, and lists whose capacity is not between 1 and 128.
+    // The library refuses null pointers, and lists whose capacity is not between 1 and 128. It checks the capacity
+    // first. So the status is the same for a CIM host, although CIM hosts do not support this call.
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_CEE_GetAddlParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     for (const uint32_t capacity : {0, 129})
@@ -456,7 +463,7 @@ protected:
     ~RemoteChipSettings() override { OOB_RizOBTcpSockUninit(); }
 
     // Makes the agent accept the request, and send a reply of this size. The record in the reply begins with the number
-    // 3, and the rest of the record is 0.
+    // 3, and the rest of the record is 0. In a list of forwarders, the first number is the number of entries.
     void setReply(const std::string& opcode, size_t size) const
     {
         constexpr size_t DIGITS_PER_BYTE = 2;
@@ -493,15 +500,16 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
     for (const Call& call : SECOND_GENERATION_CALLS)
         EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;
 
-    // Run a test of the maintenance console on the remote host. The request contains the number of the test, and then
-    // zeros: the library does not send the parameters 1 to 6.
+    // Run a test of the maintenance console on the remote host. The library sends the number of the test, but not the
+    // parameters 1 to 6. In the request, the number of the test is followed by 8 bytes that must be 0, and then by the
+    // names of the port and the host.
     constexpr uint32_t SET_MAINTENANCE_TEST = 3, UNKNOWN_TEST = 11;
-    constexpr size_t PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + 4;
+    constexpr size_t PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + 4, CHECKED_SIZE = 4 + 8;
     agent.replyNormally();  // clears the list of received requests
     EXPECT_EQ(RM_ZozoviTest(host, port, SET_MAINTENANCE_TEST, 1, 2, 3, 4, 5, 6), RM_STATUS_OK);
     const std::string request = agent.receivedRequests().at(0);
     EXPECT_EQ(request.size(), HEADER_SIZE + PAYLOAD_SIZE);
-    EXPECT_EQ(formatHex(request.substr(TEST_NUMBER, 12)), "00000003" + std::string(16, '0'));
+    EXPECT_EQ(formatHex(request.substr(TEST_NUMBER, CHECKED_SIZE)), "00000003" + std::string(16, '0'));
 
     // The test with the number 3 has put the chip into maintenance mode. There is no test with the number 11.
     ZozoviParams params;

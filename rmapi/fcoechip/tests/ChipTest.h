@@ -40,7 +40,8 @@ protected:
         return sim::callCount(ANY_BOARD, sim::CHIP_CALL, sim::chipCommand(code));
     }
 
-    // Returns the name of the same port on a remote host that uses the scenario second_fcoe_chip.scn.
+    // The scenario second_fcoe_chip.scn simulates a second host with the same adapters. Returns the name that the
+    // corresponding port has on this second host.
     static HBA_NAME remoteWwpnOf(const sim::Port& port)
     {
         constexpr size_t HOST_NUMBER = 5;

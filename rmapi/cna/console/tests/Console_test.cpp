@@ -288,8 +288,8 @@ TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
                     AllOf(testing::StartsWith(row.title), HasSubstr(row.part)))
             << "command " << row.command;
 
-    // Now the adapter is busy at each call to the service, so nearly all commands fail. A command that fails must print
-    // nothing.
+    // Now the adapter is busy at each call to the service, so most commands fail. Some commands still succeed, because
+    // the library uses default values for properties that it cannot read. A command that fails must print nothing.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     for (const auto& row : cases) {
         if (run(row.command, row.path, {ALL_ENTRIES}) != RM_STATUS_OK) {
@@ -331,7 +331,8 @@ TEST_F(Console, PrintsOnlyTheSelectedEntry)
     // Print all entries (-1). The console does not know their number, so it reads and prints entries until one cannot
     // be read.
     EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"-1"}), RM_STATUS_ERROR_MAL);
-    EXPECT_THAT(output, HasSubstr("= 19\n Entry = 2\n"));
+    EXPECT_THAT(output, HasSubstr("  ErrorCode      = 19\n"  // the last line of entry 1
+                                  " Entry = 2\n"));
     EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"1024"}), RM_STATUS_ERROR_INVALID_ARG) << "the last entry is 1023";
 }
 
@@ -392,6 +393,7 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         {SET_PRIORITY_GROUPS, PORT, {"Willing", "0"}, "Willing=no"},
         {SET_GROUP_PRIORITIES, PORT, {"8", "0"}, "", RM_STATUS_ERROR_ILLEGAL_INDEX},
         {SET_APPLICATION_FLAG, PORT, {"Advertise", "1"}, "Advertise=yes"},
+        // The last argument, 5, is never sent to the service.
         {ADD_APPLICATION, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
 
         // A personality has at most 20 characters.
@@ -464,7 +466,7 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
         {DISCOVER_TARGETS, discoveryPortal, {}, "DiscoverTargets()"},
         {LOG_OUT, database, {tagOf(database + "/Session0")}, "Logout(0)"},
         {RESCAN_LUNS, archive, {}, "RescanLUNs()"},
-        {DELETE_APPLICATION, PORT, {}, "DeleteApplicationTLV(14)"},
+        {DELETE_APPLICATION, PORT, {}, "DeleteApplicationTLV(14)"},  // deletes all 15 applications, the last one first
         {ERASE_CONFIGURATION, ISCSI, {}, "EraseConfiguration(~)"},
         {PING, ISCSI, {"192.168.20.1"}, "Ping(192.168.20.1)"},
         {ADD_ISNS_SERVER, initiator, {"192.168.20.9", "3206"}, "ConfigureiSNSServer(192.168.20.9,3206)"},
@@ -514,8 +516,8 @@ TEST_F(Console, ReportsEachFailedCallOfAChange)
 
 TEST_F(Console, PrintsNoSecret)
 {
-    // Set the name and the secret of the initiator, and the name and the secret of its targets. The listing contains
-    // eight asterisks in place of each secret.
+    // Set the name and the secret of the initiator, and the name and the secret of its targets. Both secrets begin with
+    // "secret-". The listing contains eight asterisks in place of each secret.
     ASSERT_EQ(run(SET_INITIATOR_CHAP, INITIATOR, {"Mutual CHAP", "one,secret-12345,other,secret-123456789"}),
               RM_STATUS_OK);
     EXPECT_THAT(outputOf(GET_INITIATOR, INITIATOR),
@@ -523,8 +525,8 @@ TEST_F(Console, PrintsNoSecret)
                                              "TargetSecret\\* += \\*{8}\n"),
                       Not(HasSubstr("secret-"))));
 
-    // The target "archive" has a secret of the target, but no secret of the initiator. For the missing secret, the
-    // listing contains nothing.
+    // The target "archive" has a TargetSecret, which is "archive-secret", but no InitiatorSecret. For the missing
+    // secret, the listing contains nothing.
     EXPECT_THAT(outputOf(GET_TARGET, archive),
                 AllOf(testing::ContainsRegex("InitiatorSecret\\* += \n"), Not(HasSubstr("-secret"))));
 }

@@ -47,7 +47,8 @@ TEST_F(FcoeFunction, PortHasALinkIfOnlyTheFcoeFunctionHasOne)
 {
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);
 
-    // The port has two NIC functions and an FCoE function. Remove one of the NIC functions. The service reports that
+    // The port has two NIC functions and an FCoE function. On such a port, the library always checks the links of all
+    // functions. This test is about ports with only one NIC function, so remove the other one. The service reports that
     // the port has no link. But the FCoE function has a link, so the port also has one.
     service.at(converged::OLDER_ADAPTER).remove(service.at(converged::NIC));
     service.at(PORT).set("PhysicalLinkStatus", "Down");

@@ -31,8 +31,8 @@ protected:
         return joinAsText(file.rdbuf());
     }
 
-    // Adds a second initiator to the iSCSI function, and creates all objects again. Returns the tag of the new
-    // initiator.
+    // Adds a second initiator to the iSCSI function in the simulated service, and makes the library read all adapters
+    // again. Returns the tag of the new initiator.
     int32_t addSecondInitiator()
     {
         service::Node& initiator = service.at(ISCSI).findOrCreate("LogicalHBA4");
@@ -202,6 +202,9 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
     EXPECT_EQ(RizGetFcoeWwpn(ISCSI_FUNCTION, &found), RM_STATUS_OK);
     EXPECT_EQ(found, FCOE_FUNCTION);
     EXPECT_EQ(RizGetFcoeWwpn(ROCE_NIC, &found), RM_STATUS_ERROR);
+
+    // The driver also reports this FCoE function, as the port BRONDEL_FCOE. The library must know that both are the
+    // same.
     EXPECT_EQ(RizIsFCoEMapped(port(BRONDEL_FCOE)->board), 1);
 
     // A function is found by its current and by its permanent MAC address.
@@ -232,8 +235,9 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
 
 TEST_F(Construction, FindsAnFcoePortByItsFactoryName)
 {
-    // The management service only knows the factory name of an FCoE port. Change the current name of the port, and make
-    // the library read all adapters again. The port must be found, because its factory name is still the same.
+    // FIRST_NIC and the FCoE port BRONDEL_FCOE belong to the same adapter. The management service only knows the
+    // factory name of the FCoE port. Change the current name of this port, and make the library read all adapters
+    // again. The FCoE port of the adapter must be found, because its factory name is still the same.
     port(BRONDEL_FCOE)->wwpn[7] = 0x77;
     rebuildModel();
     HBA_NAME found{};
@@ -266,7 +270,9 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
     constexpr bool SECOND_GENERATION = true, LATER_GENERATION = false;
     const struct {
         uint16_t iscsiDevice, nicDevice, nicVendor;
-        const char* hardwareVersion;  // the digit after "E" is the generation
+        // For example "E3 B2": the generation (3) and the revision of the function (B2). For a Direzov adapter, only
+        // the revision.
+        const char* hardwareVersion;
         const char* model;
         Family family;
         bool isNicOfSecondGeneration;
@@ -302,6 +308,9 @@ TEST_F(Construction, ProductDataHasPriorityOverTheService)
     // The keywords V1, V2 and SN of product data contain the description, the model and the serial number. The library
     // only uses the product data of ROCE_NIC, because this is the first NIC function of its adapter. It does not use
     // the serial number "S1", because the service reports a valid serial number.
+    //
+    // This test uses the second NIC function of this adapter in two ways: converged::SRIOV_NIC is the path of its node
+    // in the service, and ::SRIOV_NIC is its name in the library.
     setProductData(ROCE_NIC_NODE, {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
     setProductData(converged::SRIOV_NIC, {{"V2", "second"}});
     rebuildModel();
@@ -332,7 +341,8 @@ TEST_F(Construction, ProductDataHasPriorityOverTheService)
 TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 {
     // A card can have several controllers, which are also called ASICs. At first, the controllers have different serial
-    // numbers, so each card has only one controller. Then a controller has no identifier, and the ASIC number 0.
+    // numbers, so each card has only one controller. A controller that is alone on its card has no identifier, and the
+    // ASIC number 0.
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
@@ -377,7 +387,7 @@ TEST_F(Construction, ContinuesAfterAFailedStep)
 {
     // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless. FIRST_NIC has the
     // first board number, because there are no iSCSI functions before it. It has no port, so its attributes cannot be
-    // read.
+    // read. But the adapter can be read, so the library knows that it supports loopback tests.
     service.injectFault({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
     service.injectFault({.verb = "list", .name = "iSCSIPhysicalHBA"});
     rebuildModel();
@@ -385,7 +395,8 @@ TEST_F(Construction, ContinuesAfterAFailedStep)
     EXPECT_EQ(readAttributeText(FIRST_NIC, Model), STATUS_ERROR);
     constexpr uint32_t HAS_LOOPBACK = 447;  // this capability has no name in RmAttributes.h
     EXPECT_EQ(readCapability(FIRST_NIC, HAS_LOOPBACK), 1u);
-    EXPECT_THAT(readLog(), HasSubstr("(MAL_GID_iSCSIPhysicalHBA)failed. Error= 114\n .BladeTag= "));
+    const std::string status = std::to_string(RM_STATUS_ERROR_MAL);
+    EXPECT_THAT(readLog(), HasSubstr("(MAL_GID_iSCSIPhysicalHBA)failed. Error= " + status + "\n .BladeTag= "));
 
     // All calls to the management service fail, so no function is created. But the driver still reports the FCoE port,
     // and this port has its capabilities.

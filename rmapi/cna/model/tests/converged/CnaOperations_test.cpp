@@ -105,14 +105,15 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
         service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = first, .times = count});
     };
 
-    // The first of three chunks fails. All cycles of this chunk count as errors.
+    // The service does not report how many cycles of a chunk have failed, so the library can only estimate the number
+    // of errors. If the first of three chunks fails, all cycles of this chunk count as errors.
     failChunks(0, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK, TOLERANCE);
     EXPECT_EQ(results.ComplCycles + results.CycleErrors, 1200u);
 
-    // All three chunks fail. Each chunk after the first one only adds one error.
+    // All three chunks fail. The first one counts as before, and each later chunk adds one error.
     failChunks(0, 3);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);
@@ -129,7 +130,8 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
 TEST_F(Operations, TestsTwistedPairPortsAndTheirCables)
 {
     // SRIOV_NIC is on a twisted-pair port. The library converts the result of the port's self-test to a status. The
-    // public header has no names for the statuses 21 and 22.
+    // result 0 means that the port has passed the test, and all other results are failures. The public header has no
+    // names for the statuses 21 and 22, because the meaning of the results 1 and 4 is unknown.
     const struct {
         int portResult;
         uint32_t diagStatus;
@@ -381,7 +383,8 @@ TEST_F(Operations, ReadsAndChangesThePersonality)
     EXPECT_STREQ(info->names[0], "NIC");
     EXPECT_EQ(info->names[2], longestName);
 
-    // A name that is too long is cut to 19 characters. The service does not know the cut name.
+    // The library passes the new name in a buffer of 20 bytes, with a final zero. So a longer name is cut to 19
+    // characters. The service does not know the cut name.
     service.clearCalls();
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, std::string(25, 'y').c_str()), RM_STATUS_ERROR_PERSONALITY);
     EXPECT_EQ(takeChanges(), "SetPersonality(" + std::string(19, 'y') + ")");

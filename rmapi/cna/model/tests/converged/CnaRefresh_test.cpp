@@ -44,14 +44,14 @@ protected:
 
 TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 {
-    // changeAndRefresh() changes the versions of the firmware and of the driver to this letter, and refreshes a group
-    // of attributes. All these calls must be made in less than two seconds. Otherwise some attributes could already
-    // count as three seconds old: the library only counts whole seconds.
+    // changeAndRefresh("a", group) changes the versions of the firmware and of the driver to "a", and then refreshes a
+    // group of attributes. All calls inside canBeDoneWithin() must be made in less than two seconds. Otherwise some
+    // attributes could already count as three seconds old: the library only counts whole seconds.
     constexpr std::chrono::milliseconds SURELY_FRESH{1900};
     std::vector<Versions> versions;
     ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
         versions = {changeAndRefresh("a", CNA_GROUP_ALL), changeAndRefresh("b", CNA_GROUP_ALL)};
-        readCapability(FIRST_NIC, FEATURE_REFRESH_ATTRS);
+        readCapability(FIRST_NIC, FEATURE_REFRESH_ATTRS);  // requests a refresh
         versions.push_back(changeAndRefresh("c", CNA_GROUP_ALL));
         versions.push_back(changeAndRefresh("d", CNA_GROUP_ALL));
         versions.push_back(changeAndRefresh("e", CNA_GROUP_DISCOVERY));
@@ -170,7 +170,8 @@ TEST_F(Refresh, ASlowRefreshDoesNotBlockReaders)
     while (!std::ranges::count(service.calls(), sim::Call{"get DriverName"}))
         std::this_thread::yield();
 
-    // During this delay, the thread of the test can read attributes and request another refresh.
+    // During this delay, the thread of the test can read attributes and request another refresh. Such a request reads
+    // FEATURE_REFRESH_ATTRS, which always has the value 0.
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, DriverName), "friscsi");
     EXPECT_EQ(readCapability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
     EXPECT_FALSE(hasEnded);
