@@ -16,7 +16,7 @@
 static LinkChange readLinkChange(ByteReader& message)
 {
     constexpr uint32_t HAS_CARRIER = IFF_RUNNING | IFF_LOWER_UP;
-    constexpr size_t MAX_NAME_LENGTH = 31;
+    constexpr size_t MAX_NAME_LENGTH = 31;  // real names have at most 15 characters; only a damaged name is cut
     const uint32_t flags = message.raw<ifinfomsg>().ifi_flags;
     // A loopback interface never counts as up.
     LinkChange change{"", (flags & (HAS_CARRIER | IFF_LOOPBACK)) == HAS_CARRIER};
@@ -48,7 +48,7 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
         if (header.nlmsg_type == RTM_NEWLINK || header.nlmsg_type == RTM_DELLINK)
             changes.push_back(readLinkChange(message));
         else if (header.nlmsg_type != NLMSG_ERROR && header.nlmsg_type != NLMSG_DONE)
-            break;
+            break;  // the socket never receives other types, so the rest of the buffer is not trusted
     }
     return changes;
 }
@@ -57,7 +57,8 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
 
 int Str2HBAName(HBA_NAME* name, const char* text)
 {
-    // A function number may follow the address. The caller does not need this number.
+    // A function number may follow the address, for example "/3". The caller does not need this number. It consists of
+    // a slash (or a digit), and then 1, 2, 3 or 5 digits. Why 4 digits are not allowed is unknown.
     static const std::regex FORM(
         "([[:xdigit:]]{2}[-:]){5}[[:xdigit:]]{2}([/[:digit:]]([[:digit:]]{1,3}|[[:digit:]]{5}))?");
     if (!text || !std::regex_match(text, FORM))

@@ -232,8 +232,10 @@ RunningMonitor& getRunningMonitor()
 
 }  // namespace
 
+// Repeats a system call as long as it fails for a temporary reason: a signal has interrupted the call (EINTR), or the
+// kernel has no resources for it at the moment (EAGAIN).
 template <typename Call>
-static int retryIfInterrupted(Call call)
+static int retryTemporaryFailures(Call call)
 {
     int result;
     do
@@ -245,18 +247,20 @@ static int retryIfInterrupted(Call call)
 // Opens a socket on which the kernel reports changes of links. Returns an invalid descriptor if this fails.
 static Descriptor openLinkSocket()
 {
-    Descriptor socket(retryIfInterrupted([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
+    Descriptor socket(
+        retryTemporaryFailures([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
     if (!socket) {
         rm_printf("invalid socket %s", strerror(errno));
         return socket;
     }
     const sockaddr_nl links{.nl_family = AF_NETLINK, .nl_groups = RTMGRP_LINK};
-    if (retryIfInterrupted(
+    if (retryTemporaryFailures(
             [&] { return bind(socket.get(), reinterpret_cast<const sockaddr*>(&links), sizeof links); }) < 0)
         socket.reset();
     return socket;
 }
 
+// Starts the thread that monitors the links, unless it is already running.
 int subscribeForEvents()
 {
     std::lock_guard lock(getRunningMonitor().mutex);
@@ -277,6 +281,7 @@ int subscribeForEvents()
     return 0;
 }
 
+// Ends the thread that monitors the links, unless callbacks still need it.
 int unSubscribeForEvent(bool wait)
 {
     std::shared_ptr<Monitor> ended;

@@ -15,8 +15,8 @@ int subscribeForEvents();
 // thread. So a callback must pass false, because it would otherwise wait for itself.
 int unSubscribeForEvent(bool wait = true);
 
-// Converts the text of a MAC address to a port name, for example "02-1a-2b-3c-4d-5e" or "02:1A:2B:3C:4D:5E/3". Returns
-// 0, or 1 if the text has another format.
+// Converts the text of a MAC address to a port name, for example "02-1a-2b-3c-4d-5e" or "02:1A:2B:3C:4D:5E/3". The
+// number after the slash identifies a PCI function, and is ignored. Returns 0, or 1 if the format is wrong.
 int Str2HBAName(HBA_NAME* name, const char* text);
 void print_if_flags(uint32_t flags);  // prints the names of all flags that are set, for example " IFF_UP IFF_RUNNING"
 

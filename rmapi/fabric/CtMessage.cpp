@@ -10,11 +10,17 @@
 
 uint32_t gTransactionId = 1;
 
-// The parts of the preamble that are the same in all requests of a type, and the size of their header.
+// The parts of the preamble that are the same in all requests of a type, and the size of their header. The fields
+// `gsType` and `gsSubtype` select the service that receives the request.
 struct RequestForm {
     uint8_t revision, gsType, gsSubtype, options;
     uint32_t headerSize;
 };
+
+// The services of the fabric that do not have their codes in CtHeader.h.
+constexpr uint8_t TYPE_DIRECTORY = 0xFC, SUBTYPE_NAME_SERVER = 0x02;
+constexpr uint8_t SUBTYPE_TRACE_ROUTE = 0x01, SUBTYPE_FABRIC_OBJECT = 0x08;  // of the type CT_TYPE_FABRIC
+constexpr uint8_t NO_OPTIONS = 0;
 
 static RequestForm getFixedPreambleFields(uint8_t type)
 {
@@ -25,7 +31,7 @@ static RequestForm getFixedPreambleFields(uint8_t type)
                     .gsSubtype = CT_SUBTYPE_MANAGEMENT,
                     .options = CT_OPTION_VENDOR_HEADER,
                     .headerSize = CT_GS3_HEADER_SIZE};
-        case CT_PLAIN:
+        case CT_PLAIN:  // no request has this type, and the meaning of its numbers is unknown
             return {.revision = 3, .gsType = 0x01, .gsSubtype = 0x01, .options = 0x3C, .headerSize = CT_PREAMBLE_SIZE};
         case CT_GS3_FDMI:
             return {.revision = 3,
@@ -34,7 +40,11 @@ static RequestForm getFixedPreambleFields(uint8_t type)
                     .options = CT_OPTION_VENDOR_HEADER,
                     .headerSize = CT_GS3_HEADER_SIZE};
         case CT_NAME_SERVER:
-            return {.revision = 1, .gsType = 0xFC, .gsSubtype = 0x02, .options = 0, .headerSize = CT_PREAMBLE_SIZE};
+            return {.revision = 1,
+                    .gsType = TYPE_DIRECTORY,
+                    .gsSubtype = SUBTYPE_NAME_SERVER,
+                    .options = NO_OPTIONS,
+                    .headerSize = CT_PREAMBLE_SIZE};
         case CT_GS4:
             return {.revision = CT_REVISION_GS4,
                     .gsType = CT_TYPE_MANAGEMENT,
@@ -44,14 +54,14 @@ static RequestForm getFixedPreambleFields(uint8_t type)
         case CT_FABRIC_OBJECT:
             return {.revision = 3,
                     .gsType = CT_TYPE_FABRIC,
-                    .gsSubtype = 0x08,
-                    .options = 0,
+                    .gsSubtype = SUBTYPE_FABRIC_OBJECT,
+                    .options = NO_OPTIONS,
                     .headerSize = CT_PREAMBLE_SIZE};
         case CT_TRACE_ROUTE:
             return {.revision = 3,
                     .gsType = CT_TYPE_FABRIC,
-                    .gsSubtype = 0x01,
-                    .options = 0,
+                    .gsSubtype = SUBTYPE_TRACE_ROUTE,
+                    .options = NO_OPTIONS,
                     .headerSize = CT_PREAMBLE_SIZE};
         default:
             return {};

@@ -96,13 +96,16 @@ static bool hasCompanyIdOfManufacturer(const HBA_NAME& node)
         case 2:
             return std::ranges::count(IDS, uint32_t(name >> 24 & 0xFFFFFF)) != 0;
         case 5:
-            // In this format, only the last 20 bits of the company id are compared, and only with the first id.
+            // In this format, only the last 20 bits of the company id are compared, and only with the first id. The
+            // reason is unknown.
             return (name >> 36 & 0xFFFFF) == (IDS[0] & 0xFFFFF);
         default:
             return false;
     }
 }
 
+// Returns RM_STATUS_OK, which is 0, if the node belongs to the manufacturer. So callers must compare the result with
+// RM_STATUS_OK, and not use it as a truth value.
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 {
     if (hasCompanyIdOfManufacturer(node))
@@ -165,7 +168,7 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
             return RM_STATUS_ERROR;
 
         if (tag == OBJECT_SUPPORT)
-            support = uint8_t(value >> 24);
+            support = uint8_t(value >> 24);  // the highest byte
         if (support == NOT_SUPPORTED) {
             list.levelCount = 0;
             return RM_STATUS_OK;
@@ -175,11 +178,13 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
         // A level is only valid if an earlier entry says that levels are supported.
         if (support != SUPPORTED)
             return RM_STATUS_OK;
-        list.levels[list.levelCount++] = uint16_t(value >> 16);
+        const auto level = uint16_t(value >> 16);  // the upper half of the value
+        list.levels[list.levelCount++] = level;
     }
     return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// Reads the priority levels of the fabric. They are a part of the *fabric object*, which the fabric returns.
 int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
     constexpr uint16_t GET_FABRIC_OBJECT = 0x0103;
@@ -217,8 +222,10 @@ static int convertSendFailure(int status)
 // Converts the status in the reply of the fabric to a TraceRouteResult.
 static int convertFabricStatus(uint32_t status)
 {
-    // The index of each result is the status that the fabric has reported.
-    static constexpr uint8_t RESULTS[] = {TRACE_ROUTE_DONE, 33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
+    // The index of each result is the status that the fabric has reported. The meaning of the results from 34 to 39 is
+    // unknown. Callers receive them as error codes.
+    static constexpr uint8_t RESULTS[] = {
+        TRACE_ROUTE_DONE, TRACE_ROUTE_NOT_SUPPORTED, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
     return status < std::size(RESULTS) ? int(RESULTS[status]) : int(TRACE_ROUTE_FAILED);
 }
 
@@ -231,11 +238,12 @@ static int convertRejectReason(const CtPreamble& reject)
         return TRACE_ROUTE_NOT_SUPPORTED;
     if (reject.reason == CT_REASON_UNABLE_TO_PERFORM)
         return reject.explanation == NO_ROUTE ? TRACE_ROUTE_NO_ROUTE : TRACE_ROUTE_REFUSED;
-    return TRACE_ROUTE_INCOMPLETE;
+    return TRACE_ROUTE_INCOMPLETE;  // this result also stands for all other reasons
 }
 
-// Copies the hops of the route from the reply to `results`. Returns false if the reply is too short for `hopCount`
-// hops, or if `results` has no space for them.
+// Copies the hops of the route from the reply to `results`. A hop is a switch on the route, which the fabric describes
+// by three names with numbers. Returns false if the reply is too short for `hopCount` hops, or if `results` has no
+// space for them.
 static bool readHops(ByteReader& reply, uint32_t hopCount, _RM_DiagResultsFTR& results)
 {
     results.HopCount = 0;

@@ -9,8 +9,8 @@
 // The caller creates the buffers for the request and the reply with CT_Prep() (see CtMessage.h). The preambles of both
 // messages are in host byte order, and the rest is in network byte order. The request is not modified.
 
-// Sends the request through each online port in turn, until the fabric accepts it. Returns RM_STATUS_OK, or
-// RM_STATUS_ERROR_LINK_UNAVAILABLE if the fabric accepts the request from none of the ports.
+// Sends the request through each online port of this host in turn, until the fabric accepts it. Returns RM_STATUS_OK,
+// or RM_STATUS_ERROR_LINK_UNAVAILABLE if the fabric accepts the request from none of the ports.
 int IssueCtPassthruV2(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t replySize);
 // Sends the request through the local port with this port name or node name. replySize contains the size of the buffer
 // before the call, and the length of the reply after it. Returns:
@@ -22,8 +22,9 @@ int IssueCtPassthruV2(HBA_NAME unused, const void* request, uint32_t size, void*
 // - RM_STATUS_ERROR_LINK_UNAVAILABLE if the port cannot be opened
 // - a result of the HBA API or of the driver library for all other failures
 int IssueCtPassthruV3(HBA_NAME port, const void* request, uint32_t size, void* reply, uint32_t* replySize);
-// The next two functions send the request through one port, which `hbaIndex` and `board` identify. They do not check
-// whether the port is online. IssueCtPassthruV2Low uses the HBA API, and IssueCtPassthruV3Low uses the driver library.
+// The two functions above call the next two functions ("Low" means the lower level) when they have found a port. These
+// send the request through the port that `hbaIndex` and `board` identify. They do not check whether the port is online.
+// IssueCtPassthruV2Low uses the HBA API, and IssueCtPassthruV3Low uses the driver library.
 int IssueCtPassthruV2Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t replySize,
                          int hbaIndex, int board);
 int IssueCtPassthruV3Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t* replySize,
@@ -35,9 +36,9 @@ int IssueCtPassthruV3Low(HBA_NAME unused, const void* request, uint32_t size, vo
 // node has no symbolic name, and RM_STATUS_ERROR_LINK_UNAVAILABLE if the name server has accepted the request from none
 // of the local ports.
 int GetSymbolicNodeName(HBA_NAME unused, HBA_NAME node, char name[256]);
-// Checks whether a node belongs to an adapter of our manufacturer. Returns RM_STATUS_OK if the node name contains a
-// company id of the manufacturer, or if the symbolic name of the node contains the manufacturer's name. Otherwise
-// returns RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+// Checks whether a node belongs to an adapter of our manufacturer. Returns RM_STATUS_OK (which is 0, not "true") if the
+// node name contains a company id of the manufacturer, or if the symbolic name of the node contains the manufacturer's
+// name. Otherwise returns RM_STATUS_ERROR_NOT_DOVOVE_PORT.
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
 // Reads the priority levels that the fabric offers to the port. The list is empty if the fabric replies that it has no
 // priority levels. Returns:
@@ -47,8 +48,8 @@ int IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
 // - the failures of IssueCtPassthruV3
 int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
-// Results of FCTraceRoute(). The results from 33 to 39 say why the fabric could not trace the route. Only
-// TRACE_ROUTE_NOT_SUPPORTED has a name, because the others are only passed on to the caller.
+// Results of FCTraceRoute(). The results from 33 to 39 say why the fabric could not trace the route. The exact meaning
+// of the results from 34 to 39 is unknown. So they have no names, and are only passed on to the caller.
 enum TraceRouteResult : int {
     TRACE_ROUTE_DONE = 0,
     TRACE_ROUTE_INCOMPLETE = 1,  // some hops are missing, or the fabric rejected the request for an unknown reason

@@ -30,8 +30,9 @@ static void traceMessage(const char* caller, const char* what, const void* messa
                  (std::string(caller) + ": CT " + what).c_str());
 }
 
-// Waits until no other process holds the semaphore of the port. Returns RM_STATUS_ERROR_HBA_BUSY if this takes too
-// long. The semaphore is free again after the call, because a request to the fabric can be sent without it.
+// Waits until no other process holds the semaphore of the port. So no request begins while another process works with
+// the port, for example while it tests the port. Returns RM_STATUS_ERROR_HBA_BUSY if this takes too long. The semaphore
+// is free again after the call. So other processes do not have to wait for the reply of the fabric.
 static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 {
     trace(TRACE_SEMAPHORE, "%s: (2) calling acquireHbaSemaphoreByBoardNumber..", caller);
@@ -73,6 +74,7 @@ static int sendThroughPort(const char* caller, const void* request, uint32_t siz
     return 0;
 }
 
+// The lower level ("Low") of IssueCtPassthruV2(): sends the request through one port, by the HBA API.
 int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize, int hbaIndex,
                          int board)
 {
@@ -85,6 +87,7 @@ int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* rep
     return sendThroughPort(__func__, request, size, reply, replySize, hbaIndex, board, send);
 }
 
+// The lower level ("Low") of IssueCtPassthruV3(): sends the request through one port, by the driver library.
 int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t* replySize, int hbaIndex,
                          int board)
 {
@@ -161,8 +164,9 @@ static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
 
 // ---- Sending a request through any port
 
-// Sends the request through each connected port of the adapter in turn, until the fabric accepts it. Returns whether
-// the fabric has accepted the request.
+// Sends the request through the adapter, once for each port that is connected to the fabric, until the fabric accepts
+// the request. The HBA API itself chooses the port, because its call has no argument for the port. Returns whether the
+// fabric has accepted the request.
 static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
                                uint32_t replySize)
 {
@@ -179,9 +183,12 @@ static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* reques
     return false;
 }
 
-// Tries one adapter after the other. An attempt can take several seconds, for example if another process holds the
-// semaphore of the port. A caller that sends requests for many devices would then wait for this adapter each time.
-// Therefore the function remembers a slow adapter, and for the next minute tries it only after all other adapters.
+// Sends the request through one adapter after the other, until the fabric accepts it. All adapters are tried, so the
+// port name in the first argument is not needed.
+//
+// An attempt can take several seconds, for example if another process holds the semaphore of the port. A caller that
+// sends requests for many devices would then wait for this adapter each time. Therefore the function remembers a slow
+// adapter, and for the next minute tries it only after all other adapters.
 int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
 {
     using Clock = std::chrono::steady_clock;

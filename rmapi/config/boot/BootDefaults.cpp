@@ -42,9 +42,9 @@ const EmptyRegion EFI{.region = REGION_EFI,
                       .topologyOffset = 204,
                       .topologyCode = 2};
 
-// Creates the region again if the user has set the bit DEBUG_RECREATE_REGIONS in the debug mode.
-// Otherwise does nothing.
-RM_STATUS recreateRegionInDebugMode(int board, const EmptyRegion& empty)
+// Creates the region again if the user has requested this by the bit DEBUG_RECREATE_REGIONS of DBG_MODE in rm.conf.
+// Otherwise does nothing. Usually this step is not needed, because a write creates a region that is missing.
+RM_STATUS recreateRegionIfRequested(int board, const EmptyRegion& empty)
 {
     constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;
     if (!(Options.debugMode & DEBUG_RECREATE_REGIONS))
@@ -66,7 +66,7 @@ RM_STATUS writeEmptyRegion(int board, const EmptyRegion& empty, uint8_t fill = 0
 // Resets the loop address and the D_ID (the address in the fabric) in region 0. The port names in this region do not
 // change. If the region contains no names, the function writes the factory names. It never writes the names that the
 // port is using now, because these can be temporary.
-RM_STATUS writeDefaultAddresses(int board)
+RM_STATUS resetLoopAddressAndDid(int board)
 {
     NvParams image;
     const RM_STATUS status = BFS_BuildConfigRegion0(board, Options.fillByte, &image);
@@ -81,14 +81,15 @@ RM_STATUS writeDefaultAddresses(int board)
 
 }  // namespace
 
-// Replaces the settings for the x86 BIOS by the default settings. They occupy two regions.
+// Replaces the settings for the x86 BIOS by the default settings. They occupy two regions. The loop address of the port
+// is one of these settings, but it is stored in region 0.
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86))
+    if (const RM_STATUS failed = recreateRegionIfRequested(board, X86))
         return failed;
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86_DEVICES))
+    if (const RM_STATUS failed = recreateRegionIfRequested(board, X86_DEVICES))
         return failed;
-    if (const RM_STATUS failed = writeDefaultAddresses(board))
+    if (const RM_STATUS failed = resetLoopAddressAndDid(board))
         return failed;
     if (const RM_STATUS failed = writeEmptyRegion(board, X86))
         return failed;
@@ -98,17 +99,18 @@ RM_STATUS XLRM_SetBootParamsX86Init(int board)
 // Replaces the settings for OpenBoot by the default settings.
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, OPEN_BOOT))
+    if (const RM_STATUS failed = recreateRegionIfRequested(board, OPEN_BOOT))
         return failed;
     return writeEmptyRegion(board, OPEN_BOOT);
 }
 
-// Replaces the settings for EFI by the default settings.
+// Replaces the settings for EFI by the default settings. The loop address of the port is one of these settings, but it
+// is stored in region 0.
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, EFI))
+    if (const RM_STATUS failed = recreateRegionIfRequested(board, EFI))
         return failed;
-    if (const RM_STATUS failed = writeDefaultAddresses(board))
+    if (const RM_STATUS failed = resetLoopAddressAndDid(board))
         return failed;
     return writeEmptyRegion(board, EFI, Options.fillByte);
 }
@@ -121,6 +123,7 @@ RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board)
     if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
         return failed;
     if (hasNvme) {
+        // Delete the object that contains the NVMe boot devices, and create a new object without devices.
         const RM_STATUS deleted = SLI_CFG_DeleteObject(board, NVME_BOOT_OBJECT);
         if (deleted != RM_STATUS_OK && deleted != OBJECT_NOT_FOUND)
             return deleted;

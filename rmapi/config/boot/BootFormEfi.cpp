@@ -16,6 +16,7 @@ using Efi = RM_BOOT_PARAMS_EFI;
 constexpr uint8_t FLAGS = 196, MAX_LUNS = 200, RETRY_TIMER = 203, TOPOLOGY_CODE = 204, RESET_DELAY = 205,
                   SPEED_CODE = 206;
 
+// Each row contains a value of the setting, and the code for this value in region 10.
 constexpr CodeTable::Row USUAL_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 4}, {4, 3}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 constexpr CodeTable::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
@@ -28,6 +29,9 @@ constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CO
     TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
 
 // Creates the table of all settings. Only the codes for the speeds depend on the adapter.
+//
+// `max` is the maximum that callers receive, and `acceptedMax` is the largest value that is accepted. BootTargetScan
+// can also be 3 or 4, and every value of DevicePathSelection except 1 means "off".
 constexpr auto createSettingsTable(const CodeTable& speed)
 {
     return std::to_array<BootSetting<Efi>>({
@@ -115,14 +119,14 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
             loadBootDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
     }
-    // Region 10 contains 0 if MaxLunsPerTarget was never written. But 0 is not a valid number of LUNs. So use the
-    // default.
+    // Region 10 contains 0 if MaxLunsPerTarget was never written. But 0 is not a valid number of LUNs, so use the
+    // default value.
     if (params->MaxLunsPerTarget.Value == 0)
         params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
     applyBoardRules(*params, board, wakeup);
-    if (isDirezov(board) || isZevude(board))
+    if (isDirezov(board) || isZevude(board))  // these families have no reset delay
         params->ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
-    if (IsDrusselUsingBoardNum(board))
+    if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         params->DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     return RM_STATUS_OK;
 }
@@ -154,6 +158,6 @@ RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 
 RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
-    printEntry("");
+    printEntry("");  // prints only the name of this function, without arguments
     return checkRecordAndLink(port, params->Efi, isValid(params->Efi) && isValid(params->Nvme));
 }

@@ -15,7 +15,8 @@ using OpenBoot = RM_BOOT_PARAMS_OB;
 constexpr uint8_t FLAGS = 4, ALPA = 8, BOOT_ENABLED = 9, TOPOLOGY_CODE = 10, SFS_ENABLED = 13, RETRY_TIMER = 16,
                   SPEED_CODE = 37;
 
-constexpr uint32_t NO_CODE = 0xFF;
+constexpr uint32_t NO_CODE = 0xFF;  // is stored for a value that has no code
+// Each row contains a value of the setting, and the code for this value in region 8.
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 8}, {2, 1}, {3, 4}};
 constexpr CodeTable SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
     TOPOLOGY{TOPOLOGY_CODES, NO_CODE, BOOT_NOT_APPLICABLE};
@@ -57,7 +58,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
     if (isPointToPointOnly(board))
         params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
     applyBoardRules(*params, board, wakeup);
-    if (IsDrusselUsingBoardNum(board))
+    if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         params->DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     return RM_STATUS_OK;
 }

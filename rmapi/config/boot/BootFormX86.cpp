@@ -20,6 +20,7 @@ constexpr ImageField HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS_SET = flagAt(FLAGS, 0
 // The loop address of the port. The BIOS reads the address from this field, but this library reads it from region 0.
 constexpr ImageField ALPA = numberAt(8, BYTE_MASK);
 
+// Each row contains a value of the setting, and the code for this value in region 8.
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};
 constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 4}};
 constexpr CodeTable SPEED{SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES}, TIMER{TIMER_CODES};

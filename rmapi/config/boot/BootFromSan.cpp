@@ -54,7 +54,7 @@ RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& imag
 // Reads the setting FABLEnabled: whether the fabric assigns the boot LUN.
 RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
 {
-    constexpr size_t CONFIG_SIZE = 252, FLAGS = 3;
+    constexpr size_t CONFIG_SIZE = 252, FLAGS_OFFSET = 3;
     constexpr uint8_t ENABLED = 0x20;
     if (!supportsFabricAssignedBoot(board)) {
         item.Value = BOOT_NOT_APPLICABLE;
@@ -63,7 +63,7 @@ RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
     uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
         return RM_STATUS(failed);
-    item.Value = (config[FLAGS] & ENABLED) != 0;
+    item.Value = (config[FLAGS_OFFSET] & ENABLED) != 0;
     return RM_STATUS_OK;
 }
 
@@ -191,7 +191,8 @@ bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
     copySharedSettings(efi, x86);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
-        x86.BootDevices[i] = {device.TargetWwpn, device.TargetDid, uint8_t(device.Lun)};
+        const auto lowByteOfLun = uint8_t(device.Lun);  // the x86 settings have space for only one byte
+        x86.BootDevices[i] = {device.TargetWwpn, device.TargetDid, lowByteOfLun};
     }
     return writeRegions(board, x86) == RM_STATUS_OK;
 }
@@ -209,7 +210,8 @@ RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
-    // For adapters of the Silvar family, this function changes neither the state of the boot code nor the EFI settings.
+    // Adapters of the Silvar family are an exception: they keep the state of their boot code and their EFI settings.
+    // The reason is unknown.
     if (uint32_t family = 0; IsSilvar(board, &family))
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
@@ -238,6 +240,7 @@ RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& pa
     if (!copySettingsToX86(board, params))
         return RM_STATUS_ERROR_BOOT_SYNC;
     if (nvme) {
+        // The adapter stores the port names of the devices in another byte order. So convert the names first.
         EFI_NVME_STRUCT object;
         BFS_BuildEfiNvmeStruct(board, nvme, &object);
         if (const RM_STATUS failed = BFS_WriteEfiNvmeStruct(board, &object))
@@ -262,8 +265,8 @@ RM_STATUS writeEfiV2Settings(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 // ---- Checks before reading and writing
 
 // Returns RM_STATUS_OK if the boot settings of the board can be read and written, and otherwise the reason why not. If
-// `record` is null, the caller only wants to print the images or to write default settings. This is also allowed if the
-// port cannot boot from the SAN.
+// `record` is null, the caller only wants to print the adapter's regions or to write default settings. This is also
+// allowed if the port cannot boot from the SAN.
 RM_STATUS checkBootSettingsAccess(int board, const void* record)
 {
     if (board < 0)
@@ -276,7 +279,7 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
     return cannotBoot ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Reads the settings into `record`. If `record` is null, prints the images instead.
+// Reads the settings into `record`. If `record` is null, prints the adapter's regions with the settings instead.
 template <typename Record>
 RM_STATUS readOrPrintSettings(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
 {

@@ -8,8 +8,8 @@
 struct NvParams;
 
 // These functions read and write the boot settings of a board. They do not check whether the settings are valid. If
-// `params` is null, a Get function prints the images to standard output, and a Set function writes the default
-// settings. The Set functions acquire the port's semaphore.
+// `params` is null, a Get function prints the regions that contain the settings to standard output, and a Set function
+// writes the default settings. The Set functions acquire the port's semaphore.
 //
 // They return RM_STATUS_OK if the settings were read or written;
 // RM_STATUS_ERROR_INVALID_HANDLE if `board` is negative;
@@ -25,7 +25,7 @@ RM_API RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 RM_API RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params);
 
-// These functions print the images of the boot settings to standard output, as words and as text.
+// These functions print the regions that contain the boot settings to standard output, as words and as text.
 RM_STATUS XLRM_GetBootParamsX86Raw(int board);
 RM_STATUS XLRM_GetBootParamsOBRaw(int board);
 RM_STATUS XLRM_GetBootParamsEFIRaw(int board);
@@ -56,15 +56,15 @@ int GetSupportedLinkSpeedv2(HBA_NAME port);
 // 16 Gbit/s, and returns RM_STATUS_ERROR for all other speeds.
 RM_STATUS ValidateLinkSpeed(int supported, int speed);
 
-// ---- Conversion between images and records
+// ---- Conversion between the images of regions and the records of RmBoot.h
 
 // These functions clear a record, and fill in the default, the minimum and the maximum of each setting.
 RM_API void BFS_InitBootStructX86(RM_BOOT_PARAMS_X86* params);
 RM_API void BFS_InitBootStructOB(RM_BOOT_PARAMS_OB* params);
 RM_API void BFS_InitBootStructEFI(RM_BOOT_PARAMS_EFI* params);
 RM_API void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params);
-// These functions convert images into a record. They ignore an image that does not begin with its signature. `wakeup`
-// comes from readBootState(). The functions always return RM_STATUS_OK.
+// These functions convert the images of regions into a record. They ignore an image that does not begin with its
+// signature. `wakeup` comes from readBootState(). The functions always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8,
                                         const uint8_t* region9, const uint8_t* wakeup, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup,
@@ -79,8 +79,8 @@ RM_API RM_STATUS BFS_BuildConfigRegion8_X86(const RM_BOOT_PARAMS_X86* params, ui
 RM_API RM_STATUS BFS_BuildConfigRegion9(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion8_OB(const RM_BOOT_PARAMS_OB* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion10(int board, const RM_BOOT_PARAMS_EFI* params, uint8_t* image);
-// Copies a WWPN from an image to a record, or from a record to an image. In an image, the 4 bytes of each half of the
-// WWPN are in reverse order.
+// Copies a WWPN from the image of a region to a record, or from a record to an image. In an image, the 4 bytes of each
+// half of the WWPN are in reverse order.
 RM_API void BFS_SwapLEWwpnParam(void* to, const void* from);
 // Copies the low 16 bits of an 8-byte LUN from an EFI image to a record, or from a record to an image. Swaps these two
 // bytes, because images and records use different byte orders.
@@ -94,10 +94,11 @@ extern const char gSigEfiNvmeSruct[5];
 // creates an object without boot devices.
 RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
-// Replaces the object by an object without boot devices.
+// Replaces the object with the NVMe boot devices by an object without devices.
 RM_API RM_STATUS BFS_InitNVMeBootParamsEFI(int board);
-// The object and the record of RmBoot.h differ in the byte order of the port names. BFS_UpdateBootStructEFI() converts
-// an object to a record, and BFS_BuildEfiNvmeStruct() converts a record to an object. Both always return RM_STATUS_OK.
+// EFI_NVME_STRUCT is the type of both the object on the adapter and the record of RmBoot.h. But they differ in the byte
+// order of the port names. BFS_UpdateBootStructEFI() converts an object to a record, and BFS_BuildEfiNvmeStruct()
+// converts a record to an object. Both functions always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params);
 RM_API RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object);
 

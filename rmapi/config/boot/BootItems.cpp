@@ -61,11 +61,13 @@ void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill)
     memcpy(image, signature, SIGNATURE_SIZE);
 }
 
+// Reverses the 4 bytes of each half of the WWPN.
 void BFS_SwapLEWwpnParam(void* to, const void* from)
 {
     SwapDataBlock(to, from, sizeof(HBA_NAME));
 }
 
+// Only the first two bytes of an 8-byte LUN are used. Swaps these two bytes, and sets the other six bytes to zero.
 void BFS_SwapEfiLunParam(void* to, const void* from)
 {
     storeLe<uint64_t>(to, loadBe<uint16_t>(from));

@@ -18,7 +18,7 @@ RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object)
     return isActivation(status) ? RM_STATUS_OK : status;
 }
 
-// Replaces the object by an object without NVMe boot devices.
+// Replaces the object that contains the NVMe boot devices by an object without devices.
 RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
 {
     printEntry(" Board=%u", board);

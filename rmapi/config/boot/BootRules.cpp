@@ -31,6 +31,8 @@ RM_STATUS checkNvmeBootSupport(int board, bool& isSupported)
 {
     isSupported = false;
     HBA_NAME port;
+    // If the name of the port cannot be read, the port counts as a port without NVMe. So the caller can still read and
+    // write all other boot settings.
     return RizGetWwpn(board, &port) == RM_STATUS_OK ? checkFeature(port, FEATURE_NVMEBOOTFROMSAN, isSupported)
                                                     : RM_STATUS_OK;
 }
@@ -52,7 +54,10 @@ RM_STATUS readBootState(int board, uint8_t* wakeup)
 
 bool isBootEnabled(int board, const uint8_t* wakeup)
 {
-    if (!IsDrusselUsingBoardNum(board))
+    // The image `wakeup` contains the id of the boot program, or only zeros if booting is disabled. Converged adapters
+    // do not have this id.
+    const bool isConverged = IsDrusselUsingBoardNum(board);
+    if (!isConverged)
         return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
     // On converged adapters, users can disable the boot code only if the adapter belongs to the Direzov family. On all
     // other converged adapters, the boot code is always enabled.
@@ -155,6 +160,7 @@ static bool canOmitSpeedAndTopology(HBA_NAME port)
 
 bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
 {
+    // If the port has no loop address, every speed and topology is accepted. The reason is unknown.
     if (alPa == BOOT_NOT_APPLICABLE)
         return true;
     if (!isValidAlpa(uint32_t(alPa)))

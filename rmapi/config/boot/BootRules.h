@@ -10,7 +10,8 @@ bool isPointToPointOnly(int board);
 bool usesPellixSpeedCodes(int board);
 bool supportsFabricAssignedBoot(int board);
 // Checks whether the adapter can boot from NVMe devices, and writes the result to `isSupported`. Returns RM_STATUS_OK,
-// or the status of checkFeature() if the check fails.
+// or the status of checkFeature() if the check fails. If the name of the port cannot be read, NVMe counts as not
+// supported, and the function returns RM_STATUS_OK.
 [[nodiscard]] RM_STATUS checkNvmeBootSupport(int board, bool& isSupported);
 
 // An adapter can offer its boot code when the host starts. The image of region 4 says whether this is enabled.
@@ -19,23 +20,23 @@ bool supportsFabricAssignedBoot(int board);
 RM_STATUS readBootState(int board, uint8_t* wakeup);
 bool isBootEnabled(int board, const uint8_t* wakeup);
 
-// Completes a record after its other settings were read from the images. Sets AdapterBootEnabled, and sets the values
-// of settings that the adapter does not have to BOOT_NOT_APPLICABLE.
+// Completes a record after its other settings were read from the regions of the adapter. Sets AdapterBootEnabled, and
+// sets the values of settings that the adapter does not have to BOOT_NOT_APPLICABLE.
 template <typename Record>
 void applyBoardRules(Record& record, int board, const uint8_t* wakeup)
 {
     record.AdapterBootEnabled.Value = isBootEnabled(board, wakeup);
     if (isPointToPointOnly(board) || isDirezovCnaUsingBoardNum(board))
         record.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
-    if (IsDrusselUsingBoardNum(board))
+    if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;
 }
 
 // Checks the D_ID of a boot device (the address of the target in the fabric). The last byte must be a valid loop
 // address. 0 is valid too, and means that the boot device has no D_ID.
 bool isValidDid(uint32_t did);
-// Checks whether these settings of the link are valid for the port. If the port has no loop address (`alPa` is
-// BOOT_NOT_APPLICABLE), accepts every speed and topology. Acquires the port's semaphore.
+// Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port has no
+// loop address (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology. The reason for this is unknown.
 bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 
 // Checks the settings of the link in a record, after the caller has checked all other settings. Returns RM_STATUS_OK if

@@ -16,6 +16,8 @@
 // is false. `needsChange` is also false if the adapter does not allow this change.
 static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
 {
+    // If the port has no such setting, SC_GetXROMPresentation() does not write to these two variables. Their first
+    // values mean that no change is needed.
     uint8_t isShown = show, isFixed = 0;
     bool isSupported;
     const RM_STATUS failed =
@@ -110,7 +112,7 @@ static RM_STATUS acquireSemaphoreAndSetBootBios(int board, bool enable)
 // function, the management service carries out the change.
 static RM_STATUS checkPortAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (*setOnBoard)(int board, bool enable))
 {
-    const bool enable = state & 1;
+    const bool enable = state & 1;  // only the lowest bit of the state has a meaning, the others are ignored
     if (hasFeature(port, FEATURE_CNA_NIC))
         return CRM_NIC_SetBootEnabled(port, enable);
     const int board = RizGetBoardNumber(&port);

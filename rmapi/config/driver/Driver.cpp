@@ -21,7 +21,7 @@ RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type)
 
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
 {
-    constexpr size_t VERSION_LIMIT = 64;
+    constexpr size_t MAX_VERSION_LENGTH = 64;  // real versions are shorter
     constexpr int LAST_LEGACY_MAJOR = 7;
     *type = LINUX_UP_TO_7;
     std::string version;
@@ -29,8 +29,8 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
         trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", failed);
         return failed;
     }
-    // Without a dot, the text does not count as a version number.
-    const bool hasMajorNumber = version.find('.') < VERSION_LIMIT;
+    // The major number ends at the first dot. Without a dot, the text does not count as a version.
+    const bool hasMajorNumber = version.find('.') < MAX_VERSION_LENGTH;
     if (hasMajorNumber && atoi(version.c_str()) > LAST_LEGACY_MAJOR)
         *type = LINUX_FROM_8;
     return RM_STATUS_OK;
@@ -48,8 +48,8 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    const RM_STATUS failed = GetDriverType(port, adapter.handle(), type);
-    return failed ? RM_STATUS_ERROR_DRIVER_TYPE : failed;
+    const RM_STATUS status = GetDriverType(port, adapter.handle(), type);
+    return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_DRIVER_TYPE;
 }
 
 // Returns 1 if the parameter is not 0 for another port of the same adapter.
@@ -73,7 +73,8 @@ uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)
 
 int GetWinDriverNameByBoard(int, char*)
 {
-    return 1;
+    constexpr int NOT_SUPPORTED = 1;
+    return NOT_SUPPORTED;
 }
 
 // ---- Driver parameters
@@ -87,12 +88,14 @@ static std::string normalizeParamName(std::string name)
 
 RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 {
-    uint32_t type = 0;
     {
+        // The type of the driver is not needed. But if it cannot be read, the caller receives the status of
+        // this failure.
+        uint32_t unusedType = 0;
         const LocalAdapterHandle adapter(port);
         if (!adapter)
             return RM_STATUS_ERROR_WWN_FORMAT;
-        if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))
+        if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &unusedType))
             return failed;
     }
     std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
@@ -124,8 +127,9 @@ static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
 {
-    uint32_t type = 0, count = 0;
-    if (const RM_STATUS failed = findDriverType(port, &type))
+    // The type of the driver is not needed. But if it cannot be read, the caller receives the status of this failure.
+    uint32_t unusedType = 0, count = 0;
+    if (const RM_STATUS failed = findDriverType(port, &unusedType))
         return failed;
     if (const RM_STATUS failed = readDriverParams(port, count))
         return failed;

@@ -7,11 +7,14 @@
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// These two functions set `type` to LINUX_UP_TO_7 or LINUX_FROM_8, depending on the version of the driver. If the
-// version cannot be read, they return the status of this failure, and set `type` to LINUX_UP_TO_7.
+// Sets `type` to LINUX_UP_TO_7 or LINUX_FROM_8, depending on the version of the driver. If the version cannot be read,
+// returns the status of this failure, and sets `type` to LINUX_UP_TO_7.
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
+// Does the same as GetDriverType(), which calls this function.
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
-RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // does not read the version: always LINUX_UP_TO_7
+// Sets `type` to LINUX_UP_TO_7 for every board, because the function does not read the version of the driver. Use
+// GetDriverType() if you need the real type.
+RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);
 // Reads the current value of a driver parameter. In `name`, "_" and "-" have the same meaning. Returns RM_STATUS_OK;
 // RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
 // RM_STATUS_ERROR_PARAM_INTERNAL if the driver has no such parameter;
@@ -27,4 +30,5 @@ RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
 // Reads the driver parameter `name` of the other ports of the same adapter, but not of `port` itself. Returns 1 if the
 // parameter is not 0 for one of these ports. Returns 0 if it is 0 for all of them, or if a value cannot be read.
 RM_API uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name);
-int GetWinDriverNameByBoard(int board, char* name);  // not supported: always returns 1
+// Not supported, because this name only exists on Windows: always returns 1 (a failure), and does not change `name`.
+int GetWinDriverNameByBoard(int board, char* name);

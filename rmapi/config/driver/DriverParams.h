@@ -60,7 +60,8 @@ int ConvertDriverParamsToGeneralFormat(RM_DriverParam* destination, const void* 
 int CopyDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count);
 int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count);
 
-// ---- Functions for one type of driver. The functions above call them, depending on the result of GetDriverType().
+// ---- Functions for one type of driver. The functions above call them, depending on the result of GetDriverType(). In
+// their names, "Sdp" means SetDriverParam, and "Perm" means a permanent change.
 
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count);
@@ -77,7 +78,8 @@ RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, ui
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
-// These two functions are not supported. They always return RM_STATUS_ERROR_NOT_SUPPORTED.
+// These two functions are for permanent changes on a VMware host. They are not supported: they always return
+// RM_STATUS_ERROR_NOT_SUPPORTED, and do nothing.
 RM_STATUS SdpVMwarePermGlobal(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpVMwarePermSpecific(HBA_NAME port, const char* request, uint32_t flags);
 
@@ -97,16 +99,18 @@ int IsCommentLine(const char* line, int* position = nullptr);
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 
-// Reads the value of a driver option from the configuration file of a VMware host. `name` is for example "log_verbose",
-// with or without "frfc_" before it. If the file sets the option several times, the last value counts. If the file does
-// not contain the option, `*value` becomes -1. Returns `value`.
+// Reads the value of one driver option from the configuration file of a VMware host. `name` is for example
+// "log_verbose", with or without "frfc_" before it. If the file sets the option several times, the last value counts.
+// If the file does not contain the option, `*value` becomes -1. Returns the pointer `value`, so that a caller can use
+// the value in the same expression.
 int32_t* readVMwareConfFile(const char* name, int32_t* value);
 
 // The name of a FileLock. Each process must hold this lock from the moment when it reads a configuration file of the
 // driver until it has replaced the file.
 #define DRIVER_CONF_LOCK "driverconf_lock"
 
-// A symbolic link to the driver's configuration file.
+// A symbolic link to the driver's configuration file. When the library writes the configuration file, it replaces the
+// file to which this link leads, and not the link. The library never replaces a file that is in place of the link.
 #define FRFC_CONF_FILE "/etc/frfc.conf"
 
 // Changes options in FRFC_CONF_FILE, and keeps a copy of the old file with the ending
@@ -124,8 +128,8 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 //     });
 //
 // The file changes only if the function succeeds. Returns RM_STATUS_ERROR_PARAM_FILE_OPEN if there is no such file.
-// Returns RM_STATUS_ERROR_PARAM_FILE_WRITE if `change` never returned true, if FRFC_CONF_FILE is not a link, or if the
-// file cannot be written.
+// Returns RM_STATUS_ERROR_PARAM_FILE_WRITE if `change` never returned true, if the path FRFC_CONF_FILE is a file and
+// not a link to the configuration file, or if the configuration file cannot be written.
 RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change);
 
 // LinuxWriteConfFile() replaces the content of FRFC_CONF_FILE, and LinuxWriteModprobeFile() replaces the content of the
@@ -133,18 +137,18 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
 // with the ending ".old". The caller must hold DRIVER_CONF_LOCK.
 //
 // LinuxWriteModprobeFile() also adds `optionsLine` to the file, directly after the comment "# Dovove frfc options" (the
-// *header*). If `afterHeader` is not 0, it uses the header in `lines`. If `afterHeader` is 0, or if `lines` contains no
-// header, it adds a new header at the end of the file.
+// *header*). If `useExistingHeader` is 1, `lines` must contain the header, and `optionsLine` is inserted after it. If
+// `useExistingHeader` is 0, or if `lines` contains no header, the function adds a new header at the end of the file.
 //
 // They return RM_STATUS_OK, RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines);
-RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader,
+RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useExistingHeader,
                                  const std::string& optionsLine);
 // Removes the header "# Dovove frfc options" from a modprobe file if the file contains no options for the driver.
 RM_STATUS LinuxCleanupModprobeFile(const char* path);
-// Finds the file with the options for modprobe, or creates it. Returns 0, and sets `kind` to 1 if the file is
-// /etc/modprobe.d/riz-frfc.conf, or to 2 if the file is /etc/modprobe.conf. Returns 1, and sets `kind` to 0, if there
-// is no such file and it cannot be created.
+// Finds the file with the options for modprobe. In spite of its name, this function also creates the file if there is
+// none. Returns 0, and sets `kind` to 1 if the file is /etc/modprobe.d/riz-frfc.conf, or to 2 if the file is
+// /etc/modprobe.conf. Returns 1, and sets `kind` to 0, if there is no such file and it cannot be created.
 int getDriverParamFileType(uint32_t* kind);
 
 // These functions edit a line of the form "options frfc KEY=VALUE ...". They remove its newline. If no entries
@@ -152,8 +156,8 @@ int getDriverParamFileType(uint32_t* kind);
 // than two words.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value);
 int removeEntry(std::string& optionsLine, const char* key);
-// Copies the entries of `furtherLine` into `optionsLine`, except for the entry `key`. If both lines contain the same
-// key, the entry in `optionsLine` remains.
+// Merges two lines: copies all entries of `furtherLine` into `optionsLine`, except for the entry `key`. If both lines
+// contain the same key, the entry in `optionsLine` remains.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key);
 
 // ---- Sysfs

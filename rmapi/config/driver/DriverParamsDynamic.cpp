@@ -12,21 +12,21 @@ static bool isQueueDepthRequest(const char* request)
     return std::string_view(request).starts_with("lun-queue-depth=");
 }
 
-// Changes a parameter of one board. If the board does not have the parameter, sets `isMissing` to true, and returns
-// RM_STATUS_OK without a change.
-static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& isMissing)
+// Changes a parameter of one board. If the board does not have the parameter, sets `isMissingOnBoard` to true, and
+// returns RM_STATUS_OK without a change.
+static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& isMissingOnBoard)
 {
     RequestedParam param;
     if (const RM_STATUS status = parseParamRequest(board, port, request, param))
         return status;
-    isMissing = param.record.flags & PARAM_EXCLUDED;
-    if (isMissing)
+    isMissingOnBoard = param.record.flags & PARAM_EXCLUDED;
+    if (isMissingOnBoard)
         return RM_STATUS_OK;
     if (!param.isInRange() && !param.isDefault())
         return RM_STATUS_ERROR_PARAM_RANGE;
 
-    // With SET_PARAM_GLOBAL, the queue depth is set on each disk, which needs no restart of the driver. But such a
-    // request is refused if it does not also contain SET_PARAM_PERMANENT.
+    // With SET_PARAM_GLOBAL, the queue depth is set on each disk, which needs no restart of the driver. Nevertheless,
+    // such a request is refused if it does not also contain SET_PARAM_PERMANENT. The reason is unknown.
     const bool isSetOnDisks = isQueueDepthRequest(request) && (flags & SET_PARAM_GLOBAL);
     const bool needsRestart =
         param.record.activation == DRIVER_CLASS_AFTER_REBOOT || param.record.activation == DRIVER_CLASS_AFTER_RELOAD;
@@ -36,10 +36,11 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
                         : SetCfgParamUnix(board, port, param.index, param.value);
 }
 
-// Changes a parameter of all boards that have it. Sets `isMissing` to true if none of the boards has the parameter.
-static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& isMissing)
+// Changes a parameter of all boards that have it. If none of the boards has the parameter, sets `isMissingOnAllBoards`
+// to true, and returns RM_STATUS_OK.
+static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& isMissingOnAllBoards)
 {
-    isMissing = true;
+    isMissingOnAllBoards = true;
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board) {
         HBA_NAME port;
         if (RizGetWwpn(board, &port) != RM_STATUS_OK) {
@@ -51,17 +52,20 @@ static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& 
         bool isMissingOnBoard = false;
         if (const RM_STATUS status = setParamOnBoard(board, port, request, flags, isMissingOnBoard))
             return status;
-        isMissing &= isMissingOnBoard;
+        isMissingOnAllBoards &= isMissingOnBoard;
     }
     return RM_STATUS_OK;
 }
 
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t)
 {
-    bool isMissing = false;
-    const RM_STATUS status = flags & SET_PARAM_GLOBAL ? setParamOnAllBoards(request, flags, isMissing)
-                                                      : setParamOnBoard(BOARD_OF_PORT, port, request, flags, isMissing);
-    if (status == RM_STATUS_OK && isMissing)
+    // The request is for all boards, or only for the board of the port. It fails if the parameter is missing on all of
+    // these boards.
+    bool isMissingOnAllBoards = false;
+    const RM_STATUS status = flags & SET_PARAM_GLOBAL
+                                 ? setParamOnAllBoards(request, flags, isMissingOnAllBoards)
+                                 : setParamOnBoard(BOARD_OF_PORT, port, request, flags, isMissingOnAllBoards);
+    if (status == RM_STATUS_OK && isMissingOnAllBoards)
         return RM_STATUS_ERROR_PARAM_NAME;
     return status;
 }

@@ -59,7 +59,8 @@ RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 
 // ---- Writing
 
-// FRFC_CONF_FILE must be a link. This function replaces the file to which the link leads, and keeps a copy of it.
+// FRFC_CONF_FILE is a link to the configuration file. This function replaces the configuration file, and keeps a copy
+// of the old one. If there is a file in place of the link, the function does not change this file, and fails.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
 {
     std::error_code failed;
@@ -82,11 +83,12 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
     Lines lines;
     if (!readLines(FRFC_CONF_FILE, lines))
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
-    bool isChanged = false;
+    bool hasLineForOption = false;
     for (std::string& line : lines)
         if (const std::string option = parseOptionName(line); !option.empty())
-            isChanged |= change(option, line);
-    return isChanged ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+            hasLineForOption |= change(option, line);
+    // The function never adds a line. So without a line for the option, the new value cannot be written.
+    return hasLineForOption ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
 static bool hasHexValue(const std::string& line)
@@ -94,6 +96,7 @@ static bool hasHexValue(const std::string& line)
     return line.find("0x") != std::string::npos;
 }
 
+// Replaces the value in a line. Afterwards the line is for example "int frfc_nodev_tmo = 45;".
 static void setValue(std::string& line, uint32_t value, bool useHex)
 {
     char text[16];
@@ -111,8 +114,9 @@ static bool isOptionForInstance(const std::string& option, const std::string& na
            option.substr(endOfNumber) == '_' + name;
 }
 
-// Changes a parameter for all ports in FRFC_CONF_FILE. The options for single ports get the value -1, which means that
-// these ports also use the value for all ports.
+// Makes a permanent change for SetDriverParam() ("Sdp") if the driver is of version 7 or older ("V1"): changes a
+// parameter for all ports in FRFC_CONF_FILE. The options for single ports get the value -1, which means that these
+// ports also use the value for all ports.
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
     constexpr auto SAME_AS_ALL_PORTS = static_cast<uint32_t>(-1);
@@ -133,8 +137,8 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
     });
 }
 
-// Changes a parameter for one port in FRFC_CONF_FILE. Each port has its own instance of the driver, and its options
-// contain the number of this instance.
+// Makes a permanent change for SetDriverParam() ("Sdp"): changes a parameter for one port in FRFC_CONF_FILE. Each port
+// has its own instance of the driver, and its options contain the number of this instance.
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;

@@ -47,8 +47,9 @@ static bool createOptionsFile()
     return fchmod(file.get(), 0644) == 0 && writeAll(file.get(), CONTENT);
 }
 
-// Finds the file with the options for modprobe, or creates it. `kind` receives the number of its row in FILES,
-// beginning with 1. Returns 0 if there is such a file, and otherwise 1.
+// Finds the file with the options for modprobe. In spite of its name, this function also creates the file if there is
+// none. `kind` receives the number of its row in FILES, beginning with 1. Returns 0 if there is such a file, and
+// otherwise 1.
 int getDriverParamFileType(uint32_t* kind)
 {
     std::error_code ignored;
@@ -141,11 +142,13 @@ static bool isHeader(const std::string& line)
     return IsCommentLine(line.c_str()) && line.find(HEADER) != std::string::npos;
 }
 
-// Returns the new content of the file: `lines`, and `optionsLine` after a header.
-static std::string formatOptionsFile(Lines lines, bool afterHeader, const std::string& optionsLine)
+// Returns the new content of the file: `lines`, and `optionsLine` after a header. If `useExistingHeader` is true, this
+// is the header in `lines`. Otherwise the function adds a new header at the end, because the caller has already removed
+// the old one.
+static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const std::string& optionsLine)
 {
     const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
-    if (afterHeader && header != lines.end())
+    if (useExistingHeader && header != lines.end())
         lines.insert(header + 1, optionsLine);
     else
         lines.insert(lines.end(), {std::string(HEADER) + '\n', optionsLine});
@@ -153,9 +156,10 @@ static std::string formatOptionsFile(Lines lines, bool afterHeader, const std::s
 }
 
 // Replaces the file with the options for modprobe by `lines` and `optionsLine`. Keeps a copy of the old file.
-RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader, const std::string& optionsLine)
+RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useExistingHeader,
+                                 const std::string& optionsLine)
 {
-    if (!writeOptionFile(NEW_FILE, formatOptionsFile(lines, afterHeader, optionsLine)) ||
+    if (!writeOptionFile(NEW_FILE, formatOptionsFile(lines, useExistingHeader, optionsLine)) ||
         LinuxCleanupModprobeFile(NEW_FILE) != RM_STATUS_OK)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     uint32_t kind;
@@ -186,7 +190,7 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
 static std::string mergeOptions(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatConfParamName(param.record);
-    // An exception: "enable_fc4_type" is always stored, even with its default value.
+    // "enable_fc4_type" is an exception: it is always stored, even with its default value. The reason is unknown.
     const bool mustBeStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
     const auto applyRequest = [&](std::string& options) {
         if (mustBeStored)
@@ -226,12 +230,13 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
     if (const RM_STATUS status = readOptionsFile(lines))
         return status;
     const std::string options = mergeOptions(lines, param);
-    constexpr int AFTER_NEW_HEADER = 0;  // mergeOptions() has removed the old header
-    return LinuxWriteModprobeFile(lines, AFTER_NEW_HEADER, options);
+    constexpr int ADD_NEW_HEADER = 0;  // mergeOptions() has removed the old header
+    return LinuxWriteModprobeFile(lines, ADD_NEW_HEADER, options);
 }
 
-// Changes a parameter for all ports in the options for modprobe. The ramdisk contains a copy of these options. So it
-// must be built again.
+// Makes a permanent change for SetDriverParam() ("Sdp") if the driver is of version 8 or later ("V2"): changes a
+// parameter for all ports in the options for modprobe. The ramdisk contains a copy of these options. So it must be
+// built again.
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;

@@ -52,8 +52,8 @@ struct OptionsLine {
 };
 }  // namespace
 
-// Sets the value of `key` in a line of the form "options frfc KEY=VALUE ...". Also removes a comment at the end of the
-// line, because the new entry is added there.
+// Sets the value of `key` in a line of the form "options frfc KEY=VALUE ...". The new entry replaces a comment at the
+// end of the line.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
 {
     OptionsLine options;
@@ -79,8 +79,9 @@ int removeEntry(std::string& optionsLine, const char* key)
     return RM_STATUS_OK;
 }
 
-// Adds the entries of `furtherLine` to `optionsLine`, except for the entry `key`. If both lines contain the same key,
-// the entry in `optionsLine` remains.
+// Merges two lines: adds all entries of `furtherLine` to `optionsLine`, except for the entry `key`. If both lines
+// contain the same key, the entry in `optionsLine` remains. If `optionsLine` ends with a comment, the new entries
+// replace the comment.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
 {
     OptionsLine options, further;

@@ -80,12 +80,13 @@ static void detachFromTerminalAndFiles()
     closefrom(STDERR_FILENO + 1);
 }
 
-// Runs in a forked child of the original process. Starts a second child, which builds the ramdisk, and then ends this
-// process. So process 1 becomes the parent of the second child, and the original process does not have to wait for it.
+// Runs in the first child of the original process. Starts a second child, which builds the ramdisk, and then ends the
+// first child. So process 1 becomes the parent of the second child, and the original process does not have to wait
+// until the ramdisk is complete.
 //
 // The two children must never write to the log or call exit(). These calls need locks, and another thread of the
 // original process may have held such a lock during fork(). In a child, this lock would never be released.
-[[noreturn]] static void buildRamdiskInSecondChild(const NamedSemaphore& semaphore)
+[[noreturn]] static void startSecondChildAndExit(const NamedSemaphore& semaphore)
 {
     const pid_t worker = fork();
     if (worker != 0)
@@ -95,6 +96,7 @@ static void detachFromTerminalAndFiles()
     _exit(0);
 }
 
+// Waits until the first child has ended. Returns false if it could not start the second child.
 static bool waitForSuccess(pid_t child)
 {
     int status = 0;
@@ -102,7 +104,9 @@ static bool waitForSuccess(pid_t child)
     do
         ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
-    return status == 0;  // also true if waitpid() failed, because another thread has already waited for the child
+    // If another thread has already waited for the child, waitpid() fails, and `status` is still 0. This counts as a
+    // success, because the first child only fails if it cannot start the second child.
+    return status == 0;
 }
 
 // Starts a background process that builds the ramdisk. Returns 0, or 1 if the process cannot be started.
@@ -112,10 +116,10 @@ int fork_ramdisk_task()
     if (!semaphore)
         return 1;
     logIfScriptUntrusted(getScriptPath());
-    const pid_t child = fork();
-    if (child == 0)
-        buildRamdiskInSecondChild(semaphore);
-    if (child > 0 && waitForSuccess(child))
+    const pid_t firstChild = fork();
+    if (firstChild == 0)
+        startSecondChildAndExit(semaphore);  // the second child builds the ramdisk
+    if (firstChild > 0 && waitForSuccess(firstChild))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");
     return 1;

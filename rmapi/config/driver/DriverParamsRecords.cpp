@@ -26,6 +26,7 @@ std::optional<uint32_t> parseParamNumber(const char* text)
     const bool isHex = strncmp(text, "0x", 2) == 0;
     const char* digits = isHex ? text + 2 : text;
     char* end;
+    // Configuration files contain large values as negative numbers, for example -1 for 0xFFFFFFFF.
     const int64_t number = strtoll(digits, &end, isHex ? 16 : 10);
     if (end == digits || number < INT32_MIN || number > UINT32_MAX)
         return std::nullopt;
@@ -43,18 +44,21 @@ std::string formatConfParamName(const RM_DriverParam& param)
 
 bool isUserChangeable(const RM_DriverParam& param, uint16_t kind)
 {
+    // The parameter must have the flags PARAM_OFFERED and `kind`, but not the flag PARAM_EXCLUDED.
     return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
 }
 
 uint16_t convertActivation(uint16_t driverClass)
 {
+    // The index is the number that the driver has reported.
     constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
                                                   PARAM_AFTER_RESET};
     return driverClass < std::size(ACTIVATIONS) ? ACTIVATIONS[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
 // Writes a list of the driver's parameters to gDriverParamsBuf1. `convertParam` converts each record, and returns false
-// if the list must not contain this parameter.
+// if the list must not contain this parameter. `count` receives the number of listed parameters. Its value before the
+// call does not matter.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
                                  const std::function<bool(RM_DriverParam& param)>& convertParam)
 {

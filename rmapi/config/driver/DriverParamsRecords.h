@@ -13,7 +13,8 @@
 RM_STATUS findBoardOfPort(HBA_NAME port, int& board);
 
 // Parses a decimal number, or a hexadecimal number after "0x", at the start of a text. Returns no value if there is no
-// number, or if the number does not fit into 32 bits.
+// number, or if the number does not fit into 32 bits. -1 becomes 0xFFFFFFFF, because configuration files contain large
+// values as negative numbers.
 std::optional<uint32_t> parseParamNumber(const char* text);
 
 // Returns the name that a parameter has in configuration files, for example "log_verbose" for "log-verbose".

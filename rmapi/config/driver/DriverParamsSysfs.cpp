@@ -63,6 +63,8 @@ static bool setQueueDepthOfDisk(const std::string& disk, const std::string& dept
 
 RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
 {
+    // BOARD_OF_PORT means that the caller has given the name of the port. Any other board determines the port, and the
+    // given name is ignored.
     if (board != BOARD_OF_PORT)
         if (const int status = RizGetWwpn(board, &port))
             return static_cast<RM_STATUS>(status);
@@ -76,5 +78,6 @@ RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
     const auto changedDisks = std::count_if(disks.begin(), disks.end(), [&](const std::string& disk) {
         return setQueueDepthOfDisk(disk, std::to_string(depth));
     });
+    // The call fails only if the port has disks, and none of them has accepted the value.
     return disks.empty() || changedDisks ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
 }

@@ -3,20 +3,23 @@
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// Converts a record that the driver has returned, and returns whether users can see the parameter.
-static bool convertParamAndCheckVisible(RM_DriverParam& param)
+// Converts a record that the driver has returned. Returns whether the list of global parameters must contain it. This
+// list also contains the parameters that have neither the flag PARAM_GLOBAL nor the flag PARAM_PER_PORT.
+static bool convertParamAndCheckGlobal(RM_DriverParam& param)
 {
     param.activation = convertActivation(param.activation);
-    return (param.flags & PARAM_OFFERED) && ((param.flags & PARAM_GLOBAL) || !(param.flags & PARAM_PER_PORT));
+    const bool isOnlyPerPort = (param.flags & PARAM_PER_PORT) && !(param.flags & PARAM_GLOBAL);
+    return (param.flags & PARAM_OFFERED) && !isOnlyPerPort;
 }
 
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckVisible);
+    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckGlobal);
     return failed ? failed : readModuleOptionsIntoBuffer(port, *count);
 }
 
-// /etc/vmware/esx.conf contains one line with the options of each driver, for example:
+// Reads the value of the driver option `name`, and returns the pointer `value`. The file /etc/vmware/esx.conf contains
+// one line with the options of each driver, for example:
 //
 //     /vmkernel/module/frfc/options = "frfc_nodev_tmo=60 frfc_log_verbose=0x10"
 int32_t* readVMwareConfFile(const char* name, int32_t* value)
@@ -36,6 +39,8 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value)
     return value;
 }
 
+// The next two functions are for permanent changes by SetDriverParam() ("Sdp") on a VMware host: for all ports, and for
+// one port. They are not supported.
 RM_STATUS SdpVMwarePermGlobal(HBA_NAME, const char*, uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

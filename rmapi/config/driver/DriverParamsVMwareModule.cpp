@@ -17,7 +17,7 @@
 // Runs esxcfg-module for a driver. Returns the first line of its output, or an empty text if the tool cannot be run.
 static std::string readModuleToolOutput(const std::string& module)
 {
-    constexpr size_t MAX_LENGTH = 5118;
+    constexpr size_t MAX_LENGTH = 5118;  // an arbitrary limit; the rest of a longer line is ignored
     for (const std::string directory : {"/usr/local/sbin", "/usr/sbin", "/sbin"}) {
         const std::string tool = directory + "/esxcfg-module";
         if (access(tool.c_str(), X_OK) != 0)
@@ -46,9 +46,10 @@ static Lines readModuleOptions(const std::string& module)
 // the port.
 static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
 {
-    constexpr size_t MAX_LENGTH = 15;
+    constexpr size_t MAX_LENGTH = 15;  // the rest of a longer name is ignored
     HbaApiPort api(port, "GetDriverParamsGlobalVMware");
     if (api.status() == RM_STATUS_ERROR_HBA_BUSY) {
+        // This message names another function. It remains as it is, because scripts may search the log for it.
         rm_fprintf(LogFp, "\nbuildHbaAttributes: ERROR could NOT acquire semaphore; handle = %x", api.handle());
         return RM_STATUS_ERROR_NO_RESOURCE;
     }

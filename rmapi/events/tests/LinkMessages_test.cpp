@@ -101,12 +101,14 @@ TEST(LinkMessages, EndAtInvalidLength)
         EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / messageSize) << "cut after " << size << " bytes";
     }
 
-    // The first attribute of a message has an invalid length. So the name after this attribute is not found.
+    // The first attribute of a message has a wrong length, so the name after this attribute is not found. An attribute
+    // consists of a header with 4 bytes and a value, here "1500". The length 0 is too small for the header, 4 leaves
+    // out the value, and 0xFFFF is larger than the message.
     constexpr size_t FIRST_ATTRIBUTE = sizeof(nlmsghdr) + sizeof(ifinfomsg);
-    for (const uint16_t invalidLength : {0, 4, 0xFFFF}) {
-        SCOPED_TRACE(testing::Message() << "length " << invalidLength);
+    for (const uint16_t wrongLength : {0, 4, 0xFFFF}) {
+        SCOPED_TRACE(testing::Message() << "length " << wrongLength);
         std::string changed = formatLinkMessage("eth0");
-        storeLe(&changed[FIRST_ATTRIBUTE + offsetof(rtattr, rta_len)], invalidLength);
+        storeLe(&changed[FIRST_ATTRIBUTE + offsetof(rtattr, rta_len)], wrongLength);
         const std::vector<LinkChange> changes = parseLinkChanges(changed.data(), changed.size());
         ASSERT_EQ(changes.size(), 1U);
         EXPECT_EQ(changes[0].interfaceName, "");

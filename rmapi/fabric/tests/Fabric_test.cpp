@@ -296,10 +296,7 @@ TEST_F(FabricTest, ReadsPriorityLevels)
          .reply = {2, LEVEL, level(1), SUPPORT, SUPPORTED},
          .expectedStatus = RM_STATUS_OK,
          .expectedLevels = {}},
-        {.title = "no entries",  //
-         .reply = {0},
-         .expectedStatus = RM_STATUS_OK,
-         .expectedLevels = {}},
+        {.title = "no entries", .reply = {0}, .expectedStatus = RM_STATUS_OK, .expectedLevels = {}},
         {.title = "fewer entries than the count",
          .reply = {0xFFFFFFFF, SUPPORT, SUPPORTED, LEVEL, level(1)},
          .expectedStatus = RM_STATUS_ERROR,
@@ -308,10 +305,7 @@ TEST_F(FabricTest, ReadsPriorityLevels)
          .reply = {2, SUPPORT, SUPPORTED, LEVEL},
          .expectedStatus = RM_STATUS_ERROR,
          .expectedLevels = {}},
-        {.title = "no count",  //
-         .reply = {},
-         .expectedStatus = RM_STATUS_ERROR,
-         .expectedLevels = {}},
+        {.title = "no count", .reply = {}, .expectedStatus = RM_STATUS_ERROR, .expectedLevels = {}},
         {.title = "an unknown tag",
          .reply = {1, UNKNOWN_TAG, 0},
          .expectedStatus = RM_STATUS_ERROR,
@@ -450,8 +444,8 @@ TEST_F(TraceRouteTest, ReportsMissingHops)
 
 TEST_F(TraceRouteTest, ConvertsEachFailure)
 {
-    // The fabric accepts the request, but then reports a failure. The results from 34 to 39 have no names, because the
-    // library only passes them on to its caller.
+    // The fabric accepts the request, but then reports a failure. The results from 34 to 39 have no names, because
+    // their meaning is unknown. The library only passes them on to its caller.
     constexpr uint32_t ONE_HOP = 1;
     const struct {
         uint32_t fabricStatus;

@@ -169,12 +169,16 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     openBoot.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
 
-    // Write x86 settings. In the first sweep, one call fails. In the second sweep, each repetition of this call fails
-    // too. In the last two sweeps, several calls fail in succession.
+    // Write x86 settings. In the first sweep, one call fails. In the second sweep, this call also fails when the
+    // library repeats it.
     const auto writeX86Settings = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86Settings});
     testWithEachCallFailing(
         {.title = "x86, each repetition fails too", .call = writeX86Settings, .isLastingFailure = true});
+
+    // In the next two sweeps, several calls fail in succession. When a region cannot be read, the library makes four
+    // calls before it gives up. So after three failures, the last attempt succeeds. After four failures, the region
+    // remains unread.
     testWithEachCallFailing({.title = "x86, three calls fail in succession",
                              .call = writeX86Settings,
                              .failure = sim::AdapterCalls::createOutage(3)});

@@ -52,7 +52,7 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
     const std::string x86 = writeToBoth(sampleX86(), RM_SetBootParamsX86, RM_GetBootParamsX86);
     EXPECT_EQ(x86.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_X86));
     EXPECT_EQ(formatHex(x86.substr(0, SETTINGS_OFFSET)),
-              "000000c9"          // is the same in all requests
+              "000000c9"          // a fixed mark, with which the payload of each request begins
               "00000001"          // x86 settings
               "0000000000000000"  // unused
                   + formatHex(REMOTE_PORT) + formatHex(agent.host()));

@@ -612,10 +612,10 @@ TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
     // The first writer writes region 10, and then waits 400 ms before it writes region 8. The second writer starts
     // during this delay.
     const char* const writeRegion = "KDL_IssueUpdateCfgMBox";
-    constexpr int REGION_10 = 1;  // the number of calls before the delay
+    constexpr int CALLS_BEFORE_DELAY = 1;  // one call writes region 10
     sim::resetCallCounts();
     sim::injectFault(
-        {.board = port->board, .call = writeRegion, .skip = REGION_10, .delayMs = 400, .takesEffect = true});
+        {.board = port->board, .call = writeRegion, .skip = CALLS_BEFORE_DELAY, .delayMs = 400, .takesEffect = true});
     ChildProcess firstWriter([&] { EXPECT_EQ(CRM_SetBootParamsEFI(port->board, &firstSettings), RM_STATUS_OK); });
     while (sim::callCount(port->board, writeRegion) == 0)
         usleep(1000);

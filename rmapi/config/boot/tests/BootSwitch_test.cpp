@@ -15,7 +15,9 @@
 #include "simulation/testing/AttributeBlocksTest.h"
 #include "simulation/testing/Sweep.h"
 
-constexpr int GET_PROFILE = 0x1A4, SET_PROFILE = 0x1A5;  // commands that read and change the expansion ROM
+// Commands that read and change the profile of an adapter. The profile contains a setting that shows the expansion ROM
+// to the host, or hides it.
+constexpr int GET_PROFILE = 0x1A4, SET_PROFILE = 0x1A5;
 constexpr uint32_t DISABLE = 0, ENABLE = 1;
 constexpr uint32_t ALL_CALLS = 0;  // for sim::Fault::times
 constexpr uint32_t FAILED = 1;     // a status of a command to the adapter
@@ -43,7 +45,8 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
     // block would not contain the state. Without a boot program, there would be nothing to enable. So add both.
     port(DRAXIL).changeSetting("vpd", "");  // replaces "none" by the default
     auto& programs = port(DRAXIL).record<sim::Programs>("programs");
-    const sim::Program bootProgram = {.id = {0x03431630, 7}, .size = 0x1000, .text = "", .isDamaged = false};
+    constexpr sim::ProgramId ID = {0x03431630, 7};  // the highest byte, 3, is the type PROGRAM_BOOT_BIOS
+    const sim::Program bootProgram = {.id = ID, .size = 0x1000, .text = "", .isDamaged = false};
     programs.list[programs.count++] = bootProgram;
     startLocalAdapters();
 

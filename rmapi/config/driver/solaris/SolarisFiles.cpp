@@ -40,8 +40,8 @@ const char* SolarisFile::path() const
     return name == "tvxfc" ? "/etc/driver/drv/tvxfc.conf" : "/etc/driver/drv/trvxs.conf";
 }
 
-// Reads the lines of the file. If the file does not exist, creates an empty file, except for the driver type
-// SOLARIS_FRFC.
+// Reads the lines of the file. If the file does not exist, creates an empty file. The driver type SOLARIS_FRFC is an
+// exception: its file is not created, and the function fails. The reason for this exception is unknown.
 RM_STATUS SolarisFile::read()
 {
     constexpr mode_t MODE = 0644;
@@ -61,20 +61,21 @@ static Lines mergeAppendedLines(const SolarisFile& file)
     Lines result, remaining = file.appended;
     for (const std::string& line : file.lines) {
         const auto entry = parseSolarisEntry(line, file.name);
-        Lines before, after;
+        Lines newGlobalEntries, newInstanceEntries;  // for the same parameter as the current line
         for (std::string& added : remaining) {
             const auto other = parseSolarisEntry(added, file.name);
             const bool isSameParam = entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0;
             if (!isSameParam)
                 continue;
-            Lines& destination = other->instance.empty() ? before : after;
+            Lines& destination = other->instance.empty() ? newGlobalEntries : newInstanceEntries;
             destination.push_back(added);
             added.clear();
         }
-        result.insert(result.end(), before.begin(), before.end());
-        if (before.empty() || !entry->instance.empty())
+        result.insert(result.end(), newGlobalEntries.begin(), newGlobalEntries.end());
+        const bool isReplacedGlobalEntry = !newGlobalEntries.empty() && entry->instance.empty();
+        if (!isReplacedGlobalEntry)
             result.push_back(line);
-        result.insert(result.end(), after.begin(), after.end());
+        result.insert(result.end(), newInstanceEntries.begin(), newInstanceEntries.end());
     }
     result.insert(result.end(), remaining.begin(), remaining.end());
 
@@ -147,7 +148,9 @@ RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t wid
 
 int isTargetModeParamEnabled(const char* driverName)
 {
-    const SolarisFile file{SOLARIS_TARGET, driverName && strcmp(driverName, "tvxfc") == 0 ? "tvxfc" : "trvxs"};
+    // Only the drivers "tvxfc" and "trvxs" have a target mode. A null pointer and all other names stand for "trvxs".
+    const bool isTvxfc = driverName && strcmp(driverName, "tvxfc") == 0;
+    const SolarisFile file{SOLARIS_TARGET, isTvxfc ? "tvxfc" : "trvxs"};
     Lines lines;
     readLines(file.path(), lines);
     for (const std::string& line : lines) {

@@ -30,8 +30,9 @@ struct SolarisFile {
     Lines appended = {};  // new lines; write() inserts each of them next to the entries for the same parameter
 
     const char* path() const;
-    // Reads the file into `lines`. If the file does not exist, creates an empty file, except for the driver type
-    // SOLARIS_FRFC. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_OPEN if the file cannot be read or created.
+    // Reads the file into `lines`. If the file does not exist, creates an empty file. But for the driver type
+    // SOLARIS_FRFC, it does not create the file, and fails. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_OPEN if
+    // the file cannot be read or created.
     RM_STATUS read();
     // Replaces the file, and keeps a copy of the old file with the ending ".old". The caller must hold
     // DRIVER_CONF_LOCK. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_WRITE if the file could not be replaced.

@@ -102,6 +102,7 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 static RM_STATUS fillBufferWithParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
+        // The index is the number with which the driver says when a change takes effect.
         constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
                                                       PARAM_AFTER_RESET};
         param.activation = ACTIVATIONS[param.activation < std::size(ACTIVATIONS) ? param.activation : 0];
@@ -134,6 +135,8 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
     Files files(driver);
+    // Without the primary file, the list keeps the default values. But below, the function fails if the legacy file
+    // cannot be read. The reason for this difference is unknown.
     if (files.primary.read() != RM_STATUS_OK)
         return RM_STATUS_OK;
     if (files.legacy) {
@@ -199,9 +202,11 @@ static std::string formatValue(uint32_t value, bool useHex)
 // otherwise an empty text. This text must remain in the file when the first entry is changed or removed.
 static std::string findFurtherEntries(const std::string& line)
 {
-    const size_t first = line.find_first_not_of("; \t", line.find(';'));
-    const std::string rest = first == std::string::npos ? "" : line.substr(first);
-    return rest.find('=') < rest.find('#') ? rest : "";
+    const size_t next = line.find_first_not_of("; \t", line.find(';'));
+    const std::string textAfterEntry = next == std::string::npos ? "" : line.substr(next);
+    // Each entry contains the character '='. If this character comes after a '#', it is a part of a comment.
+    const bool hasEntry = textAfterEntry.find('=') < textAfterEntry.find('#');
+    return hasEntry ? textAfterEntry : "";
 }
 
 // Changes the value of the first entry in a line. Other entries in the same line remain.
@@ -281,8 +286,12 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
     const std::string name = param.record.name;
     const bool useHex = strstr(request, "=0x");
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
+        // The new value belongs into the primary file. The driver uses the legacy file only if the primary file does
+        // not contain the parameter. This is the case after a change to the default value, which is not stored. So an
+        // entry in the legacy file must have the default value.
         if (files.legacy) {
-            forEachEntry(*files.legacy, driver, name, [&](auto&&...) { files.hasLegacyChanged = true; });
+            const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
+            forEachEntry(*files.legacy, driver, name, markAsChanged);
             setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
         }
         // If there are two files, a default value is not stored: the entry is removed instead.

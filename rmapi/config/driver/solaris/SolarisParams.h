@@ -21,8 +21,9 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags);
 // Changes the global entry in the configuration files, and removes the entries for single instances. Also accepts
 // "ddi-forceattach", which is not a parameter of the driver but an option of the operating system.
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t flags);
-// Changes the entry for the port's instance of the driver.
+// Changes the entry for the port's instance of the driver in the configuration files.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
 
 // Returns 1 if the driver's primary configuration file enables "target-mode" for at least one port, or else 0.
+// `driverName` is "tvxfc" or "trvxs". A null pointer and all other names stand for "trvxs".
 RM_API int isTargetModeParamEnabled(const char* driverName);

@@ -22,8 +22,8 @@ protected:
         std::filesystem::remove(BACKUP);
     }
 
-    // The content of the file before a change. It also contains comments, and options with similar names. The last line
-    // has no newline.
+    // The content of the file before a change. It also contains comments, and options with similar names. The first
+    // line is a very long comment, which the library must not read as several lines. The last line has no newline.
     inline static const std::string BEFORE = "# int frfc_nodev_tmo = 1; " + std::string(2000, '#') +
                                              " int frfc_nodev_tmo = 2;\n"
                                              "\n"
@@ -75,7 +75,8 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 
     // The file contains the new value for all ports. The line of the port "frfc11" changes to -1, which means that this
     // port has no value of its own. The line of the port "frfc1" already contains -1.
-    // The function replaceLines() returns the old content of the file with these changes.
+    // The function replaceLines() returns the old content of the file with these changes. The library always writes a
+    // blank after the character '='.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
     EXPECT_EQ(contentOf(REAL_FILE), after);
@@ -121,13 +122,14 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
     // Each of these requests fails, and does not change the file. The first one fails because the running driver cannot
-    // change "automap".
+    // change "automap". The last one fails because the value of "poll" must be from 1 to 3. Its default value is 0, but
+    // in this file not even the default value is accepted if it is outside the limits.
     constexpr uint32_t TEMPORARILY = 0;
     write(FRFC_CONF_FILE, "int frfc1_automap = 1;\n");
     EXPECT_EQ(SetDriverParam(port, "automap=0", TEMPORARILY), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
     EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE)
-        << "in this file, a default value must also be in range";
+        << "the default value 0 is outside the limits";
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 1;\n");
 
     // The running driver cannot change this parameter, but the file can be changed.
@@ -217,8 +219,7 @@ TEST(CommentLines, BeginWithANumberSignAfterBlanks)
         int isComment;
         int firstCharacter;  // index of the first character after blanks and tabs
     } cases[] = {
-        {"#", 1, 0},  //
-        {"  # x", 1, 2}, {"\t#", 1, 1}, {"x #", 0, 0}, {" x", 0, 1}, {"", 0, 0}, {"\n", 0, 0},
+        {"#", 1, 0}, {"  # x", 1, 2}, {"\t#", 1, 1}, {"x #", 0, 0}, {" x", 0, 1}, {"", 0, 0}, {"\n", 0, 0},
     };
     for (const auto& row : cases) {
         int firstCharacter = -1;

@@ -90,7 +90,7 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
          .before = "one\n" HEADER "options frfc frfc_nodev_tmo=1\ntwo\n",
          .request = "nodev-tmo=30",
          .after = "one\ntwo\n"},
-        {.title = "a default value does not change an empty file",  //
+        {.title = "a default value does not change an empty file",
          .before = "",
          .request = "nodev-tmo=30",
          .after = ""},
@@ -133,13 +133,14 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 {
     // The lines of the first call contain a header. The options must follow the header.
-    constexpr int AFTER_HEADER = 1;
+    constexpr int USE_EXISTING_HEADER = 1;
     write(MODPROBE_FILE, "");
-    EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
+    EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, USE_EXISTING_HEADER, "options frfc a=1\n"),
+              RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
 
     // If the lines contain no header, LinuxWriteModprobeFile() adds a new header.
-    EXPECT_EQ(LinuxWriteModprobeFile({"one\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
+    EXPECT_EQ(LinuxWriteModprobeFile({"one\n"}, USE_EXISTING_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\n");
 }
 

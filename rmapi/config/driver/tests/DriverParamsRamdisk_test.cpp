@@ -94,8 +94,9 @@ protected:
             usleep(100000);
         return condition();
     }
-    // Waits until the driver's script has been started this number of times.
-    static bool waitForRuns(int times)
+    // Waits until the driver's script has been started exactly this number of times. Returns false if it has been
+    // started more often.
+    static bool waitForExactRuns(int times)
     {
         std::string expected;
         for (int i = 0; i < times; ++i)
@@ -130,7 +131,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     EXPECT_EQ(contentOf("/etc/riz-frfc.conf.old"), before);
 
     // Then the ramdisk is built, after a delay.
-    EXPECT_TRUE(waitForRuns(1));
+    EXPECT_TRUE(waitForExactRuns(1));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "the library must wait for more changes";
     EXPECT_TRUE(waitForEnd(waitForBuilder()));
     EXPECT_FALSE(isBeingBuilt());
@@ -141,7 +142,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
               RM_STATUS_ERROR_PARAM_FILE_OPEN);
     std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
     sleep(6);  // longer than the delay before the ramdisk is built
-    EXPECT_TRUE(waitForRuns(1)) << "the script must not have run a second time";
+    EXPECT_TRUE(waitForExactRuns(1)) << "the script must not have run a second time";
 }
 
 TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
@@ -149,14 +150,14 @@ TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
     // The first change starts the script, which then waits until finishScript() is called.
     installWaitingScript();
     setPermanently("nodev-tmo=45");
-    ASSERT_TRUE(waitForRuns(1));
+    ASSERT_TRUE(waitForExactRuns(1));
 
     // Two changes while the script runs lead to one more run.
     setPermanently("nodev-tmo=46");
     setPermanently("nodev-tmo=45");
     EXPECT_TRUE(isBeingBuilt());
     finishScript();
-    EXPECT_TRUE(waitForRuns(2));
+    EXPECT_TRUE(waitForExactRuns(2));
 }
 
 TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
@@ -164,7 +165,7 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
     // A change starts a process, which runs the script.
     installWaitingScript();
     setPermanently("nodev-tmo=45");
-    ASSERT_TRUE(waitForRuns(1));
+    ASSERT_TRUE(waitForExactRuns(1));
 
     // This process is killed, and so it does not release its semaphore.
     const int firstBuilder = waitForBuilder();
@@ -175,7 +176,7 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
 
     // The next change starts the script nevertheless.
     setPermanently("nodev-tmo=46");
-    EXPECT_TRUE(waitForRuns(2));
+    EXPECT_TRUE(waitForExactRuns(2));
 }
 
 // A program that reads the output of this process must not have to wait until the ramdisk is built.

@@ -166,7 +166,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
         {"nodev-tmo=18", SET_PARAM_PERMANENT, RM_STATUS_ERROR_NOT_SUPPORTED},
     };
     for (const auto& row : invalidRequests) {
-        SCOPED_TRACE(row.request ? row.request : "null");
+        SCOPED_TRACE(testing::Message() << (row.request ? row.request : "null") << ", flags " << row.flags);
         EXPECT_EQ(SetDriverParam(wwpnOf(port), row.request, row.flags), row.expectedStatus);
         EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), 255u);
     }
@@ -237,7 +237,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
             if (param.flags & PARAM_EXCLUDED || (row.flags == ALL_PORTS && !canBeGlobal))
                 continue;
 
-            // The driver runs with its default values, and the file contains some lines.
+            // The driver runs with its default values, and the file contains some lines. The value -1 in the line of
+            // the port means that the port has no value of its own.
             std::string lines = formatConfLine("frfc", "other", "1");
             if (row.hasGlobalLine)
                 lines += formatConfLine("frfc", param.name, std::to_string(param.defaultValue));

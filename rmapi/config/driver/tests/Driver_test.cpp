@@ -21,9 +21,8 @@ TEST_F(DriverOfAPort, DriverTypeFollowsTheMajorVersion)
         const char* version;
         uint32_t expectedType;
     } rows[] = {
-        {"8.3.7.34", LINUX_FROM_8},  //
-        {"7.4.0.40", LINUX_UP_TO_7}, {"12.0", LINUX_FROM_8},    {"12", LINUX_UP_TO_7},
-        {"", LINUX_UP_TO_7},         {"beta.9", LINUX_UP_TO_7},
+        {"8.3.7.34", LINUX_FROM_8}, {"7.4.0.40", LINUX_UP_TO_7}, {"12.0", LINUX_FROM_8},
+        {"12", LINUX_UP_TO_7},      {"", LINUX_UP_TO_7},         {"beta.9", LINUX_UP_TO_7},
     };
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     sim::Port& port = this->port(PELLIX);

@@ -109,7 +109,7 @@ TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
     EXPECT_EQ(waitForEvent().value().port, nic(1));
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), RM_STATUS_OK);
 
-    // After a new start, the monitor begins with the current state of each link.
+    // After a new start, the monitor reads the state of each link again. So it does not report an earlier change.
     m_links[1].set("up");
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
     m_links[1].set("down");
@@ -149,7 +149,8 @@ TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
     m_links[0].set("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
 
-    // The new callback also receives events.
+    // The new callback also receives events. The new monitor has read the first state of the link from the simulated
+    // management service, which always reports "up". So the change to "up" is no event, only the change to "down".
     m_links[0].set("up");
     m_links[0].set("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);

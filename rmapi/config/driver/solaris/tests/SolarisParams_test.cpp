@@ -209,7 +209,8 @@ TEST_F(Solaris, ListsContainTheValuesOfTheDriverOrOfTheFiles)
 
 TEST_F(Solaris, ConfigurationFilesAreNotDamagedIfTheDiskIsFull)
 {
-    // The legacy file is written first. So it has already changed if only the folder of the primary file is full.
+    // The request sets a new value in the primary file, and resets the legacy file to the default value 30. The legacy
+    // file is written first. So it has already changed if only the folder of the primary file is full.
     const struct {
         const char* fullFolder;
         const char* expectedLegacyFile;
