@@ -125,7 +125,11 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
     LinkDiagnosticState link(board);
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
+    // Two steps bring the port back into service: a command ends the diagnostic state of the link, and then the port is
+    // reset if necessary. The status of the command becomes the status of the test. A canceled test only counts as
+    // canceled if the reset succeeds.
     const RM_STATUS resetStatus = link.end(needsReset);
+    const RM_STATUS commandStatus = link.leaveResult();
     if (wasCanceled)
         storeResultsOfCanceledTest(record.results, resetStatus);
 
@@ -135,7 +139,7 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
     // Callers request the results again as long as they receive RM_STATUS_ERROR_TEST_RUNNING. So the final status of a
     // test must be a different one.
-    return link.leaveResult() == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : link.leaveResult();
+    return commandStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : commandStatus;
 }
 
 // Ends a test whose results could not be read. `readStatus` is the reason.
@@ -200,6 +204,8 @@ std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_
 
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from)
 {
+    // The fields and bits that are not copied have no meaning in the results of a D_Port test. They keep the values
+    // that the caller has set.
     memcpy(&to->results, &from->results, offsetof(rm_diag_results, TrunkLink));  // copies all fields before TrunkLink
     to->OverallTestResult = from->OverallTestResult;
     to->NumPhases = std::min<uint8_t>(from->NumPhases, DPORT_MOST_PHASES);

@@ -46,7 +46,8 @@ void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
 
 // Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. The function does not
-// change the records of phases that the test did not have.
+// change the records of phases that the test did not have. It also does not change fields and bits that have no meaning
+// in the results of a D_Port test.
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from);
 
 // The data by which a transceiver identifies itself

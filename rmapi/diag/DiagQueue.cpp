@@ -104,7 +104,9 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     const Test test = ClaimNextTest();
     if (!test)
         return 0;
-    const bool needsSemaphore = test->UseBoardLock() && m_board < MAX_BOARDS;
+    // Functions of converged adapters have board numbers from MAX_BOARDS, and no semaphores.
+    const bool hasSemaphore = m_board < MAX_BOARDS;
+    const bool needsSemaphore = test->UseBoardLock() && hasSemaphore;
     const RM_STATUS lockStatus = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
     // If the port is busy, the test stays in the list, and a worker tries again later.
     if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
@@ -159,6 +161,7 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
+    // If the test has finished, there is nothing to pause, and the function succeeds.
     const bool isWaitingOrRunning = test->State() <= RM_DIAG_STATE_RUNNING;
     return convertSuccessToStatus(!isWaitingOrRunning || test->Pause());
 }
@@ -168,7 +171,9 @@ RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
-    return convertSuccessToStatus(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
+    // If the test is not paused, there is nothing to resume, and the function succeeds.
+    const bool isPaused = test->State() == RM_DIAG_STATE_PAUSED;
+    return convertSuccessToStatus(!isPaused || test->Resume());
 }
 
 RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
@@ -201,6 +206,7 @@ RM_STATUS CRizAdapterDiagnostic::GetDiagnosticResults(uint8_t slot, rm_diag_resu
     return copyTestResults(FindTest(slot).get(), results);
 }
 
+// Copies the results of a trace route (FTR stands for "frame trace route").
 RM_STATUS CRizAdapterDiagnostic::GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route)
 {
     const Test test = FindTest(slot);

@@ -55,7 +55,7 @@ public:
     RM_STATUS CancelDiagnostic(uint8_t slot);
     RM_STATUS GetDiagnosticResults(uint8_t slot, rm_diag_results* results);
     RM_STATUS GetDiagnosticStatResults(uint8_t slot, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional);
-    RM_STATUS GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route);
+    RM_STATUS GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route);  // for a trace route
     RM_STATUS GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_DPORT* results);
 
     // Cancels all tests of this port. The service calls this function before it ends the workers.

@@ -203,75 +203,75 @@ void CRizDiagnostics::Stop()
 // ---- Starting a test
 
 // Creates a test with these arguments, and adds it to the queue of its port. If there is not enough memory, returns
-// noMemoryStatus.
-template <typename Test, typename... Arguments>
-RM_STATUS CRizDiagnostics::CreateAndQueueTest(uint32_t* handle, RM_STATUS noMemoryStatus, Arguments... arguments)
+// NO_MEMORY_STATUS.
+template <typename Test, RM_STATUS NO_MEMORY_STATUS, typename... Arguments>
+RM_STATUS CRizDiagnostics::CreateAndQueueTest(uint32_t* handle, Arguments... arguments)
 try {
     return QueueDiagnostic(std::make_shared<Test>(arguments...), handle);
 } catch (const std::bad_alloc&) {
-    return noMemoryStatus;
+    return NO_MEMORY_STATUS;
 }
 
 RM_STATUS CRizDiagnostics::DiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
-    return CreateAndQueueTest<CRizDiagPOST>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagPOST>(handle, port);
 }
 
 RM_STATUS CRizDiagnostics::DiagLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                             uint32_t* handle, uint8_t infinite, const char* pattern,
                                             uint32_t statisticsMode)
 {
-    return CreateAndQueueTest<CRizDiagLoopbackTest>(handle, RM_STATUS_ERROR, port, type, cycles, stopOnError, infinite,
-                                                    pattern, statisticsMode);
+    return CreateAndQueueTest<CRizDiagLoopbackTest>(handle, port, type, cycles, stopOnError, infinite, pattern,
+                                                    statisticsMode);
 }
 
 RM_STATUS CRizDiagnostics::DiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
                                                    uint8_t stopOnError, uint32_t* handle, uint8_t infinite,
                                                    const char* pattern)
 {
-    return CreateAndQueueTest<CRizDiagTrunkedLoopbackTest>(handle, RM_STATUS_ERROR, port, type, link, cycles,
-                                                           stopOnError, infinite, pattern);
+    return CreateAndQueueTest<CRizDiagTrunkedLoopbackTest>(handle, port, type, link, cycles, stopOnError, infinite,
+                                                           pattern);
 }
 
 RM_STATUS CRizDiagnostics::DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                                uint8_t infinite, const char* pattern)
 {
-    return CreateAndQueueTest<CRizDiagPciLoopBackTest>(handle, RM_STATUS_ERROR, port, cycles, stopOnError, infinite,
-                                                       pattern);
+    return CreateAndQueueTest<CRizDiagPciLoopBackTest>(handle, port, cycles, stopOnError, infinite, pattern);
 }
 
 RM_STATUS CRizDiagnostics::DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return CreateAndQueueTest<CRizDiagEchoTest>(handle, RM_STATUS_ERROR, port, destination, cycles, stopOnError,
-                                                infinite, pattern);
+    return CreateAndQueueTest<CRizDiagEchoTest>(handle, port, destination, cycles, stopOnError, infinite, pattern);
 }
 
 RM_STATUS CRizDiagnostics::DiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return CreateAndQueueTest<CRizDiagDownloadFW>(handle, RM_STATUS_ERROR_NO_RESOURCE, port, file, option);
+    constexpr RM_STATUS NO_MEMORY_STATUS = RM_STATUS_ERROR_NO_RESOURCE;  // for all other tests, it is RM_STATUS_ERROR
+    return CreateAndQueueTest<CRizDiagDownloadFW, NO_MEMORY_STATUS>(handle, port, file, option);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
 {
-    return CreateAndQueueTest<CRizDiagMDIOSelfTest>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagMDIOSelfTest>(handle, port);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunTDRTest(HBA_NAME port, uint32_t* handle)
 {
-    return CreateAndQueueTest<CRizDiagTDRTest>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagTDRTest>(handle, port);
 }
 
+// Starts a trace route (FTR stands for "frame trace route").
 RM_STATUS CRizDiagnostics::DiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
-    return CreateAndQueueTest<CRizDiagFTRTest>(handle, RM_STATUS_ERROR, port, destination);
+    return CreateAndQueueTest<CRizDiagFTRTest>(handle, port, destination);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunDPort(HBA_NAME port, uint32_t* handle)
 {
-    return CreateAndQueueTest<CRizDiagDPort>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagDPort>(handle, port);
 }
 
 // ---- Results of a test, and canceling it

@@ -28,6 +28,9 @@ public:
     RM_STATUS DiagAvailable(HBA_NAME port, uint32_t* version);
 
     // ---- Starting a test
+    //
+    // DiagRunMDIOSelfTest() tests a PHY, DiagRunTDRTest() a cable, and DiagRunFTRTest() the route through the fabric
+    // (FTR stands for "frame trace route").
 
     RM_STATUS QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint32_t* handle);
     RM_STATUS DiagRunPOST(HBA_NAME port, uint32_t* handle);
@@ -78,13 +81,13 @@ private:
     using Queues = std::shared_ptr<std::vector<CRizAdapterDiagnostic>>;
 
     static void DiagThreadProc(CRizTpThread* thread, void* service);
-    template <typename Test, typename... Arguments>
-    RM_STATUS CreateAndQueueTest(uint32_t* handle, RM_STATUS noMemoryStatus, Arguments... arguments);
+    template <typename Test, RM_STATUS NO_MEMORY_STATUS = RM_STATUS_ERROR, typename... Arguments>
+    RM_STATUS CreateAndQueueTest(uint32_t* handle, Arguments... arguments);
     Queues GetQueues();
     Queue FindQueue(HBA_NAME port, uint32_t handle);
 
-    // Guards m_queues. The workers need this lock, too. So a thread must release this lock before it waits for the end
-    // of a worker.
+    // Guards the pointer m_queues. The workers need this lock, too. So a thread must release this lock before it waits
+    // for the end of a worker.
     std::mutex m_queuesLock;
     Queues m_queues;  // null until DiagInit() has been called
 

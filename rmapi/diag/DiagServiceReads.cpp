@@ -58,8 +58,9 @@ static RM_STATUS runWithSemaphoreIfPortIsIdle(const CRizDiagnostics::Queue& queu
 
 constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 
-// Returns the number of bytes that are copied to the caller's buffer if the caller requests `count` bytes. This number
-// may depend on the bus of the adapter. Returns 0 if the bus is unknown.
+// Returns the number of bytes that are copied to the caller's buffer if the caller requests `count` bytes. The result
+// can be larger than `count`, because always a whole record is copied. The caller's buffer must have space for it (see
+// Diagnostics.h). The size of the record may depend on the bus of the adapter. Returns 0 if the bus is unknown.
 static uint32_t getSizeToCopy(int board, uint32_t count)
 {
     if (count <= CONVENTIONAL_SPACE_SIZE)
@@ -137,8 +138,12 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
                        runWithSemaphore(board, [&](int) { return readPciExpressConfigSpace(board, space); })) {
             return failed;
         }
+        // Of a NIC or iSCSI function, only the first CONVENTIONAL_SPACE_SIZE bytes were read. Of other ports, the size
+        // that the caller requests decides which registers the record contains.
+        const uint32_t usedSize = isNicOrIscsi ? CONVENTIONAL_SPACE_SIZE : length;
         PcieConfigRecord selected{};
-        const int status = CopyToPcieConfig(board, &selected, space, isNicOrIscsi ? CONVENTIONAL_SPACE_SIZE : length);
+        const int status = CopyToPcieConfig(board, &selected, space, usedSize);
+        // The caller also receives the record after a failure. Then the record contains only the header of the space.
         memcpy(record, &selected, std::min<size_t>(length, sizeof selected));
         return RM_STATUS(status);
     });

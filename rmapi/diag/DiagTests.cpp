@@ -3,7 +3,6 @@
 #include <sys/time.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -67,7 +66,7 @@ int CRizDiagBase::Cancel()
 {
     for (const uint32_t state : {RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_PAUSED})
         changeState(m_results, state, RM_DIAG_STATE_CANCELING);
-    return 1;
+    return SUCCEEDED;
 }
 
 void CRizDiagBase::CancelBeforeStart()
@@ -97,6 +96,7 @@ rm_diag_results CRizDiagBase::GetDiagResults() const
     return copyResults(m_results);
 }
 
+// Selects the statistics that a loopback saves. `mode` is one of RM_DIAG_STATS_*. All statistics are 0 until then.
 void CRizDiagBase::ConfigureStatForLoopBack(uint32_t mode)
 {
     m_statisticsMode = mode;
@@ -137,7 +137,9 @@ CRizDiagLoopbackTest::CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, 
                                            uint8_t infinite, const char* pattern, uint32_t statisticsMode)
     : CRizDiagBase(getTestKind(type), port, cycles, stopOnError, infinite, pattern), m_type(type)
 {
-    if (statisticsMode <= RM_DIAG_STATS_CLEARED)
+    // With an unknown mode, the test saves no statistics.
+    const bool isKnownMode = statisticsMode <= RM_DIAG_STATS_CLEARED;
+    if (isKnownMode)
         ConfigureStatForLoopBack(statisticsMode);
 }
 
@@ -186,7 +188,8 @@ void CRizDiagEchoTest::PerformTest()
     Diag_RunEchoTest(m_board, &m_destination, m_cycles, m_stopOnError, &m_results, m_infinite, m_pattern);
 }
 
-// Unlike CRizDiagBase::Run(), this function does not store the duration in the results.
+// Runs the download like CRizDiagBase::Run(), but does not measure the duration. In the results of a download,
+// TimeToExecute is always 0.
 void CRizDiagDownloadFW::Run()
 {
     PerformTest();
@@ -213,22 +216,23 @@ void CRizDiagMDIOSelfTest::PerformTest()
 
 void CRizDiagTDRTest::PerformTest()
 {
-    _RM_TDR_RESULTS cable;  // not needed, because RizCNATDRTest() also stores these values in m_results
-    memset(&cable, 0xFF, sizeof cable);
-    RecordTestFailure(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS_ERROR);
+    _RM_TDR_RESULTS unusedCopy{};  // RizCNATDRTest() also stores these values in m_results
+    RecordTestFailure(IsConverged() ? RizCNATDRTest(m_port, &m_results, &unusedCopy) : RM_STATUS_ERROR);
 }
 
 void CRizDiagFTRTest::PerformTest()
 {
-    Diag_RunFTRTest(m_board, m_destination, m_ftrToken, nullptr, nullptr, &m_results, &m_route);
+    void* const UNUSED = nullptr;
+    Diag_RunFTRTest(m_board, m_destination, m_ftrToken, UNUSED, UNUSED, &m_results, &m_route);
 }
 
-// Cancels the test. Unlike the other tests, a trace route counts as canceled even if it has already finished.
+// Cancels the trace route. Even if it has already finished, its state becomes RM_DIAG_STATE_CANCELED. All other tests
+// keep the state RM_DIAG_STATE_COMPLETE in this case.
 int CRizDiagFTRTest::Cancel()
 {
     CRizDiagBase::Cancel();
     changeState(m_results, RM_DIAG_STATE_COMPLETE, RM_DIAG_STATE_CANCELED);
-    return 1;
+    return SUCCEEDED;
 }
 
 void CRizDiagFTRTest::GetFTRResults(_RM_DiagResultsFTR* route) const

@@ -35,9 +35,10 @@ public:
     virtual ~CRizDiagBase() = default;
 
     virtual void Run();
-    // These functions return 1 after a success, and 0 if the test does not support the operation.
-    virtual int Pause() { return 0; }
-    virtual int Resume() { return 0; }
+    // These functions return SUCCEEDED, or NOT_SUPPORTED if the test does not support the operation.
+    enum : int { NOT_SUPPORTED = 0, SUCCEEDED = 1 };
+    virtual int Pause() { return NOT_SUPPORTED; }
+    virtual int Resume() { return NOT_SUPPORTED; }
     virtual int Cancel();
 
     void Begin();
@@ -58,7 +59,7 @@ public:
     // These functions return results that only some tests have. If the test has no such results, or if it has not
     // finished, the functions do not change the records of the caller.
     void GetDiagStatResults(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const;
-    virtual void GetFTRResults(_RM_DiagResultsFTR*) const {}
+    virtual void GetFTRResults(_RM_DiagResultsFTR*) const {}  // for a trace route
     virtual RM_STATUS GetDPortResults(_RM_DIAG_RESULTS_DPORT*) { return RM_STATUS_ERROR_NO_SUCH_TEST; }
 
     HBA_NAME GetAdapterAddress() const { return m_port; }
@@ -67,7 +68,7 @@ public:
     virtual bool UseBoardLock() const { return true; }
 
     // Call these functions before the test is added to a queue, or while holding the lock of the queue.
-    void ConfigureStatForLoopBack(uint32_t mode);
+    void ConfigureStatForLoopBack(uint32_t mode);  // selects the statistics that a loopback saves (RM_DIAG_STATS_*)
     void SetBoardNumber(int board) { m_board = board; }
     void SetDiagHandle(uint32_t handle) { m_handle = handle; }
     void SetFTRToken(uint32_t token) { m_ftrToken = token; }
@@ -168,7 +169,7 @@ public:
     }
 
     void Run() override;
-    int Cancel() override { return HasEnded(); }
+    int Cancel() override { return HasEnded() ? SUCCEEDED : NOT_SUPPORTED; }
     bool UseBoardLock() const override { return false; }
 
 private:
@@ -194,7 +195,8 @@ private:
     void PerformTest() override;
 };
 
-// A trace route through the fabric. Diag_RunFTRTest() acquires the semaphore of the port.
+// A trace route through the fabric (FTR stands for "frame trace route"). The worker does not hold the semaphore of the
+// port during this test, because the functions that send the request to the fabric acquire it themselves.
 class CRizDiagFTRTest : public CRizDiagBase {
 public:
     CRizDiagFTRTest(HBA_NAME port, HBA_NAME destination)

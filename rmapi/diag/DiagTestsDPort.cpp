@@ -58,10 +58,10 @@ int CRizDiagDPort::Cancel()
     // While the test is starting, this function only changes the state. Diag_RunDPortTest() then finds the new state,
     // and stops the test.
     if (m_isFinal || changeState(m_record.results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_CANCELING))
-        return 1;
+        return SUCCEEDED;
     if (changeState(m_record.results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING) || isCanceled(m_record.results))
         Diag_CancelDPortTest(m_board);
-    return 1;
+    return SUCCEEDED;
 }
 
 // Acquires the semaphore of the port. Returns false if the port stays busy for more than a minute.
@@ -103,6 +103,8 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
 
 RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 {
+    // HasEnded() only says whether the worker has finished. It has then started the test on the adapter, where the test
+    // may still be running. m_isFinal is true when the test has also ended on the adapter.
     if (!HasEnded()) {
         std::lock_guard lock(m_lock);
         results->results = copyResults(m_record.results);

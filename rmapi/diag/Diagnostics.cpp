@@ -10,34 +10,34 @@
 
 // ---- Checking that the port supports an operation
 
-constexpr uint32_t NO_FEATURE = 0;  // a value that checkFeatures() ignores in the list of features
+// A list of requirements contains FEATURE_* values that a port must have, and these two values:
+constexpr uint32_t NO_FEATURE = 0;  // no requirement
+// The port must not be in target mode. A port has FEATURE_COMSTAR if it is in this mode.
+constexpr uint32_t NOT_IN_TARGET_MODE = FEATURE_COMSTAR;
 
-// Checks that a port has all features that an operation needs. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if one of
-// them is missing. A feature that cannot be read does not count as missing.
-//
-// FEATURE_COMSTAR is an exception: a port has this feature if it is in target mode, and the operation is not possible
-// in this mode. So if the list contains FEATURE_COMSTAR and the port is in target mode, the function returns
-// RM_STATUS_ERROR_TARGET_MODE.
-static RM_STATUS checkFeatures(HBA_NAME port, std::initializer_list<uint32_t> features)
+// Checks that a port meets all requirements of an operation. Returns RM_STATUS_ERROR_TARGET_MODE if the port must not
+// be in target mode, but is, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if a feature is missing. A feature that cannot be
+// read does not count as missing.
+static RM_STATUS checkRequirements(HBA_NAME port, std::initializer_list<uint32_t> requirements)
 {
     // Reads one feature at a time. To read all features together, the library would send commands to the adapter, which
     // another process may be using.
-    for (const uint32_t feature : features) {
-        if (feature == FEATURE_COMSTAR && hasFeature(port, feature))
+    for (const uint32_t requirement : requirements) {
+        if (requirement == NOT_IN_TARGET_MODE && hasFeature(port, FEATURE_COMSTAR))
             return RM_STATUS_ERROR_TARGET_MODE;
-        if (feature != FEATURE_COMSTAR && feature != NO_FEATURE && lacksFeature(port, feature))
+        if (requirement != NOT_IN_TARGET_MODE && requirement != NO_FEATURE && lacksFeature(port, requirement))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     }
     return RM_STATUS_OK;
 }
 
-// Calls a function of the diagnostics service if the port supports all features.
+// Calls a function of the diagnostics service if the port meets all requirements.
 template <typename... Parameters>
-static RM_STATUS runIfSupported(std::initializer_list<uint32_t> features,
+static RM_STATUS runIfSupported(std::initializer_list<uint32_t> requirements,
                                 RM_STATUS (CRizDiagnostics::*operation)(HBA_NAME, Parameters...), HBA_NAME port,
                                 std::type_identity_t<Parameters>... arguments)
 {
-    if (const RM_STATUS failed = checkFeatures(port, features))
+    if (const RM_STATUS failed = checkRequirements(port, requirements))
         return failed;
     return (gMainDiagnostic().*operation)(port, arguments...);
 }
@@ -64,7 +64,7 @@ static uint32_t getFeatureForTestPattern(const char* pattern)
 
 RM_STATUS _IntDiagInit()
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // the service starts automatically at the first test
 }
 
 void stopDiagnostics()
@@ -90,7 +90,7 @@ constexpr const char* NO_PATTERN = nullptr;
 
 RM_STATUS _IntDiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
 }
 
 RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
@@ -108,7 +108,7 @@ RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycle
 RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                  uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return runIfSupported({FEATURE_COMSTAR, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
+    return runIfSupported({NOT_IN_TARGET_MODE, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
                            getFeatureForTestPattern(pattern)},
                           &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stopOnError, handle, infinite,
                           pattern, RM_DIAG_STATS_NONE);
@@ -116,9 +116,11 @@ RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t c
 
 RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
 {
-    const uint32_t typeFeature =
-        params->type <= RM_DIAG_LB_INTERNAL ? getFeatureForLoopbackTest(params->type) : NO_FEATURE;
-    return runIfSupported({FEATURE_COMSTAR, typeFeature, getFeatureForInfiniteTest(params->Infinite),
+    // This version only checks the features for an external and for an internal loopback. _IntDiagLoopBackTestV3() also
+    // checks the features for the other types.
+    const bool isTypeChecked = params->type == RM_DIAG_LB_EXTERNAL || params->type == RM_DIAG_LB_INTERNAL;
+    const uint32_t typeFeature = isTypeChecked ? getFeatureForLoopbackTest(params->type) : NO_FEATURE;
+    return runIfSupported({NOT_IN_TARGET_MODE, typeFeature, getFeatureForInfiniteTest(params->Infinite),
                            getFeatureForTestPattern(params->Pattern)},
                           &CRizDiagnostics::DiagLoopBackTest, port, params->type, params->NumCycles, params->StopFlag,
                           params->handle, params->Infinite, params->Pattern, params->statisticsMode);
@@ -127,9 +129,9 @@ RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params
 RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
                                       uint8_t stopOnError, uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    // The test of a trunk link is never infinite. But if the caller requests an infinite test, the port must support
-    // infinite tests.
-    return runIfSupported({FEATURE_COMSTAR, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
+    // This test always runs the given number of cycles, even if `infinite` is 1. But in this case, the call fails if
+    // the port does not support infinite tests at all.
+    return runIfSupported({NOT_IN_TARGET_MODE, getFeatureForLoopbackTest(type), getFeatureForInfiniteTest(infinite),
                            getFeatureForTestPattern(pattern)},
                           &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle,
                           NOT_INFINITE, pattern);
@@ -137,29 +139,30 @@ RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8
 
 RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles,
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles,
                           stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
 RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                     uint8_t infinite, const char* pattern)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, getFeatureForTestPattern(pattern)},
-                          &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle, infinite, pattern);
+    return runIfSupported(
+        {NOT_IN_TARGET_MODE, FEATURE_PCILOOP, FEATURE_INFINITETEST, getFeatureForTestPattern(pattern)},
+        &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle, infinite, pattern);
 }
 
 RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination,
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination,
                           cycles, stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, getFeatureForTestPattern(pattern)},
-                          &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError, handle, infinite,
-                          pattern);
+    return runIfSupported(
+        {NOT_IN_TARGET_MODE, FEATURE_ECHOTEST, FEATURE_INFINITETEST, getFeatureForTestPattern(pattern)},
+        &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError, handle, infinite, pattern);
 }
 
 RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
@@ -177,6 +180,7 @@ RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
     return runIfSupported({FEATURE_TDR_TEST}, &CRizDiagnostics::DiagRunTDRTest, port, handle);
 }
 
+// Starts a trace route (FTR stands for "frame trace route").
 RM_STATUS _IntDiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
     return runIfSupported({FEATURE_IS_SLI4_FC_ADAPTER}, &CRizDiagnostics::DiagRunFTRTest, port, destination, handle);
@@ -201,6 +205,7 @@ RM_STATUS _IntDiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* re
     return gMainDiagnostic().DiagGetResults(port, handle, results);
 }
 
+// Reads the results of a trace route.
 RM_STATUS _IntFTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results, _RM_DiagResultsFTR* route)
 {
     return gMainDiagnostic().FTRGetResults(port, handle, results, route);
@@ -226,21 +231,23 @@ RM_STATUS _IntDiagCancelDiagnostic(HBA_NAME port, uint32_t handle)
 
 RM_STATUS _IntDiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCIREGS}, &CRizDiagnostics::DiagReadPCIRegisters, port, offset,
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_PCIREGS}, &CRizDiagnostics::DiagReadPCIRegisters, port, offset,
                           buffer, count);
 }
 
 RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    if (const RM_STATUS failed = checkFeatures(port, {FEATURE_COMSTAR, FEATURE_PCIREGS}))
+    if (const RM_STATUS failed = checkRequirements(port, {NOT_IN_TARGET_MODE, FEATURE_PCIREGS}))
         return failed;
     // A NIC or iSCSI function always has PCI Express registers.
     if (!hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI)) {
         const int bus = IsPCIExpressUsingHbaName(port);
         if (bus == BUS_UNKNOWN)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-        const bool hasExpressRegisters = bus >= BUS_DIREZOV;
-        if (!hasExpressRegisters)
+        // The kinds of bus are sorted by the age of the adapters. DiagReadPCIExpressRegisters() supports only Direzov
+        // adapters and newer ones.
+        const bool supportsExpressRead = bus >= BUS_DIREZOV;
+        if (!supportsExpressRead)
             return gMainDiagnostic().DiagReadPCIRegistersV2(port, offset, buffer, count);
     }
     return gMainDiagnostic().DiagReadPCIExpressRegisters(port, offset, buffer, count);
@@ -248,28 +255,28 @@ RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffe
 
 RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_FLASHLOADLIST}, &CRizDiagnostics::DiagGetLoadListParams, port,
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_FLASHLOADLIST}, &CRizDiagnostics::DiagGetLoadListParams, port,
                           list);
 }
 
 RM_STATUS _IntDiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_WAKEUPS}, &CRizDiagnostics::DiagGetWakeupParams, port, params);
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_WAKEUPS}, &CRizDiagnostics::DiagGetWakeupParams, port, params);
 }
 
 RM_STATUS _IntDiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_LOOPMAP}, &CRizDiagnostics::DiagGetLoopMap, port, map);
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_LOOPMAP}, &CRizDiagnostics::DiagGetLoopMap, port, map);
 }
 
 RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
 }
 
 RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return runIfSupported({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);
+    return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);
 }
 
 int IsTrunkingEnabled(int board)

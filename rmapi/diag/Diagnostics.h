@@ -40,8 +40,9 @@ RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycle
 // Starts a firmware download as a test. The field AddlErrInfo of the results receives the status of the download.
 // Returns RM_STATUS_ERROR_INVALID_ARG if `file` is null, and RM_STATUS_ERROR_NO_RESOURCE if there is not enough memory.
 RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle);
-RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle);
-RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
+RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle);                      // tests a PHY
+RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);  // tests a cable
+// Starts a trace route (FTR stands for "frame trace route").
 RM_STATUS _IntDiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle);
 RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle);
 
@@ -50,6 +51,7 @@ RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle);
 // The functions clear the records of the caller before they fill them.
 
 RM_STATUS _IntDiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results);
+// Reads the results of a trace route.
 RM_STATUS _IntFTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results, _RM_DiagResultsFTR* route);
 // Returns the final status of a D_Port test that has finished. Returns RM_STATUS_ERROR_TEST_RUNNING while the test is
 // running, and RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
@@ -60,8 +62,8 @@ RM_STATUS _IntDiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
 
 // ---- Reading data, and the beacon
 
-// The buffer must have 256 bytes, or 316 bytes if `count` is more than 256. The functions may write more than `count`
-// bytes.
+// These two functions read `count` bytes, but may write more bytes to the buffer, because they always copy a whole
+// record. So the buffer must have 256 bytes, or sizeof(PcieConfigRecord) = 316 bytes if `count` is more than 256.
 RM_STATUS _IntDiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count);
 RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count);
 RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);

@@ -97,6 +97,7 @@ static RM_STATUS DIREZOVTST_GetObjectSize(int board, const char* name)
     return RM_STATUS_OK;
 }
 
+// Prints the sizes of the objects that most adapters have.
 static RM_STATUS DIREZOVTST_ListObjects_Quick(int board)
 {
     static constexpr const char* quickList[] = {
@@ -129,7 +130,9 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     const uint32_t number = in.u32le();
     const std::string name = in.text(NAME_WIDTH), revision = in.text(in.remaining());
 
-    rm_printf("\t%s%s%s:\tType: 0x%x ", directory, strlen(directory) < 2 ? "" : "/", name.c_str(), type);
+    // The name of the root directory is "/", so no other "/" must follow.
+    const bool isRoot = strlen(directory) < 2;
+    rm_printf("\t%s%s%s:\tType: 0x%x ", directory, isRoot ? "" : "/", name.c_str(), type);
     if (type == NORMAL)
         rm_printf("(Normal)    bytes: %d    ", number);
     else if (type == DIRECTORY)
@@ -318,7 +321,7 @@ RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char
             return DIREZOVTST_ForceDump(board);
         case LINK_STATE:
             return DIREZOVTST_FcoeSetLinkDiagState(board, parseNumber(firstArgument));
-        case DPORT_MODE:
+        case DPORT_MODE:  // has no first argument: the mode is always DPORT_MODE_TEST
             return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, parseNumber(secondArgument));
         case DPORT_RESULTS:
             return DIREZOVTST_FcoeGetDPortResults(board);

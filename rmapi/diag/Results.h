@@ -13,7 +13,8 @@
 
 #include "RmDiag.h"
 
-// Returns an object that reads and writes the word atomically.
+// Returns an object that reads and writes a field of the results atomically. The fields themselves cannot be atomic,
+// because rm_diag_results is also a record of the public C API.
 inline std::atomic_ref<uint32_t> atomicWord(uint32_t& word)
 {
     return std::atomic_ref(word);

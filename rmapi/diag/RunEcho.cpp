@@ -52,7 +52,7 @@ CycleResult EchoCycles::run(uint32_t index)
     uint32_t length = sizeof reply;
     const int result =
         KDL_SendELSCmd(m_board, &m_destination, m_request.data(), sizeof m_request, reply.data(), &length);
-    m_status = RM_STATUS(result);
+    m_status = RM_STATUS(result);  // Diag_RunEchoTest() returns this number, unless one of the cases below replaces it
     ++atomicWord(m_results.ComplCycles);
     switch (result) {
         case KDL_OK:
@@ -118,6 +118,8 @@ CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
                               index);
             return CycleResult::StopTest;
         default:
+            // The RejectReason is unknown. The test reports the same status as above, but continues with the next
+            // cycle.
             setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
             return CycleResult::Failed;
     }

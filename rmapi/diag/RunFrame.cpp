@@ -16,7 +16,8 @@
 static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
-static bool canMarkTests(int board)
+// Returns whether `runningTests` contains the board. Functions of converged adapters have higher numbers, and no marks.
+static bool hasMarks(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -30,8 +31,8 @@ void Diag_Init()
 }
 
 // Returns the lock that excludes other processes during a D_Port test. The semaphore of the port cannot exclude them,
-// because it is released while the adapter runs the test. Only the thread that has set the mark of the test may use the
-// lock.
+// because it is released while the adapter runs the test. Before a thread calls this function, it must have set the
+// mark of the D_Port test in `runningTests`.
 static std::optional<HolderLock>& getDPortTestLock(int board)
 {
     // The array is never destroyed, because other threads may still use the locks after main() has returned.
@@ -51,7 +52,7 @@ static bool lockDPortTest(int board)
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!canMarkTests(board))
+    if (!hasMarks(board))
         return true;
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
@@ -66,7 +67,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!canMarkTests(board))
+    if (!hasMarks(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
         getDPortTestLock(board).reset();
@@ -80,7 +81,7 @@ void clearMarksOfAllTests()
 
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return canMarkTests(board) && runningTests[board] & 1u << kind;
+    return hasMarks(board) && runningTests[board] & 1u << kind;
 }
 
 // ---- Helpers for running a test

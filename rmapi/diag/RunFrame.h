@@ -20,7 +20,7 @@ public:
     RunningTest(const RunningTest&) = delete;
     RunningTest& operator=(const RunningTest&) = delete;
 
-    explicit operator bool() const { return m_isMarked; }
+    explicit operator bool() const { return m_isMarked; }  // returns whether the test may run
     // Prevents the destructor from removing the mark. Call this function if the test continues on the adapter after
     // this object is destroyed.
     void keepMark() { m_removesMark = false; }

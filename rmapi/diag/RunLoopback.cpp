@@ -89,16 +89,16 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
         return 0;
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", secondResult,
           mode);
-    // The results receive the reason of the second failure. There is one exception: if the first attempt for a link of
-    // a trunk has timed out, they receive this timeout.
+    // Normally, the results show why the second attempt has failed. But if the first attempt for a link of a trunk has
+    // timed out, the results show this timeout.
     const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
     atomicWord(results->DiagStatus) = convertConfigResult(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);
     return 1;
 }
 
-// Switches the port to loopback mode. If the port does not enter loopback mode, tries again, but not for a link of a
-// trunk.
+// Switches the port, or a link of a trunk, to loopback mode. If this fails for a whole port, RetryConfigLoopback()
+// tries it again. For a link of a trunk, there is only one attempt.
 static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& results, LoopbackMode& loopback)
 {
     const int result = loopback.enter(getLoopbackMode(internal));
@@ -112,13 +112,16 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     return status;
 }
 
-// Brings the port back into service. If this fails, the reason replaces the status in the results. If only one of the
-// steps fails, its status is stored only if the results do not contain an earlier failure.
+// Switches off loopback mode, and so brings the port back into service. If the port stays out of service, the reason
+// replaces the status in the results.
 static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;
     const LoopbackMode::EndResults& endResults = loopback.getEndResults();
-    // A step may have failed although the port is back in service, because LoopbackMode::end() resets the port then.
+    // LoopbackMode::end() first switches off the loopback of the link (endResults.link), and then loopback mode
+    // (endResults.mode). If the second step fails, it resets the port (endResults.reset). So the port may be back in
+    // service although one of the first two steps has failed. A failure of the first step does not replace an earlier
+    // failure in the results.
     RM_STATUS status = RM_STATUS_OK;
     if (endResults.link != KDL_OK) {
         status = logAndConvertConfigFailure(endResults.link, mode);
@@ -301,6 +304,7 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
                                rm_diag_results* results, uint8_t infinite, const char* pattern, uint32_t statisticsMode,
                                HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
 {
+    // `internal` is 1 or 0. The driver library and the trace use a KDL_LOOPBACK_* number instead.
     const int mode = getLoopbackMode(internal);
     trace(TRACE_ADAPTER,
           "[Diag_RunLoopbackTest] Entered (TestType: %d, NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n",
@@ -317,6 +321,7 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     LoopbackMode loopback(board, link);
     RM_STATUS status = enterLoopback(board, internal, *results, loopback);
     if (status == RM_STATUS_OK) {
+        // The port has no counters for a single link of a trunk.
         const CounterReader counters(board, isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode);
         LoopbackCycles test(board, internal, pattern, *results, loopback);
         const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};

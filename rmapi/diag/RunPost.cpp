@@ -50,7 +50,7 @@ static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_re
 {
     if (!enterAndTraceMode(environment, KDL_ENV_OFFLINE, "offline"))
         return RM_STATUS_ERROR;
-    riz_usleep(ONE_SECOND);
+    riz_usleep(ONE_SECOND);  // the adapter needs a pause between the two changes of its mode
     if (!enterAndTraceMode(environment, KDL_ENV_WARM_START, "warmstart"))
         return RM_STATUS_ERROR;
     return restartWithSelfTest(board, results);

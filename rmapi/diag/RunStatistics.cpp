@@ -37,7 +37,7 @@ static void subtractCounters(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS
 }
 
 // Subtracts the counters in `before` from the counters in `after`. Does not change linkStatusCount84 and
-// linkStatusCount88, so callers receive the total value of these two counters.
+// linkStatusCount88, whose meaning is unknown. So callers receive the total values of these two counters.
 static void subtractCounters(AddlHbaStatistics& after, const AddlHbaStatistics& before)
 {
     using Adapter = AddlHbaStatistics;

@@ -1,5 +1,6 @@
-// Runs the trace route test, which finds the route of a frame through the fabric. During the test, the fabric sends CT
-// commands to the port. This file also contains the function that replies to these commands.
+// Runs the trace route test, which finds the route of a frame through the fabric. The names of its functions contain
+// FTR, which stands for "frame trace route". During the test, the fabric sends CT commands to the port. This file also
+// contains the function that replies to these commands.
 #include "common/Bytes.h"
 #include "common/CtHeader.h"
 #include "common/Log.h"
@@ -8,6 +9,7 @@
 #include "rmapi/fabric/CtMessage.h"
 #include "rmapi/fabric/Fabric.h"
 
+// Runs a trace route (FTR stands for "frame trace route").
 RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*, void*, rm_diag_results* results,
                           _RM_DiagResultsFTR* route)
 {

@@ -2,7 +2,8 @@
 //
 // Unless the comment of a function says otherwise:
 // - The caller must hold the semaphore of the port.
-// - The functions write the outcome of the test into the results (see Results.h). The service ignores the return value.
+// - The functions write the outcome of the test into the results (see Results.h). The diagnostics service
+//   (DiagService.h) reads only these results, and ignores the return value.
 // - They do not start the test if a test of the same kind is already running on the port.
 // - The port is back in service when the function returns.
 #pragma once
@@ -41,8 +42,9 @@ bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 
 // Runs the power-on self test. An overheated adapter stays out of service afterwards.
 RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results);
-// Runs a loopback test. If results->TrunkLink is not 0, it is the number of a link, and the test uses only this link of
-// the trunk. If statisticsMode is RM_DIAG_STATS_NONE, the pointers `statistics` and `additional` may be null.
+// Runs a loopback test: if `internal` is 1, inside the adapter, and if it is 0, through a loopback plug. If
+// results->TrunkLink is not 0, it is the number of a link, and the test uses only this link of the trunk. If
+// statisticsMode is RM_DIAG_STATS_NONE, the pointers `statistics` and `additional` may be null.
 RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                rm_diag_results* results, uint8_t infinite, const char* pattern, uint32_t statisticsMode,
                                HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional);
@@ -53,8 +55,9 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
                                   uint8_t infinite, const char* pattern);
 RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycles, uint8_t stopOnError,
                            rm_diag_results* results, uint8_t infinite, const char* pattern);
-// Traces the route to a port of the fabric. The caller must not hold the semaphore of the port. Afterwards, DiagStatus
-// in the results contains the result of FCTraceRoute(), or RM_DIAG_STATUS_ERROR if the test was canceled.
+// Traces the route to a port of the fabric (FTR stands for "frame trace route"). The caller must not hold the semaphore
+// of the port. Afterwards, DiagStatus in the results contains the result of FCTraceRoute(), or RM_DIAG_STATUS_ERROR if
+// the test was canceled.
 RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void* unused, void* unused2,
                           rm_diag_results* results, _RM_DiagResultsFTR* route);
 

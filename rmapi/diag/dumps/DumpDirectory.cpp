@@ -19,7 +19,8 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/cna/mal/MalController.h"
 
-constexpr uint32_t ID_SIZE = 64, PATH_SIZE = 256;
+constexpr uint32_t PATH_SIZE = 256;
+constexpr uint32_t ID_SIZE = 64;  // the largest buffer for a serial number or a host name
 
 // ---- Ids
 
@@ -64,6 +65,7 @@ DumpId readControllerDumpId(const HBA_NAME& function)
     return {formatSerialDumpId(serial), isRead};
 }
 
+// Copies the name of this host into a buffer, which may have at most ID_SIZE bytes.
 RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 {
     if (!name || length > ID_SIZE)
@@ -72,6 +74,7 @@ RM_STATUS Dump_GetHostName(char* name, uint32_t length)
     return RM_STATUS_OK;
 }
 
+// Copies the serial number of a converged adapter into a buffer, which may have at most ID_SIZE bytes.
 RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length)
 {
     if (!serial || length > ID_SIZE)
@@ -97,11 +100,15 @@ bool hasDumpObject(uint32_t family)
 
 // ---- New files
 
+// Fails if the path contains a foreign link, which is a symbolic link that belongs neither to root nor to the caller.
+// Such a link could lead to files that its owner must not change.
 Descriptor openDumpDirectory()
 {
     return openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);
 }
 
+// Creates the directory if it does not exist yet. Also fails if the path contains a foreign link (see
+// openDumpDirectory).
 bool createDumpDirectory(mode_t mode)
 {
     createDirectoryWithoutForeignLinks(DUMP_PATH_DEFAULT, mode);
@@ -118,12 +125,12 @@ static std::string formatDumpTime(time_t time)
     return text;
 }
 
-// Finds an unused name, as findFreeDumpFileBase() does, and calls createFiles() to create files with this name.
-// createFiles() returns 0 or an errno. EEXIST means that another process has just used the name. Then the function
-// tries again with the name for the next second.
+// Finds a name that no file in the directory has, as findFreeDumpFileBase() does. Then calls createFiles(), which can
+// create files with this name, and returns 0 or an errno. EEXIST means that another process has just used the name.
+// Then the function tries again with the name for the next second.
 template <typename CreateFiles>
-static RM_STATUS createFilesWithUnusedName(const std::string& stem, std::span<const char* const> extensions,
-                                           std::string& base, CreateFiles createFiles)
+static RM_STATUS findUnusedNameAndCreateFiles(const std::string& stem, std::span<const char* const> extensions,
+                                              std::string& base, CreateFiles createFiles)
 {
     constexpr time_t MAX_SECONDS_AHEAD = 3600;
     if (!createDumpDirectory())
@@ -143,10 +150,12 @@ static RM_STATUS createFilesWithUnusedName(const std::string& stem, std::span<co
 
 RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
 {
-    return createFilesWithUnusedName(stem, extensions, base, [] { return 0; });
+    const auto createNoFiles = [] { return 0; };
+    return findUnusedNameAndCreateFiles(stem, extensions, base, createNoFiles);
 }
 
-// Creates a file for writing. If the file already exists or cannot be created, sets errno and returns null.
+// Creates a file for writing. If the file already exists or cannot be created, sets errno and returns null. Also fails
+// if the path contains a foreign link (see openDumpDirectory).
 static FILE* createFile(const std::string& path)
 {
     Descriptor file = openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_EXCL, 0666);
@@ -180,8 +189,8 @@ RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> 
                           std::vector<FILE*>& files)
 {
     files.clear();
-    return createFilesWithUnusedName(stem, extensions, base,
-                                     [&] { return createFileOfEachExtension(base, extensions, files); });
+    return findUnusedNameAndCreateFiles(stem, extensions, base,
+                                        [&] { return createFileOfEachExtension(base, extensions, files); });
 }
 
 static const char* getFileName(const std::string& path)

@@ -15,6 +15,7 @@
 #include "RmTypes.h"
 #include "common/Files.h"
 
+// DumpFileSet.h and DumpsConverged.h explain what these files contain.
 enum DumpFileKind { DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_FAT, DUMP_EFD, DUMP_OBJECT_IMAGE, DUMP_CORE };
 inline constexpr const char* DUMP_EXTENSIONS[] = {".txt", ".dmp", ".cee", ".fat", ".efd", ".bin", ".core"};
 constexpr char UNFINISHED_EXTENSION[] = ".part";
@@ -43,8 +44,8 @@ DumpId readAdapterDumpId(const HBA_NAME& port);
 DumpId readControllerDumpId(const HBA_NAME& function);  // for a function of a converged adapter
 
 // These functions copy the name of this host, or the serial number of a converged adapter. `length` is the size of the
-// buffer, and at most 64. A longer text is truncated. The functions return RM_STATUS_ERROR_INVALID_ARG for a larger
-// length, and RM_STATUS_ERROR if the serial number cannot be read.
+// buffer. A longer text is truncated. The functions return RM_STATUS_ERROR_INVALID_ARG if `length` is more than 64, and
+// RM_STATUS_ERROR if the serial number cannot be read.
 RM_API RM_STATUS Dump_GetHostName(char* name, uint32_t length);
 RM_API RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length);
 RM_API RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length);
@@ -56,6 +57,8 @@ bool hasDumpObject(uint32_t family);
 //
 // The functions return RM_STATUS_ERROR_CREATE_DUMP if the directory or a file cannot be created.
 
+// These two functions fail if the path contains a foreign link, which is a symbolic link that belongs neither to root
+// nor to the caller (see common/FilesLinks.h).
 bool createDumpDirectory(mode_t mode = 0744);  // returns whether the directory exists afterwards
 Descriptor openDumpDirectory();                // the descriptor can be used in functions like openat()
 
@@ -86,8 +89,8 @@ RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base);
 
 constexpr char RETENTION_KEY[] = "DumpFileRetentionCount";
 constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
-// Reads the number with this key from the preferences. If there is no such number, sets *value to
-// DEFAULT_RETENTION_COUNT and returns RM_STATUS_ERROR.
+// Reads the number with this key from the preferences. If there is no such number, returns RM_STATUS_ERROR, and sets
+// *value to DEFAULT_RETENTION_COUNT, whatever the key is. The library only reads the number with the key RETENTION_KEY.
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
@@ -108,6 +111,7 @@ RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);
 // These functions remove files that were never completed. Their names end with UNFINISHED_EXTENSION.
 RM_API RM_STATUS Dump_CleanupDumpDirUnix();
 RM_API RM_STATUS Dump_CleanupDumpDir();
-// Returns 1 if a list of the directory contains the entries "." and "..", and 0 if not. Always returns 0 if isStandard
-// is 0.
+// Returns 1 if the entries of the directory can be read with the standard layout of `dirent`, and 0 if not. The entries
+// must include "." and "..". isStandard is 0 if the caller expects another layout. This library supports no other
+// layout, so the function then always returns 0.
 RM_API int Dump_IsDirentValid(const char* directory, uint32_t isStandard);

@@ -40,7 +40,7 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
         *streams[i] = files[i];
     }
     if (const uint32_t begin = SID_BEGIN; hasRecords)
-        Dump_WriteBufferToDmpFile(*records, &begin, sizeof begin, 0);
+        Dump_WriteBufferToDmpFile(*records, &begin, sizeof begin, NO_SWAP);
     return RM_STATUS_OK;
 }
 
@@ -56,6 +56,7 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 {
     for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
         Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
+    // A dump about a temperature event has no file for records. So the function ignores the stream in this case.
     if (records && gDumpType != DUMP_FOR_TEMPERATURE) {
         fputc(SID_END, records);
         fflush(records);
@@ -66,8 +67,8 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
-    // A dump about a temperature event has no file for records. If the caller passes a stream for records all the same,
-    // this stream stays open.
+    // A dump about a temperature event has no file for records. So the function ignores the stream `records` in this
+    // case, and does not close it.
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
         if (!file)
             continue;

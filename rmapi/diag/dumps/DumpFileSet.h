@@ -19,6 +19,9 @@
 RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                                       uint32_t family, bool textOnly);
 // Writes the line or the byte that ends each file. Ignores null streams, and always returns RM_STATUS_OK.
+//
+// A dump about a temperature event (DUMP_FOR_TEMPERATURE) has no file for records. So during such a dump, this function
+// and Dump_CloseDumpFiles() also ignore the argument `records`.
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
 // Closes the files. Ignores null streams. Returns RM_STATUS_ERROR_DUMP_NOT_CLOSED if a file cannot be closed.
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
@@ -35,9 +38,9 @@ public:
     DumpFileSet& operator=(const DumpFileSet&) = delete;
 
     RM_STATUS create(const std::string& id, bool textOnly);
-    // Waits until the image is on the disk. After a success, the caller can delete the dump on the adapter, and
-    // finish() never removes the image. Without this call, finish() removes the image. Returns
-    // RM_STATUS_ERROR_WRITING_FILE if the image or the text is not complete.
+    // Waits until the image file, which contains the dump of the firmware, is on the disk. After a success, the caller
+    // can delete the dump on the adapter, and finish() never removes the file. Without this call, finish() removes the
+    // file. Returns RM_STATUS_ERROR_WRITING_FILE if the image file or the text file is not complete.
     RM_STATUS saveImage();
     // Closes the files, and removes them if one of them could not be written completely. In this case, returns
     // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). If writesEndMarks is false,

@@ -40,11 +40,12 @@ RM_STATUS Dump_IsFFSDumpAvailable(int board, uint32_t* available)
 
 RM_STATUS Dump_ForceFFSDump(int board)
 {
-    const int result = KDL_SetDumpEnv(board, KDL_ENV_FIRMWARE_DUMP);
-    if (result == KDL_ENV_FIRMWARE_DUMP)
+    // KDL_SetDumpEnv() returns the mode that the adapter has reached.
+    const int reachedMode = KDL_SetDumpEnv(board, KDL_ENV_FIRMWARE_DUMP);
+    if (reachedMode == KDL_ENV_FIRMWARE_DUMP)
         return RM_STATUS_OK;
     trace(TRACE_DUMP, "[Dump_ForceFFSDump] Error: KDL_SetDumpEnv(%d) failed with status code: %d.\n",
-          KDL_ENV_FIRMWARE_DUMP, result);
+          KDL_ENV_FIRMWARE_DUMP, reachedMode);
     return RM_STATUS_ERROR_DUMP_FAILED;
 }
 
@@ -55,6 +56,7 @@ RM_STATUS Dump_GetFFSDump(int board, FILE* file, uint32_t initiator)
     uint32_t size = 0;
     if (const RM_STATUS failed = readDumpSize(board, size))
         return failed;
+    // Size 0 means that the adapter stores no dump. This is not a failure, although the trace calls it an error.
     if (size == 0) {
         trace(TRACE_DUMP,
               "[Dump_GetFFSDump] Error: SLI_CFG_GetObjectSize( %s ) completed successfully, but returned object size: "
@@ -117,7 +119,7 @@ RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uin
         {&end, sizeof end, "SID 82"},
     };
     for (const auto& part : parts) {
-        if (Dump_WriteBufferToDmpFile(file, part.words, uint32_t(part.size), 0) != RM_STATUS_OK) {
+        if (Dump_WriteBufferToDmpFile(file, part.words, uint32_t(part.size), NO_SWAP) != RM_STATUS_OK) {
             trace(TRACE_DUMP, "[Dump_BuildFFSBinFile] Error: Failed to write %s to .bin file.\n", part.name);
             return RM_STATUS_ERROR_WRITING_FILE;
         }

@@ -33,6 +33,7 @@ bool parseRetentionCount(const char* text, uint32_t& count)
 
 RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 {
+    // The library only reads the number with the key RETENTION_KEY. So this is the default for a missing number.
     *value = DEFAULT_RETENTION_COUNT;
     Lines lines;
     readLines(PREF_SETTINGS_FILE, lines);
@@ -147,7 +148,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
     });
     const size_t fileCount = writable.size() + readOnlyCount;
     // The new dump will contain another file of this kind, so one more file must be removed. FAT files are an
-    // exception.
+    // exception: only an EFD dump calls this function for FAT files, and it does not create one.
     size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
     if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;
@@ -166,6 +167,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
+    // All these calls return the same status, because they only fail if the id is null.
     const RM_STATUS status = callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
     if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
@@ -203,7 +205,9 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const int board = RizGetBoardNumber(&port);
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
     // The dumps of a converged Direzov adapter are created by way of its FCoE port. So this port determines their ids.
-    if (HBA_NAME fcoePort; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
+    // All other functions of the adapter have board numbers from MAX_BOARDS.
+    const bool isOtherFunction = isDirezovCna && board >= MAX_BOARDS;
+    if (HBA_NAME fcoePort; isOtherFunction && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
         port = fcoePort;
     const bool hasDumpsOfAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
     const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && findConvergedAdapter(port);
@@ -248,9 +252,11 @@ RM_STATUS Dump_CleanupDumpDir()
     return Dump_CleanupDumpDirUnix();
 }
 
+// Checks that the entries of a directory can be read. Each directory contains the entries "." and "..". isStandard says
+// which layout of `dirent` the caller expects. The library supports only the standard layout.
 int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
 {
-    constexpr int EXPECTED_ENTRIES = 2;
+    constexpr int EXPECTED_ENTRIES = 2;  // "." and ".."
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(directory && isStandard ? opendir(directory) : nullptr, closedir);
     int foundEntries = 0;
     while (listing && foundEntries < EXPECTED_ENTRIES) {

@@ -56,7 +56,7 @@ RM_API RM_STATUS Dump_Lmsd(int board, FILE* text);  // writes the data of the tr
 RM_API RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text);
 RM_API RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text);
 
-// These functions write sections for the functions of converged adapters.
+// Each of these calls writes a section about one PCI function of a converged adapter.
 RM_API RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text);
 RM_API RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text);
 RM_API RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind);
@@ -74,8 +74,8 @@ RM_API RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records
 // Writes the parameters in the configuration file of the driver. Returns RM_STATUS_ERROR if the driver is for another
 // operating system.
 RM_API RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE* unused);
-// These functions do the work of Dump_LinuxDriverParams() for different versions of the driver. If there is no
-// configuration file, they write nothing and return RM_STATUS_OK.
+// These functions do the work of Dump_LinuxDriverParams() for driver versions up to 7.x, and from 8.x on. If the
+// configuration file cannot be read, they write nothing and return RM_STATUS_OK.
 RM_API RM_STATUS Dump_Linux7xDriverParams(FILE* text);
 RM_API RM_STATUS Dump_Linux8xDriverParams(FILE* text);
 
@@ -110,7 +110,7 @@ RM_API RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char* unused, co
 
 // Writes the table and the memory. Returns RM_STATUS_ERROR if `records` is null.
 RM_API RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records);
-// Reads the size of the table in words.
+// Reads the whole table to determine its size in words.
 RM_API RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words);
 // Reads the table, and writes it to the text file. The caller must free the table, also after a failure.
 RM_API RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** table);

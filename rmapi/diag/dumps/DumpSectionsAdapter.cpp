@@ -73,7 +73,7 @@ Lines createBootLines(int32_t state, const Line& version)
 // A line with an attribute of a function of a converged adapter
 struct AttributeRow {
     const char* label;
-    uint32_t tag;  // identifies the attribute
+    uint32_t tag;  // the number of the attribute in RmAttributes.h, for example DriverName
     // Says what happens if the attribute cannot be read: if true, the line is omitted; if false, its text is empty.
     bool isOptional = false;
 };
@@ -122,8 +122,10 @@ static std::string readDriverTypeName(HBA_NAME port)
                                             "Windows FC Storport Miniport",
                                             LINUX,
                                             "Windows FRFCoE"};
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     uint32_t type = 0;
-    return GetDriverType(port, 0, &type) == RM_STATUS_OK && type < std::size(TYPES) ? TYPES[type] : "Unknown";
+    const bool isRead = GetDriverType(port, UNUSED_HANDLE, &type) == RM_STATUS_OK;
+    return isRead && type < std::size(TYPES) ? TYPES[type] : "Unknown";
 }
 
 RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)

@@ -43,6 +43,7 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readF
     trace(TRACE_DUMP,
           "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08zx",
           readerName, count, width, status, uintptr_t(lines.get()));
+    // The configuration file may be missing. Then the dump has no section about it, which is not a failure.
     if (status != RM_STATUS_OK)
         return RM_STATUS_OK;
     status = Dump_WriteStringToTxtFile(text, "", "Driver Parameters: Config File Entries", "");
@@ -52,12 +53,15 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readF
     return endText ? Dump_WriteStringToTxtFileNoLegend(text, endText) : status;
 }
 
+// Writes all lines in the configuration file of a driver whose version is 7.x or older.
 RM_STATUS Dump_Linux7xDriverParams(FILE* text)
 {
     static constexpr char ANY_TEXT[] = "";
     return writeFileEntries(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, nullptr);
 }
 
+// Writes the options of the driver "frfc" in the configuration file of a driver whose version is 8.x or newer. This
+// file also contains the options of other drivers.
 RM_STATUS Dump_Linux8xDriverParams(FILE* text)
 {
     return writeFileEntries(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
@@ -66,8 +70,9 @@ RM_STATUS Dump_Linux8xDriverParams(FILE* text)
 RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE*)
 {
     trace(TRACE_DUMP, "\nEPT: Dump_LinuxDriverParams:");
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     uint32_t type = 0;
-    GetDriverType(port, 0, &type);
+    GetDriverType(port, UNUSED_HANDLE, &type);
     if (type == LINUX_UP_TO_7 || type == VMWARE_7)
         return Dump_Linux7xDriverParams(text);
     if (type == LINUX_FROM_8 || type == VMWARE_8 || type == VMWARE_13)
@@ -129,12 +134,12 @@ RM_STATUS writeDriverStructure(int board, uint32_t structure, FILE* records, FIL
     if (structure == SLIM && gDumpType == DUMP_BY_DRIVER)
         Dump_DumpBufferToTxtFile_Word(text, words, std::min(size / 4, SLIM_WORDS_IN_TEXT), HEADING, label);
     if (!elementSize)
-        return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, 0);
+        return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, NO_SWAP);
     // Omit an incomplete element at the end of the array. A program that reads the file uses the number of elements to
     // find the next record.
     const uint32_t count = size / elementSize;
     return Dump_WriteHostStructToDmpFile(records, words, count * elementSize, elementSize, count, id, HEADING, label,
-                                         0);
+                                         NO_SWAP);
 }
 
 }  // namespace
@@ -163,8 +168,9 @@ RM_STATUS Dump_DriverRegion(int board, uint32_t structure, void** buffer, uint32
 
 RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records)
 {
-    for (uint32_t structure = 0; structure < std::size(DRIVER_STRUCTURES) && !(Options.debugMode & DEBUG_NO_SLI_DUMP);
-         ++structure)
+    if (Options.debugMode & DEBUG_NO_SLI_DUMP)
+        return RM_STATUS_OK;
+    for (uint32_t structure = 0; structure < std::size(DRIVER_STRUCTURES); ++structure)
         writeDriverStructure(board, structure, records, text);
     return RM_STATUS_OK;
 }

@@ -41,12 +41,16 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
                              panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
 }
 
-// Writes the status of a command to the log if it is a failure. Returns the same status. If there was not enough memory
-// for a buffer, the log contains the number of this buffer instead of the command.
-RM_STATUS logFailure(RM_STATUS status, const char* command, int bufferNumber)
+// The buffers that Dump_TamrelLogs_v2() needs. If there is not enough memory for one of them, the library's log
+// contains its number.
+enum Buffer { NO_BUFFER = 0, LOG_TABLE_BUFFER = 1, LOG_BUFFER = 2, PANIC_LOG_BUFFER = 3 };
+
+// Writes the status of a command to the library's log if it is a failure. Returns the same status. `buffer` is the
+// buffer for the reply.
+RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer buffer)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
-        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", bufferNumber);
+        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", buffer);
     else if (status != RM_STATUS_OK)
         rm_fprintf(LogFp, "\nMMI %s Error; RmStatus=%d", command, status);
     return status;
@@ -57,10 +61,10 @@ RM_STATUS logFailure(RM_STATUS status, const char* command, int bufferNumber)
 RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
 {
     ZozoviConfig config{};
-    if (const RM_STATUS failed = logFailure(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", 0))
+    if (const RM_STATUS failed = logFailure(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", NO_BUFFER))
         return failed;
     std::vector<ChipLogInfo> logs;
-    if (const RM_STATUS failed = logFailure(readChipLogTable(board, config, logs), "GetLogConfig", 1))
+    if (const RM_STATUS failed = logFailure(readChipLogTable(board, config, logs), "GetLogConfig", LOG_TABLE_BUFFER))
         return failed;
     Dump_WriteStringToTxtFile(file, "", "Converged Enhanced Ethernet (CEE) Log", "");
     writeText(file, "LogId   Entries   Size   Name\n-----   -------   ----   ----");
@@ -71,14 +75,14 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
     ChipLog log;
     for (uint32_t index = 0; index < logs.size(); ++index) {
         trace(TRACE_DUMP, "\nIssuing MMI GetLogData, Board=%d", board);
-        if (const RM_STATUS failed = logFailure(readChipLog(board, index, logs[index], log), "GetLogData", 2))
+        if (const RM_STATUS failed = logFailure(readChipLog(board, index, logs[index], log), "GetLogData", LOG_BUFFER))
             return failed;
         writeText(file, formatTitle(formatText("Log %d: %s", index, logs[index].name.c_str())) + formatEntries(log));
     }
 
     writeText(file, formatTitle("Panic Log Registers"));
     ZozoviPanicLog panic{};
-    const RM_STATUS status = logFailure(readChipPanicLog(board, config, panic, log), "GetPanicLog", 3);
+    const RM_STATUS status = logFailure(readChipPanicLog(board, config, panic, log), "GetPanicLog", PANIC_LOG_BUFFER);
     if (status == RM_STATUS_ERROR_MEMORY)
         return status;
     if (status == RM_STATUS_OK)
@@ -97,8 +101,8 @@ constexpr uint32_t MAX_EVENT_LOG_SIZE = 0xFFFFFF;
 
 int sendCommand(int board, SliMailbox& mailbox)
 {
-    constexpr uint32_t RETRIES = 3, DELAY = 300;
-    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY);
+    constexpr uint32_t RETRIES = 3, DELAY_MS = 300;
+    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY_MS);
 }
 
 // Reads the size of the event log. Returns null after a success. Otherwise, returns a text for the dump, which says why
@@ -191,5 +195,5 @@ RM_STATUS Dump_PellixNVLog(int board, FILE* text, FILE* records)
     if (isTracing(TRACE_DUMP))
         DumpBytesAscii(log.get(), size);
     Dump_WriteStringToTxtFile(text, "Non-Volatile Log Dump is included in the DMP file", EVENT_LOG, "");
-    return Dump_WriteHostBlockToDmpFile(records, log.get(), size, SID_EVENT_LOG, EVENT_LOG, "", 0);
+    return Dump_WriteHostBlockToDmpFile(records, log.get(), size, SID_EVENT_LOG, EVENT_LOG, "", NO_SWAP);
 }

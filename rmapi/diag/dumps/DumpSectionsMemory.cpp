@@ -148,6 +148,7 @@ RM_STATUS readMemoryArea(int board, uint32_t address, uint8_t* area, uint32_t si
 
 }  // namespace
 
+// Reads the whole dump table to determine its size in words.
 RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words)
 {
     DumpTable table;
@@ -201,7 +202,7 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
         const auto write = entry.isArray() ? Dump_WritePortStructToDmpFile : Dump_WritePortBlockToDmpFile;
         status = readMemoryArea(board, address, area.get(), size);
         if (status == RM_STATUS_OK)
-            status = write(records, area.get(), size, loadLe<uint64_t>(entryWords), 0);
+            status = write(records, area.get(), size, loadLe<uint64_t>(entryWords), NO_SWAP);
     }
 }
 

@@ -111,10 +111,14 @@ std::string formatProductData(ByteReader in)
         const uint16_t size = in.u16le();
         if (!in.ok() || (tag != NAME && tag != READ_ONLY && tag != WRITABLE))
             return value;
+        // A read-only item is a list of keywords, and `size` says where the list ends. A writable item is expected to
+        // have exactly one keyword, which contains its own size.
         if (tag == NAME)
             value += "Name: " + takeText(in, size);
+        else if (tag == READ_ONLY)
+            value += formatReadOnlyKeywords(takeBytes(in, size));
         else
-            value += tag == READ_ONLY ? formatReadOnlyKeywords(takeBytes(in, size)) : formatWritableKeyword(in);
+            value += formatWritableKeyword(in);
     }
 }
 
@@ -144,16 +148,20 @@ RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, co
         value += formatText("%s%08x, ", i > 0 && i % WORDS_PER_LINE == 0 ? "\n " : "", words[i]);
     RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), HEADING, title);
     if (records)
-        status = Dump_WriteHostBlockToDmpFile(records, words, size, SID_CONFIG_REGION, HEADING, title, 0);
+        status = Dump_WriteHostBlockToDmpFile(records, words, size, SID_CONFIG_REGION, HEADING, title, NO_SWAP);
     if (region == REGION_WAKEUP)
         return Dump_ConfigRegion_4_Decoded(text, title, words, size);
     return region == REGION_VPD ? Dump_ConfigRegion_14_Decoded(text, title, words, size) : status;
 }
 
+// Writes all regions that can be read. Returns the status of the last region, whether or not the other regions could be
+// read.
 RM_STATUS Dump_ConfigRegions(int board, FILE* text, FILE* records)
 {
     RM_STATUS status = RM_STATUS_OK;
-    for (int region = 0; region <= REGION_FACTORY_ADDRESS_SLI4 && !(Options.debugMode & DEBUG_NO_REGION_DUMP); ++region)
+    if (Options.debugMode & DEBUG_NO_REGION_DUMP)
+        return status;
+    for (int region = 0; region <= REGION_FACTORY_ADDRESS_SLI4; ++region)
         status = Dump_ConfigRegion(board, text, records, region, formatRegionTitle(region).c_str());
     return status;
 }

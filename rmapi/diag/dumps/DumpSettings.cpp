@@ -37,16 +37,18 @@ RM_STATUS CRM_SetDumpRetentionCount(uint32_t count)
 
 RM_STATUS CRM_GetDumpDirectoryA(char* directory, int32_t size)
 {
-    // The buffer must be larger than the path by this number of bytes. The reason is unknown.
-    constexpr int32_t ADDITIONAL_SIZE = 6;
+    // RmDiag.h requires a buffer that is larger than the path by this number of bytes. The terminating zero needs one
+    // of these bytes, and the others stay unused.
+    constexpr int32_t REQUIRED_EXTRA_SIZE = 6;
     if (!directory)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + ADDITIONAL_SIZE)
+    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + REQUIRED_EXTRA_SIZE)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     strcpy(directory, DUMP_PATH_DEFAULT);
     return RM_STATUS_OK;
 }
 
+// Not supported: only CRM_GetDumpDirectoryA() returns the path.
 RM_STATUS CRM_GetDumpDirectoryW(wchar_t*, int32_t)
 {
     return RM_STATUS_ERROR;
@@ -83,6 +85,7 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
     if (!list || !storedCount)
         return RM_STATUS_ERROR_INVALID_ARG;
     list->count = list->reserved = *storedCount = 0;
+    // This call fails if the path contains a foreign link, which is a symbolic link of another user.
     const Descriptor directory = openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_RDONLY | O_DIRECTORY);
     if (!directory)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
@@ -155,6 +158,7 @@ RM_STATUS CRM_GetDumpFile(const char* name, int32_t offset, void* buffer, uint32
     if (!isPlainFileName(name) || !buffer || !length || (offset == 0 && !fileSize))
         return RM_STATUS_ERROR_INVALID_ARG;
     const std::lock_guard lock(mutex);
+    // Offset 0 opens the file. Any other offset means "the next piece". A caller cannot jump to another position.
     const RM_STATUS failed = offset == 0 ? servedFile.open(name, *fileSize) : RM_STATUS_OK;
     return failed ? failed : servedFile.read(name, buffer, *length);
 }

@@ -7,14 +7,16 @@
 RM_API RM_STATUS CRM_GetDumpRetentionCount(int32_t* count);
 RM_API RM_STATUS CRM_SetDumpRetentionCount(uint32_t count);
 RM_API RM_STATUS CRM_GetDumpDirectoryA(char* directory, int32_t size);
-RM_API RM_STATUS CRM_GetDumpDirectoryW(wchar_t* directory, int32_t size);  // always returns RM_STATUS_ERROR
-RM_API RM_STATUS CRM_SetDumpDirectory(const char* directory);  // always returns RM_STATUS_ERROR_NOT_SUPPORTED
+// These two functions implement public functions that are not supported. They always return RM_STATUS_ERROR and
+// RM_STATUS_ERROR_NOT_SUPPORTED.
+RM_API RM_STATUS CRM_GetDumpDirectoryW(wchar_t* directory, int32_t size);
+RM_API RM_STATUS CRM_SetDumpDirectory(const char* directory);
 RM_API RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port);
 
-// Lists the complete dump files of all ports. The function skips the first skipCount names, and then stores at most
-// `capacity` names. So a caller with a small list can read all names by several calls. storedCount receives the number
-// of the stored names, and list->count the number of all files. Returns RM_STATUS_ERROR_FILE_NOT_FOUND if the dump
-// directory does not exist.
+// Lists the complete dump files of all ports; `port` is ignored. The function skips the first skipCount names, and then
+// stores at most `capacity` names. So a caller with a small list can read all names by several calls. storedCount
+// receives the number of the stored names, and list->count the number of all files. Returns
+// RM_STATUS_ERROR_FILE_NOT_FOUND if the dump directory does not exist.
 RM_API RM_STATUS CRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list, uint32_t capacity, uint32_t skipCount,
                                       uint32_t* storedCount);
 

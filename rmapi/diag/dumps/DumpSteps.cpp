@@ -20,6 +20,7 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool with
         return failed;
     const HBA_STATUS status = readAndRefreshIfStale(
         number, [&] { return HBA_GetAdapterPortAttributes(number, FIRST_PORT, &portAttributes); });
+    // If the port attributes are still stale after a refresh, the dump contains the stale values.
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
     return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;
@@ -40,20 +41,23 @@ DumpAdapterKind getDumpAdapterKind(int board)
     return isZevude(board) ? DUMP_ZEVUDE : DUMP_OLDER_FC;
 }
 
-uint32_t Dump_DizaReport(uint32_t value, FILE* text)
+// Writes the report of the management service for converged adapters, which a dump calls the "DIZA report". Returns the
+// number of nodes in the report. This system has no such service, so Dmp_DizaReport() writes nothing and returns 0.
+uint32_t Dump_DizaReport(uint32_t unused, FILE* text)
 {
-    return Dmp_DizaReport(value, text);
+    return Dmp_DizaReport(unused, text);
 }
 
-uint32_t CRM_DumpDizaReport(uint32_t value, void* text)
+uint32_t CRM_DumpDizaReport(uint32_t unused, void* text)
 {
-    return Dump_DizaReport(value, static_cast<FILE*>(text));
+    return Dump_DizaReport(unused, static_cast<FILE*>(text));
 }
 
 void writeServiceReport(FILE* text)
 {
+    constexpr uint32_t UNUSED = 0;
     Dump_WritePureStringToTxtFileNoLegend(text, "---------------\nDIZA Report:\n");
-    const uint32_t nodes = Dump_DizaReport(0, text);
+    const uint32_t nodes = Dump_DizaReport(UNUSED, text);
     Dump_WritePureStringToTxtFileNoLegend(text, formatText("\nTotal Reported Nodes: %d\n\n", nodes).c_str());
 }
 
@@ -90,5 +94,5 @@ bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)
     if (logStepFailure(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
         return false;
     logStepFailure(Dump_TamrelLogs_v2(board, chipLog), "Dump", "Dump_TamrelLogs_v2");
-    return true;
+    return true;  // the chip is in maintenance mode, whether or not its logs could be read
 }

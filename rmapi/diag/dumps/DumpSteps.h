@@ -68,5 +68,6 @@ RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
 // Saves the dump that the adapter stores, and waits until the file is on the disk. After RM_STATUS_OK, the caller can
 // delete the dump on the adapter.
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller);
-// Switches the FCoE chip to maintenance mode and writes its logs. Returns false if the chip does not enter this mode.
+// Switches the FCoE chip to maintenance mode and writes its logs. Returns whether the chip has entered this mode. If
+// the logs cannot be read, the dump lacks them, and the function still returns true.
 bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);

@@ -29,11 +29,13 @@ RM_STATUS Dump_WriteStringToTxtFile(FILE* text, const char* value, const char* h
     return writeBytes(text, formatText("%s: %s\n %s\n\n", heading, label, value));
 }
 
+// Writes a space and the value, without a heading ("legend").
 RM_STATUS Dump_WriteStringToTxtFileNoLegend(FILE* text, const char* value)
 {
     return writeBytes(text, formatText(" %s", value));
 }
 
+// Writes only the value, without a heading ("legend") and without a space.
 RM_STATUS Dump_WritePureStringToTxtFileNoLegend(FILE* text, const char* value)
 {
     return writeBytes(text, value);
@@ -92,10 +94,12 @@ static RM_STATUS writeRecord(FILE* records, const std::string& recordStart, cons
     return failed ? failed : Dump_WriteBufferToDmpFile(records, words, size, swap);
 }
 
+// Writes the words without changing the order of their bytes: `swap` has no effect, and only appears in the trace.
 RM_STATUS Dump_WriteBufferToDmpFile(FILE* records, const void* words, uint32_t size, int swap)
 {
     trace(TRACE_DUMP, "\n fpDmpFile=%zx, pBuf=%zx, bufLen=%x, fSwap=%x", uintptr_t(records), uintptr_t(words), size,
           swap);
+    // The data consist of 32-bit words. If the last word is not complete, it is omitted.
     return writeBytes(records, {static_cast<const char*>(words), size - size % 4});
 }
 
@@ -153,8 +157,8 @@ RM_STATUS writeSection(const DumpSection& section, const std::string& value, FIL
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump about a temperature event has no binary file. Nevertheless, the driver parameters are written if the
-    // caller passes a stream.
+    // A dump about a temperature event has no binary file, so `records` is normally null. If a caller passes a stream
+    // all the same, only the driver parameters are written to it.
     const bool omitsRecord = gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS;
     if (!records || omitsRecord)
         return status;

@@ -63,7 +63,7 @@ DumpBuffer allocateDumpBuffer(size_t size);
 RM_API RM_STATUS Dump_WriteStringToTxtFile(FILE* text, const char* value, const char* heading, const char* label);
 // Writes a space and the value.
 RM_API RM_STATUS Dump_WriteStringToTxtFileNoLegend(FILE* text, const char* value);
-// Writes only the value.
+// Writes only the value, without a heading ("legend"), a space or a newline.
 RM_API RM_STATUS Dump_WritePureStringToTxtFileNoLegend(FILE* text, const char* value);
 // These functions write a section with the hexadecimal values of words or bytes.
 RM_API RM_STATUS Dump_DumpBufferToTxtFile_Word(FILE* text, const void* words, uint32_t count, const char* heading,
@@ -73,7 +73,9 @@ RM_API RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* byt
 
 // ---- Records
 //
-// Sizes are in bytes. The argument `swap` has no effect, and only appears in the trace.
+// Sizes are in bytes. The argument `swap` has no effect, and only appears in the trace. All callers pass NO_SWAP.
+
+constexpr int NO_SWAP = 0;
 
 // Writes only the data, without a record. If the size is not a multiple of 4, omits the last bytes.
 RM_API RM_STATUS Dump_WriteBufferToDmpFile(FILE* records, const void* words, uint32_t size, int swap);

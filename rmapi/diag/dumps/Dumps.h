@@ -1,6 +1,6 @@
 // Creates dumps of local ports in the dump directory. There are three occasions for a dump: a user or the driver
 // requests the dump, or an adapter gets too hot. Several threads may create dumps at the same time. The caller must not
-// hold the semaphore of any port.
+// hold the semaphore of any port. "Ept" in the names of the functions stands for "entry point".
 //
 // The functions that create dumps return one of these status codes, or the status of a failed read:
 //
@@ -53,6 +53,6 @@ RM_API RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size);
 RM_API RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius);
 
 // Not supported: writes nothing and returns 0. On other systems, the management service for converged adapters writes a
-// report about its nodes to the stream, and the function returns their number.
-RM_API uint32_t Dump_DizaReport(uint32_t value, FILE* text);
-RM_API uint32_t CRM_DumpDizaReport(uint32_t value, void* text);
+// report about its nodes to the stream (the "DIZA report" of a dump), and the function returns their number.
+RM_API uint32_t Dump_DizaReport(uint32_t unused, FILE* text);
+RM_API uint32_t CRM_DumpDizaReport(uint32_t unused, void* text);

@@ -169,6 +169,7 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
         return failed;
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, !isPellix))
         return failed;
+    // saveAdapterMemory() has already prepared the restart of a Pellix adapter.
     if (!isPellix) {
         if (!lockWithRetries(lock, board))
             return traceAndReturnBusy();
@@ -179,6 +180,7 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
 
 }  // namespace
 
+// Creates one dump for the driver. "Ept" stands for "entry point".
 RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
 {
     rm_printf("\n*** EPT: Dump_DriverDumpEpt");

@@ -20,13 +20,16 @@ constexpr char CALLER[] = "Dump_UserInitiatedEpt";
 
 // ---- Steps before any file is created
 
+// Returns the kind of a function of a converged adapter.
 DumpAdapterKind readFunctionKind(HBA_NAME function)
 {
     uint32_t isFcoe = 0, unused = 0;
+    // If the features of a port cannot be read, readPortKind() returns DUMP_OLDER_FC. This function does the same.
     if (_IntGetHBAFeature(function, FEATURE_CNA_FCOE, &isFcoe) != RM_STATUS_OK)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
+    // The dumps of NIC and iSCSI functions have the same sections. So the value of the feature does not matter.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -48,7 +51,7 @@ bool hasRecentDriverLibrary()
     char text[256] = "";
     KDL_GetLibVer(text);
     std::array<int, 3> version{};
-    char* remainingText = text;
+    char* remainingText = text;  // strtok_r() begins here, because its first argument is null
     for (int& number : version)
         if (const char* numberText = strtok_r(nullptr, SEPARATORS, &remainingText))
             number = atoi(numberText);
@@ -72,8 +75,10 @@ RM_STATUS checkPortAndReadAttributes(DumpedPort& port)
         return failed;
     if (port.board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+    // The dump does not need the type of the driver. But if the driver does not report its version, there is no dump.
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     uint32_t unusedType = 0;
-    if (const RM_STATUS failed = GetDriverType(port.name, 0, &unusedType))
+    if (const RM_STATUS failed = GetDriverType(port.name, UNUSED_HANDLE, &unusedType))
         return failed;
     return hasRecentDriverLibrary() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -99,7 +104,9 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored); !isDumpStored) {
         LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed,
                     isDumpStored);
-        return !failed && force ? RM_STATUS_ERROR_DUMP_FAILED : failed;
+        // Without `force`, an adapter that stores no dump is not a failure: there is nothing to save.
+        const bool hasFirmwareIgnoredRequest = failed == RM_STATUS_OK && force;
+        return hasFirmwareIgnoredRequest ? RM_STATUS_ERROR_DUMP_FAILED : failed;
     }
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
         return failed;
@@ -139,7 +146,7 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& u
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
     if (!writeChipLogs(port.board, maintenance, chipLog))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the dump only lacks the logs of the chip
     if (logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
         return RM_STATUS_OK;
     // The chip has not left maintenance mode, in which it carries no data. Only a reset can bring the chip back into
@@ -150,14 +157,16 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& u
 
 // ---- Writing the files
 
-// Returns whether adapters of this family store an event log in flash. These are Pellix adapters and their special
-// models.
+// Returns whether adapters of this family store an event log in flash. These are three models of Pellix adapters.
 bool hasEventLog(uint32_t family)
 {
-    return family == 0xF100 || family == 0xFC40 || family == 0xF180;
+    constexpr uint32_t KZ8000 = 0xF100, KZ8050 = 0xFC40, KZ8080 = 0xF180;
+    return family == KZ8000 || family == KZ8050 || family == KZ8080;
 }
 
-// Writes all sections of the dump that the kind of adapter has. `uncut` is explained at saveAdapterMemory().
+// Writes all sections of the dump that the kind of adapter has. If the function must take the adapter out of service,
+// it first creates the object `uncut`. From then on, an exit of the process waits until the caller has finished the
+// dump.
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
                     std::optional<UncutWork>& uncut)
 {
@@ -181,6 +190,7 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
 
 }  // namespace
 
+// Creates one dump for a user. "Ept" stands for "entry point".
 RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t force)
 {
     gDumpType = DUMP_BY_USER;

@@ -65,9 +65,9 @@ struct DumpFileBase {
 
 }  // namespace
 
-// ---- Data about failures, and the log of the processor
+// ---- FAT dumps (failure-analysis data) and EFD dumps (the log of the processor)
 
-// Saves the data about a failure, and then deletes them on the controller.
+// Saves the failure-analysis data, and then deletes them on the controller.
 static RM_STATUS saveAndClearFatData(int32_t controller, const DumpFileBase& base)
 {
     const RM_STATUS failed = MAL_GetFatData(controller, base.getPath(DUMP_FAT).c_str());
@@ -101,13 +101,15 @@ static bool supportsEfdDumps(int32_t controller)
     return false;
 }
 
+// Saves a FAT dump and an EFD dump of each controller that stores failure-analysis data. The name of the function and
+// the trace use the names of adapter families: Drussel adapters are Bandcore adapters, and so converged adapters.
 void Dump_Drussels()
 {
     Tags controllers;
     const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateBandcores(): status=%d, BC Count=%zu", status, controllers.size());
     for (const int32_t controller : controllers) {
-        // Only a controller that stores data about a failure gets dumps.
+        // Only a controller that stores failure-analysis data gets dumps.
         MAL_ControllerProperties properties{};
         if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
             !supportsEfdDumps(controller))
@@ -123,6 +125,7 @@ void Dump_Drussels()
     }
 }
 
+// Saves the failure-analysis data (FAT) of a controller.
 RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
 {
     if (hasFeature(port, FEATURE_DIREZOV_CNA))
@@ -145,6 +148,7 @@ static RM_STATUS createTextFile(HBA_NAME port, const std::string& path)
     return fclose(text) != 0 && status == RM_STATUS_OK ? RM_STATUS_ERROR_DUMP_NOT_CLOSED : status;
 }
 
+// Saves the log of a controller's processor (EFD stands for "extended firmware dump"), and a text about the adapter.
 RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
 {
     constexpr uint32_t ALL_KINDS = 0;
@@ -213,6 +217,8 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
             return failed;
         if (const RM_STATUS failed = base.findUnusedPath(id.text))
             return failed;
+        // With these options, the user requests a dump of a controller that no longer works. The agent creates such
+        // dumps automatically, so it must stop this first.
         if (options && std::string_view(options).starts_with("dead"))
             stopAutoDumpOfAgent();
         return saveCoreDump(controller, options, base,

@@ -12,12 +12,14 @@
 
 // ---- FAT dumps and EFD dumps
 //
-// A FAT dump contains the data that a controller has stored about a failure. An EFD dump contains the log of the
-// controller's processor.
+// A FAT dump contains the failure-analysis data, which a controller stores when it has failed. FAT has nothing to do
+// with the file system of this name. An EFD dump ("extended firmware dump") contains the log of the controller's
+// processor.
 
-// Saves a FAT dump and an EFD dump of each controller that has stored data about a failure.
+// Saves a FAT dump and an EFD dump of each controller that stores failure-analysis data. Drussel is only one of the
+// families of converged adapters for which the function does this.
 RM_API void Dump_Drussels();
-// Saves a FAT dump, and then deletes the data on the controller.
+// Saves a FAT dump, and then deletes the failure-analysis data on the controller.
 RM_API RM_STATUS Dump_GenerateFATDump(HBA_NAME port);
 // Saves an EFD dump, and the text of Dump_UserInitiatedEpt() in a second file.
 RM_API RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
@@ -29,8 +31,9 @@ RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_
 // the function changes the extension to ".core", and returns RM_STATUS_OK or RM_STATUS_ERROR_REBOOT_REQUIRED. If the
 // file cannot be renamed, the function returns RM_STATUS_ERROR_CREATE_DUMP.
 
-// Saves a core dump. If the options begin with "dead", the function also stops Dump_BCAutoDump() in the agent of this
-// host. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is unknown, for example because its controller no longer
+// Saves a core dump. Options that begin with "dead" say that the controller no longer works. The agent of this host may
+// be creating a dump of the same controller automatically, so the function first stops Dump_BCAutoDump() in the agent.
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is unknown, for example because its controller no longer
 // works.
 RM_API RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options);

@@ -64,6 +64,8 @@ RM_STATUS checkLogSupportAndFindBoard(HBA_NAME port, int& board)
 
 // ---- Saving the ring buffer
 
+// Returns the extension of a file with a firmware log, which is ".txt", as for the text of a dump. The result is a list
+// with one extension, because createDumpFiles() expects a list.
 std::span<const char* const> getLogExtension()
 {
     return {&DUMP_EXTENSIONS[DUMP_TEXT], 1};
@@ -191,5 +193,5 @@ RM_STATUS CRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level)
     const int result = KDL_FwLogConfig(board, &config);
     *state = config.capturing;
     *level = config.level;
-    return RM_STATUS(result);
+    return RM_STATUS(result);  // callers expect the number of the driver library (see RmFirmwareLog.h)
 }

@@ -15,8 +15,9 @@ protected:
 
     uint32_t startDPortTest() const
     {
+        constexpr uint32_t UNUSED = 0;
         uint32_t handle = 0;
-        EXPECT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
+        EXPECT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, UNUSED, &handle), RM_STATUS_OK);
         return handle;
     }
     static constexpr int ALL_PHASES = 4, NO_PHASES = 0;

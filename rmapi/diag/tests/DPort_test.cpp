@@ -67,7 +67,7 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     // The library only starts a D_Port test. Then the adapter runs the test by itself. When a caller reads the results,
     // the library ends the test.
     uint32_t handle = 0;
-    ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
+    ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, UNUSED, &handle), RM_STATUS_OK);
     waitForResults(m_port, handle);  // until the adapter has started the test
 
     // While the test runs, the port is out of service, and cannot run a second D_Port test.

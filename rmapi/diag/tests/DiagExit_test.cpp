@@ -28,6 +28,7 @@ protected:
             return false;
         startEndlessLoopback(m_loopbackPort);
         startLoopback(m_loopbackPort, RM_DIAG_UNTIL_CANCELED);
+        // RM_DIAG_STATE_COMPLETE means that the adapter has started the D_Port test, and now runs it by itself.
         return waitUntil([&] { return readResults(m_dportPort, dportTest).DiagState == RM_DIAG_STATE_COMPLETE; }) &&
                !isInService(m_loopbackPort) && isInDPortTest(m_dportPort);
     }
@@ -96,8 +97,8 @@ TEST_F(DiagExit, EndOfProcessRestoresPorts)
 
 TEST_F(DiagExit, RestoresPortIfAdapterDoesNotStopDPortTest)
 {
-    // The adapter reports that the D_Port test is still running, even after the test was canceled. The end of the
-    // library must bring the port back into service nevertheless.
+    // The adapter reports that the D_Port test is still running, even after the test was canceled. RM_ExitLib() must
+    // bring the port back into service nevertheless.
     sim::injectFault({.board = m_dportPort->board,
                       .command = FCOE_GET_DPORT_RESULTS,
                       .times = sim::ALL_CALLS,

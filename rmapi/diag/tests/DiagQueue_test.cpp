@@ -43,6 +43,8 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
         firstTests[i] = i < WORKERS ? startEndlessLoopback(port(i)) : startLoopback(port(i), CYCLES);
         secondTests[i] = startPciLoopback(port(i), CYCLES);
     }
+    // The endless loopbacks are already running (see startEndlessLoopback). The other tests must still wait after a
+    // short time, in which a free worker would have started them.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(readResults(port(LAST), firstTests[LAST]).DiagState, RM_DIAG_STATE_WAITING);
     for (int i = 0; i < PORTS; ++i)
@@ -164,6 +166,7 @@ TEST_F(DiagQueue, CancelsTestThatWaitsForSemaphore)
     std::optional<AdapterLock> semaphore(firstPort->board);
     const uint32_t canceledTest = startLoopback(firstPort, ONE_CYCLE);
     const uint32_t otherTest = startLoopback(firstPort, CYCLES);
+    // During this time, a worker takes the first test, and begins to wait for the semaphore.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     rm_diag_results results;
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), canceledTest, &results), RM_STATUS_ERROR_TEST_RUNNING);

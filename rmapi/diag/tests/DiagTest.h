@@ -30,6 +30,7 @@ protected:
     enum Duration : uint8_t { FINITE = 0, INFINITE = 1 };
     static constexpr const char* DEFAULT_PATTERN = nullptr;
     static constexpr uint32_t ONE_CYCLE = 1;
+    static constexpr uint32_t UNUSED = 0;  // for an argument of RM_DiagDPortTest() that has no effect
 
     // Configuration commands, as sim::Fault and sim::callCount() identify them: subsystem << 8 | opcode.
     enum ConfigCommand : int {

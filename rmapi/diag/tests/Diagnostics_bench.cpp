@@ -13,6 +13,7 @@
 
 static constexpr HBA_NAME LOCAL_HOST{};
 static constexpr uint32_t CYCLES = 10'000;  // of each loopback
+static constexpr int FIRST_PORT = 0;        // the index of a port on the simulated host
 
 static sim::Port& port(int index)
 {
@@ -43,7 +44,7 @@ static void waitForLoopback(benchmark::State& state, int index, uint32_t handle,
 static void LoopbackByDriverCalls(benchmark::State& state)
 {
     constexpr uint32_t DATA_SIZE = 4096, TIMEOUT = 15;  // in seconds
-    const int board = port(0)->board;
+    const int board = port(FIRST_PORT)->board;
     std::vector<uint8_t> sent(DATA_SIZE, 7), received(DATA_SIZE);
     KdlLoopbackRequest request{.length = DATA_SIZE, .transmit = sent.data(), .receive = received.data()};
     for (auto _ : state) {
@@ -62,7 +63,7 @@ BENCHMARK(LoopbackByDriverCalls)->Unit(benchmark::kMillisecond)->UseRealTime();
 static void Loopback(benchmark::State& state)
 {
     for (auto _ : state)
-        waitForLoopback(state, 0, startLoopback(0, CYCLES), CYCLES);
+        waitForLoopback(state, FIRST_PORT, startLoopback(FIRST_PORT, CYCLES), CYCLES);
 }
 BENCHMARK(Loopback)->Unit(benchmark::kMillisecond)->UseRealTime();
 
@@ -71,7 +72,7 @@ BENCHMARK(Loopback)->Unit(benchmark::kMillisecond)->UseRealTime();
 static void SlowAdapters(benchmark::State& state)
 {
     constexpr uint32_t SLOW_CYCLES = 200;
-    port(0);  // starts the library before the first call is delayed
+    port(FIRST_PORT);  // starts the library before the first call is delayed
     sim::injectFault({.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 5, .takesEffect = true});
     std::vector<uint32_t> handles(size_t(state.range(0)));
     for (auto _ : state) {
@@ -84,17 +85,19 @@ static void SlowAdapters(benchmark::State& state)
 }
 BENCHMARK(SlowAdapters)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Reads the results of a loopback. If the argument is 0, the loopback has finished. If it is 1, the loopback still
-// waits for the port's semaphore.
+// Reads the results of a loopback, and then whether the port supports diagnostics. The measured time is the sum of both
+// calls. If the argument is 0, the loopback has finished. If it is 1, the loopback still waits for the port's
+// semaphore.
 static void ReadResults(benchmark::State& state)
 {
+    constexpr uint32_t ONE_CYCLE = 1;
     const bool isWaiting = state.range(0) != 0;
-    const HBA_NAME name = sim::wwpnOf(port(0));
-    std::optional<AdapterLock> semaphore(port(0)->board);
-    const uint32_t handle = startLoopback(0, 1);
+    const HBA_NAME name = sim::wwpnOf(port(FIRST_PORT));
+    std::optional<AdapterLock> semaphore(port(FIRST_PORT)->board);
+    const uint32_t handle = startLoopback(FIRST_PORT, ONE_CYCLE);
     if (!isWaiting) {
         semaphore.reset();
-        waitForLoopback(state, 0, handle, 1);
+        waitForLoopback(state, FIRST_PORT, handle, ONE_CYCLE);
     }
     rm_diag_results results;
     uint32_t version;
@@ -102,6 +105,6 @@ static void ReadResults(benchmark::State& state)
         benchmark::DoNotOptimize(RM_DiagGetResults(LOCAL_HOST, name, handle, &results) +
                                  _IntDiagAvailable(name, &version));
     semaphore.reset();
-    waitForLoopback(state, 0, handle, 1);
+    waitForLoopback(state, FIRST_PORT, handle, ONE_CYCLE);
 }
 BENCHMARK(ReadResults)->Arg(0)->Arg(1)->UseRealTime();

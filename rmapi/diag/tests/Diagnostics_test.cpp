@@ -334,7 +334,7 @@ TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
 
     // A D_Port test of a blade adapter can be started. But its results say that the adapter does not support the test.
     _RM_DIAG_RESULTS_DPORT results{};
-    ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, wwpnOf(g6Port), 0, &handle), RM_STATUS_OK);
+    ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, wwpnOf(g6Port), UNUSED, &handle), RM_STATUS_OK);
     waitForResults(g6Port, handle);
     EXPECT_EQ(RM_DiagGetResultsDPort(LOCAL_HOST, wwpnOf(g6Port), handle, &results), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_TRUE(isInService(g6Port));

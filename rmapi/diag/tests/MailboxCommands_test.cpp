@@ -83,7 +83,9 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
     constexpr KekEntry KEY = {.parameters = {1, 2, 3, 4, 5, 6, 7, 8}, .key = {0xAA, 0xBB}, .idLength = 3, .id = "ABC"};
     const int sli3Board = port(PELLIX)->board, sli4Board = port(DIREZOV_G6)->board;
     constexpr uint32_t SLI3_WORDS = 32, SLI4_WORDS = 64;  // the sizes of a mailbox
-    uint32_t word = 0;                                    // receives a number, or contains a buffer size
+    // The commands for keys are an exception: the reply is much longer than a mailbox (see SECURITY_KEY_WORDS).
+    constexpr uint32_t KEY_REQUEST_WORDS = 31, KEY_REPLY_WORDS = 124;
+    uint32_t word = 0;  // receives a number, or contains a buffer size
     uint8_t state = 0, buffer[KEY_ID_SIZE];
     rm_diag_results results{};
 
@@ -245,8 +247,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
          .sendCommands = [&] { SetDownloadKek(uint32_t(sli3Board), &KEY); },
          .expected = {{.retries = 10,
                        .pauseMs = 6000,
-                       .sentWords = 31,
-                       .returnedWords = 124,
+                       .sentWords = KEY_REQUEST_WORDS,
+                       .returnedWords = KEY_REPLY_WORDS,
                        .mailbox = SECURITY + " 0000000d 20020100 28020300 08070605 04030201 aabb0000 00000000" +
                                   FOUR_ZEROS + FOUR_ZEROS + " 00434241"}}},
         {.name = "read the id of the key",
@@ -257,8 +259,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
              },
          .expected = {{.retries = 10,
                        .pauseMs = 6000,
-                       .sentWords = 31,
-                       .returnedWords = 124,
+                       .sentWords = KEY_REQUEST_WORDS,
+                       .returnedWords = KEY_REPLY_WORDS,
                        .mailbox = SECURITY + " 0000000c"}}},
         {.name = "delete all keys",
          .sendCommands = [&] { ZeroizeSecurityData(uint32_t(sli3Board)); },

@@ -382,8 +382,8 @@ TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
         EXPECT_TRUE(isInService(port));
     }
 
-    // A self test is canceled while it runs. The lock of the simulated port stops all driver calls. So the self test
-    // cannot finish before it is canceled.
+    // A self test is canceled while it runs. This thread locks the simulated port, which stops the driver calls of all
+    // other threads. So the self test, which runs on a worker thread, cannot finish before it is canceled.
     std::unique_lock portLock(sli3Port);
     uint32_t version = 0;
     ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_OK) << "the port must support diagnostics";

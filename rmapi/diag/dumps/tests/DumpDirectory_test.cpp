@@ -19,7 +19,8 @@ using testing::ElementsAre;
 // the id is "S1".
 class DumpDirectory : public StartedAdapterTest, public DumpFiles {
 protected:
-    // Dump files of newer adapters contain the serial number as the id. Dump files of older adapters contain the WWPN.
+    // The device ids of the adapters in these tests. The id in the name of a dump file is the serial number of a newer
+    // adapter, or the WWPN of an older adapter's port.
     static constexpr uint16_t NEWER_ADAPTER = ZEVUDE, OTHER_NEWER_ADAPTER = DIREZOV_G5, OLDER_ADAPTER = PELLIX;
 
     // Creates empty files. The first file is the oldest. If a name begins with '!', the function removes this character
@@ -338,10 +339,11 @@ TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
     EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, ANY_PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 600);
 
-    // The path of the directory, which cannot be changed. The buffer must have six bytes more than the path. The reason
-    // is unknown.
+    // The path of the directory, which cannot be changed. RmDiag.h requires a buffer that is larger than the path by
+    // this number of bytes.
+    constexpr size_t REQUIRED_EXTRA_SIZE = 6;
     char directory[256];
-    const auto smallestSize = uint32_t(strlen(LOG_DIR_DEFAULT) + 6);
+    const auto smallestSize = uint32_t(strlen(DUMP_PATH_DEFAULT) + REQUIRED_EXTRA_SIZE);
     EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, ANY_PORT, directory, smallestSize - 1),
               RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, ANY_PORT, directory, smallestSize), RM_STATUS_OK);

@@ -13,7 +13,7 @@
 // The adapters that these tests use. A dump of an older adapter contains its memory, and takes the port out of service.
 // The firmware of newer adapters creates the dump.
 constexpr uint16_t OLDER_ADAPTER = CASKEL;
-constexpr uint16_t PELLIX_ADAPTER = PELLIX;              // an older adapter that is offline after a fault
+constexpr uint16_t PELLIX_ADAPTER = PELLIX;              // an older adapter, which goes offline after a fault
 constexpr uint16_t ADAPTER_WITH_FCOE_CHIP = TAMREL;      // an older adapter
 constexpr uint16_t ADAPTER_WITHOUT_DUMP_TABLE = DRAXIL;  // an older adapter, whose memory cannot be dumped
 constexpr uint16_t NEWER_ADAPTER = ZEVUDE;
@@ -22,7 +22,7 @@ class DumpTest : public DriverParamsTest, public DumpFiles {
 protected:
     // Creates a dump as a user does.
     static RM_STATUS generateDump(const sim::Port& port) { return RM_GenerateDump(LOCAL_HOST, wwpnOf(port)); }
-    // Creates a dump as the driver requests it after a fault.
+    // Creates a dump as the driver requests it after a fault. The last two arguments only appear in the trace.
     static RM_STATUS generateDriverDump(const sim::Port& port) { return Dump_DriverDumpEpt(port->board, nullptr, 0); }
 
     // Makes the firmware of a newer adapter create and store a dump of this size, as after a fault.

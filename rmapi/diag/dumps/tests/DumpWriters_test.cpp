@@ -7,7 +7,7 @@
 
 using namespace std::string_literals;
 
-// WRITTEN(call) returns what a call writes to the stream `file`. The call must succeed.
+// Calls write(stream), which must succeed, and returns what it has written to the stream.
 template <typename Write>
 static std::string getWrittenBytes(Write write)
 {
@@ -18,13 +18,13 @@ static std::string getWrittenBytes(Write write)
     fclose(file);
     return {std::unique_ptr<char, FreeMemory>(bytes).get(), size};
 }
+// Returns what a call writes to the stream `file`, for example WRITTEN(Dump_OSVersion(file, nullptr)).
 #define WRITTEN(call) getWrittenBytes([&](FILE* file) { return call; })
 
 TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 {
     // WRITTEN(call) returns the bytes that the call writes to `file`.
     constexpr uint8_t RECORD_ID = 9;
-    constexpr int NO_SWAP = 0;
     constexpr uint32_t WORD_SIZE = 4;
     const uint32_t words[] = {1, 2, 3, 4, 0xABCDEF01};
 
@@ -50,11 +50,15 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
                                                     "H", "L", NO_SWAP)),
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
 
-    // A record with memory of the port consists of eight bytes from the dump table of the adapter, in a different
-    // order, and of the data. The octal number \10 is the byte 8.
+    // A record with memory of the port consists of an entry of the adapter's dump table, and of the data. This entry
+    // consists of the bytes 1 to 8. Byte 4 is the type, and the record begins with it. The last four bytes are the
+    // address. The octal number \10 is the byte 8.
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
+    // In the entry of a block, the bytes 1 to 3 are the size.
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\1\2\3\5\6\7\10\1\0\0\0"s);
+    // In the entry of an array, byte 3 is the size of an element, and follows first. The bytes 1 and 2 are the number
+    // of elements.
     EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\3\1\2\5\6\7\10\1\0\0\0"s);
 

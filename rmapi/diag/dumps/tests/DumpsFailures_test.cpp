@@ -165,7 +165,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             .check = checkOutcome,
             // This saves time: if the dump makes the same call more than eight times, only three of these calls fail.
             .sampleAbove = 8,
-            .filter = [](const sim::Call& call) { return call.command < 0; },  // only calls without a mailbox command
+            // Mailbox commands do not fail here. LeaveOlderAdapterInService tests such failures.
+            .filter = [](const sim::Call& call) { return call.command < 0; },
         });
     }
 }
@@ -261,6 +262,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,
                       [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
+        // If the driver requests the dump of a newer adapter, the library only saves a dump that the firmware has
+        // already stored.
         if (isNewer)
             crashFirmware(adapter, DUMP_SIZE);
 

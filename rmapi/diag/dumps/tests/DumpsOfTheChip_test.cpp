@@ -79,8 +79,8 @@ TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
     while (sim::callCount(firstPort->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(firstPort))
         usleep(1000);
 
-    // The signal must end the child process soon. Without the signal, it would wait for ten minutes. These are minutes
-    // of the simulated host, whose clock runs 300 times faster.
+    // The signal must end the child process soon. Without the signal, it would wait for ten minutes. The clock of the
+    // simulated host, which steady_clock reads, runs 300 times faster. So ten minutes take only two seconds.
     const auto begin = std::chrono::steady_clock::now();
     kill(child, SIGTERM);
     int exitStatus = 0;

@@ -29,7 +29,8 @@ protected:
         waitUntilOffline(port);
     }
     // Starts a dump in a child process, and sends SIGTERM to the child while the port is offline. Returns the exit
-    // status of the child.
+    // status of the child. forkProcess() creates the child: it is fork(), or forkWhileOtherThreadsSleep() if other
+    // threads may be active (see Processes.h).
     static int terminateProcessDuringDump(const sim::Port& port, pid_t (*forkProcess)())
     {
         const pid_t child = forkProcess();
@@ -47,7 +48,10 @@ protected:
     // Starts a dump, and exits while the port is offline. Must be called in a child process.
     [[noreturn]] void exitDuringDump(RM_STATUS (*createDump)(const sim::Port&), const sim::Port& port) const
     {
-        atexit([] { _exit(0); });  // skips the exit handlers of the test program
+        // exit() calls the handlers in reverse order. The dump registers the handler of the library, which waits for
+        // the end of the dump. This is later, so that handler runs first. Then this handler skips the handlers of the
+        // test program, which were registered earlier.
+        atexit([] { _exit(0); });
         startDump(createDump, port);
         exit(0);
     }

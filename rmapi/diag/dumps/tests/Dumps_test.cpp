@@ -78,8 +78,8 @@ protected:
         constexpr size_t WORD_SIZE = 4;
         const auto roundUpToWords = [](size_t size) { return (size + WORD_SIZE - 1) / WORD_SIZE * WORD_SIZE; };
         const std::string file = readDumpFile(name);
-        const size_t textSize = roundUpToWords(1 + image.text.size() + 2);  // 0xF0, the text, at least two zeros
-        const size_t sizeOffset = textSize + WORD_SIZE;                     // after the word 0x8A
+        const size_t textSize = roundUpToWords(1 + image.text.size() + 2);  // SID_TEXT, the text, at least two zeros
+        const size_t sizeOffset = textSize + WORD_SIZE;                     // after SID_IMAGE, which marks the image
         const size_t imageOffset = sizeOffset + WORD_SIZE;
         const size_t paddedSize = roundUpToWords(image.size);
         ASSERT_EQ(file.size(), imageOffset + paddedSize + WORD_SIZE) << name;
@@ -235,8 +235,9 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
     EXPECT_EQ(words, std::size(sim::DUMP_TABLE));
 
     // Now the adapter has a table without an end mark. The search for the end must give up.
+    const char* const MEMORY_OF_TABLE = "memory/00003000";  // the simulated memory from sim::DUMP_TABLE_ADDRESS on
     const std::vector<uint32_t> endlessTable(3000, sim::DUMP_TABLE[0]);
-    adapter.writeBlob("memory/00003000", endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
+    adapter.writeBlob(MEMORY_OF_TABLE, endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
 
     // This adapter has no table.

@@ -26,7 +26,7 @@ protected:
         const std::jthread thread(Dump_BCAutoDump);
         while (std::ranges::count(service.calls(), sim::Call{"get ControllerStatus"}) < checks * CONTROLLERS)
             sleep(1);
-        raise(SIGUSR2);  // ends the thread
+        raise(SIGUSR2);  // the handler of this signal sets a flag, which ends the thread
     }
 };
 
@@ -91,16 +91,17 @@ TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
     const char* const NO_OPTIONS = nullptr;
 
     // The management service cannot create the dump, and reports the reason by a number.
+    constexpr int INVALID_ARGUMENT = 6, REBOOT_REQUIRED = 239, OTHER_ERROR = 1;
     const struct {
         int serviceError;
         RM_STATUS expectedStatus;
     } rows[] = {
-        {.serviceError = 6, .expectedStatus = RM_STATUS_ERROR_INVALID_ARG},
-        {.serviceError = 239, .expectedStatus = RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {.serviceError = 1, .expectedStatus = RM_STATUS_ERROR_MAL},
+        {.serviceError = INVALID_ARGUMENT, .expectedStatus = RM_STATUS_ERROR_INVALID_ARG},
+        {.serviceError = REBOOT_REQUIRED, .expectedStatus = RM_STATUS_ERROR_REBOOT_REQUIRED},
+        {.serviceError = OTHER_ERROR, .expectedStatus = RM_STATUS_ERROR_MAL},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "error " << row.serviceError);
+        SCOPED_TRACE(testing::Message() << "the service reports error " << row.serviceError);
         service.injectFault({.verb = "do", .name = CREATE_CORE_DUMP, .times = 1, .code = row.serviceError});
         EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, NO_OPTIONS), row.expectedStatus);
     }
