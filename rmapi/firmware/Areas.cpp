@@ -24,7 +24,8 @@ static bool canSkipProgram(uint32_t result)
 // ---- Checks before the adapter is changed
 
 // Checks the programs of a DWC image. Returns IMAGE_INCOMPATIBLE if none of them is for this adapter.
-static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image,
+                              bool writesBesideOldPrograms)
 {
     bool hasNeededProgram = false;
     ProgramWalker programs = programsOf(file, image);
@@ -34,9 +35,10 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
         const uint32_t refused = checkProgramFits(rules, file, programs.offset(), header);
         if (refused && !canSkipProgram(refused))
             return refused;
-        // A download that is not robust (see Areas.h) deletes all old programs. After that, the adapter only has the
-        // programs of the image. So the image must contain the firmware itself, and not only an overlay.
-        const bool isSufficient = robust || header.id.type() == PROGRAM_FIRMWARE;
+        // If the new programs are not written beside the old programs, the download erases all old programs. After
+        // that, the adapter only has the programs of the image. So the image must contain the firmware itself, and not
+        // only an overlay.
+        const bool isSufficient = writesBesideOldPrograms || header.id.type() == PROGRAM_FIRMWARE;
         hasNeededProgram = hasNeededProgram || (!refused && isSufficient);
     }
     if (programs.failure())
@@ -53,7 +55,8 @@ static uint32_t checkImageIsComplete(FILE* file, const AbsoluteImage& image, int
                : 0;
 }
 
-// Checks the boot code of a BWC image. Only one family needs this check.
+// Checks that the boot code of a BWC image is for the family. Only boot code for FAMILY_QUENOR is checked, so the
+// function does nothing for other families.
 static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     if (family != FAMILY_QUENOR)
@@ -61,16 +64,18 @@ static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& 
     return seekTo(file, image.bodyOffset()) ? ValidatePellixOrQuenorBootProgId(file, family) : IMAGE_FILE_ERROR;
 }
 
-static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image,
+                                   bool writesBesideOldPrograms)
 {
     const bool hasPrograms = image.kind() == FILE_TYPE_DWC;
     // An image that is written as a whole must fit into its area, because the flash after the area belongs to another
-    // area. A robust download of programs writes each program by itself, so the size of the image does not matter.
-    const bool isWrittenAsWhole = !(hasPrograms && robust);
+    // area. The size of the image does not matter if the download writes each program by itself, beside the old
+    // programs.
+    const bool isWrittenAsWhole = !(hasPrograms && writesBesideOldPrograms);
     if (isWrittenAsWhole && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
     if (hasPrograms)
-        return checkPrograms(rules, file, image, robust);
+        return checkPrograms(rules, file, image, writesBesideOldPrograms);
     // The adapter expects at least two pieces of data: a first piece and a last piece. A smaller image must be refused
     // before the area is erased.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)
@@ -85,7 +90,8 @@ static uint32_t checkImageFits(const FirmwareRules& rules, FILE* file, const Abs
 }
 
 // Checks all images of the file. CheckOskeltImageFile() must have accepted the file before.
-static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
+static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
+                               bool writesBesideOldPrograms)
 {
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
@@ -96,7 +102,7 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
             return refused;
         if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
             return damaged;
-        if (const uint32_t refused = checkImageContents(rules, file, image, robust))
+        if (const uint32_t refused = checkImageContents(rules, file, image, writesBesideOldPrograms))
             return refused;
     }
     if (images.end() == ImageWalker::UNREADABLE)
@@ -150,6 +156,7 @@ static uint32_t downloadProgramWithOneRetry(int board, Download download)
     }
 }
 
+// Writes the programs of a DWC image to flash one by one, or only checks them if doProgram is false.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* signedFlag)
 {
@@ -247,9 +254,12 @@ uint32_t AreaWriter::write(FILE* file)
         const bool endsTransfer = isLast && !isFirst;
         if (!isFirst && m_progress != EXPECTS_MORE_DATA)
             return FLASH_STUCK;
+        // The adapter decides where it writes the next piece: m_address comes from its last reply. If this is not the
+        // expected address, the function prints a message, but follows the adapter.
         if (m_address != base + offset)
             rm_printf("Next Address Mismatched!!!\n");
-        FlashCommand command(MBX_LOAD_AREA, FLASH_METHOD | (endsTransfer ? FLASH_LAST_PIECE : 0), m_address, length);
+        FlashCommand command(MBX_LOAD_AREA, FLASH_DATA_IN_MAILBOX | (endsTransfer ? FLASH_LAST_PIECE : 0), m_address,
+                             length);
         if (!command.readPiece(file))
             return IMAGE_FILE_ERROR;
         if (isFirst)
@@ -263,7 +273,7 @@ uint32_t AreaWriter::write(FILE* file)
 
 }  // namespace
 
-// Replaces an area of flash with the image.
+// Replaces an area of flash with the image. The adapter counts as half-written until its flash is complete again.
 static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind)
 {
     if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
@@ -280,7 +290,8 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
-    // After a DWC image, the adapter is still half-written, because its wake-up record names the old programs.
+    // endPart() removes the note that this part of the firmware is half-written. After a DWC image, the note must
+    // remain, because the wake-up record still names the old programs.
     if (image.kind() != FILE_TYPE_DWC)
         endPart(board, getFirmwarePartBit(image.header));
     return 0;
@@ -288,14 +299,17 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
 
 // ---- One image of the file
 
+constexpr int SKIP_IMAGE = 0, DO_NOT_SKIP_IMAGE = 1;  // the results of SkipAWC()
+
+// Decides whether a download skips an AWC image, because the adapter already has this kernel. The caller has compared
+// the versions before. This function only checks that the image is for the family of the adapter.
 int SkipAWC(int board, uint32_t imageFamily)
 {
     const ImageFamily* row = findImageFamily(AdapterFamily(board));
-    constexpr int SKIP = 0, DO_NOT_SKIP = 1;
     if (!row || row->flashLayout != ImageFamily::AREAS || row->imageType != imageFamily)
-        return DO_NOT_SKIP;
+        return DO_NOT_SKIP_IMAGE;
     rm_printf("AWC in ALL with same Version, same ID: Skip!!!");
-    return SKIP;
+    return SKIP_IMAGE;
 }
 
 // Sets isInFlash to true if the flash already contains the kernel (AWC image) of the file.
@@ -311,12 +325,13 @@ static uint32_t checkKernelIsInFlash(int board, FILE* file, const AbsoluteImage&
     uint32_t version = 0;
     if (DumpMemory(board, &version, KERNEL_VERSION_ADDRESS, ONE_WORD))
         return KERNEL_VERSION_UNREADABLE;
-    isInFlash = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
+    // SkipAWC() checks that the image is for the family of the adapter.
+    isInFlash = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == SKIP_IMAGE;
     return 0;
 }
 
-// Sends the key of a signed AWC or FWC image to the adapter, which otherwise refuses the image. Only FAMILY_QUENOR
-// needs keys.
+// Sends the key of a signed AWC or FWC image to the adapter, which otherwise refuses the image. AuthenticateAWC() and
+// AuthenticateFWC() read the name of the key from the image, and send this key. Only FAMILY_QUENOR needs keys.
 static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
@@ -340,12 +355,13 @@ static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& imag
 static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, int checksumKind,
                                    WakeupRecord& record, ProgramList* programList, uint8_t* signedFlag)
 {
-    constexpr bool ONLY_CHECK = false, NO_RECORD_UPDATE = true;
+    constexpr bool NO_RECORD_UPDATE = true;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] non-robust download. Reseting WakeUps (before downloading)\n");
     record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
+    // Checks the new programs, and enters them in the record. replaceFlashArea() then writes all of them at once.
     ProgramList newPrograms;
     if (const uint32_t refused =
-            ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, ONLY_CHECK, signedFlag))
+            ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, ONLY_CHECK_PROGRAM, signedFlag))
         return refused;
     if (const uint32_t failed = replaceFlashArea(rules.board, file, image, checksumKind))
         return failed;
@@ -356,6 +372,8 @@ static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const
                : 0;
 }
 
+// Writes a BWC image to the boot area of the flash. Then enters the new boot code in the wake-up record, which says
+// what the adapter loads when it starts.
 static uint32_t writeBootArea(int board, int fileKind, FILE* file, const AbsoluteImage& image, int checksumKind,
                               WakeupRecord& record)
 {
@@ -369,8 +387,8 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
 }
 
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
-                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
-                               uint8_t* signedFlag)
+                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
+                               bool writesBesideOldPrograms, uint8_t* signedFlag)
 {
     const int board = rules.board;
     AbsoluteImage image{headerOffset};
@@ -380,12 +398,12 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
             readKeepingPosition(file, [&] { return checkMinLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
-    constexpr bool DO_PROGRAM = true;
     bool isInFlash = false;
     switch (image.kind()) {
         case FILE_TYPE_DWC:
-            if (robust)
-                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, DO_PROGRAM, signedFlag);
+            if (writesBesideOldPrograms)
+                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, WRITE_PROGRAM,
+                                         signedFlag);
             return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, signedFlag);
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
@@ -405,9 +423,9 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
 
 // ---- All images of the file
 
-// Returns whether the flash has space for the old and the new programs at the same time. The flash is too small only
-// for early firmware of FAMILY_QUENOR.
-static bool hasSpaceForRobustDownload(uint32_t family, int fileKind, const WakeupRecord& record)
+// Returns whether the flash has space for the new programs beside the old ones. There is too little space only if the
+// old programs are early versions of the firmware for FAMILY_QUENOR, which are very large.
+static bool hasSpaceBesideOldPrograms(uint32_t family, int fileKind, const WakeupRecord& record)
 {
     const bool hasPrograms = fileKind == KIND_ALL || fileKind == KIND_DWC;
     if (family != FAMILY_QUENOR || !hasPrograms)
@@ -416,14 +434,16 @@ static bool hasSpaceForRobustDownload(uint32_t family, int fileKind, const Wakeu
     return std::ranges::none_of(oldPrograms, IsLargeSizeQuenorDwcPrg);
 }
 
-// Writes the record to the adapter. After a robust download, also deletes the programs that are no longer needed.
-static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const ProgramList& newPrograms, bool robust)
+// Writes the record to the adapter. If the new programs were written beside the old ones, also deletes the programs
+// that are no longer needed.
+static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const ProgramList& newPrograms,
+                                  bool writesBesideOldPrograms)
 {
     if (const uint32_t failed = UpdateAbsWakeupParms(board, &record)) {
         trace(TRACE_ADAPTER, "Update Wakeup Parameters Error %08x\n", failed);
         return failed;
     }
-    if (newPrograms.empty() || !robust)
+    if (newPrograms.empty() || !writesBesideOldPrograms)
         return 0;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] WAKEUPs has changed (after downloading). Calling DeleteOldPRGs()...\n");
     ProgramList keep = listRecordPrograms(record);
@@ -451,7 +471,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
                              ProgramList* programList, uint8_t* signedFlag)
 {
     int bootState = 0;
-    uint8_t verdict = rules.oemFlag;
+    uint8_t verdict = rules.oemFlag;  // CheckOskeltImageFile() reads the OEM flag, and replaces it with the verdict
     trace(TRACE_ADAPTER, "\n[StartAbsDownload2Mb] Calling CheckOskeltImageFile...\n");
     if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(rules.family), fileKind, file, checksumKind,
                                                       &bootState, rules.vpdList.c_str(), &verdict))
@@ -459,34 +479,36 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     WakeupRecord oldRecord;
     if (ReadWakeupParms(rules.board, &oldRecord))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    const bool robust = hasSpaceForRobustDownload(rules.family, fileKind, oldRecord) &&
-                        !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
-    if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, robust))
+    const bool writesBesideOldPrograms = hasSpaceBesideOldPrograms(rules.family, fileKind, oldRecord) &&
+                                         !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
+    if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
         return refused;
 
     WakeupRecord record = oldRecord;
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
         if (const uint32_t failed = ProcessLoadAreaAbs2Mb(rules, fileKind, bootState, file, image.offset, checksumKind,
-                                                          &record, programList, robust, signedFlag)) {
+                                                          &record, programList, writesBesideOldPrograms, signedFlag)) {
             rm_printf("Error %08x\n", failed);
             return failed;
         }
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    // If an interrupted download has left overlays incomplete, the new firmware can start without them.
-    const bool mayLackOverlays = robust && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
+    // An earlier, interrupted download may have deleted overlays that this file does not contain. If the file contains
+    // new firmware, the adapter can start without these overlays, but the record must not name them any more.
+    const bool mayLackOverlays = writesBesideOldPrograms && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
     if (const uint32_t failed = mayLackOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
         return failed;
-    if (const uint32_t failed = record == oldRecord ? 0 : writeWakeupRecord(rules.board, record, *programList, robust))
+    if (const uint32_t failed =
+            record == oldRecord ? 0 : writeWakeupRecord(rules.board, record, *programList, writesBesideOldPrograms))
         return failed;
 
-    // All images are in flash. So the written parts no longer count as half-written.
+    // All images are in flash. endPart() removes the notes that the written parts are half-written.
     if (mayLackOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)
-        endPart(rules.board, robust ? getFirmwarePartBit(program) : ALL_PROGRAMS);
+        endPart(rules.board, writesBesideOldPrograms ? getFirmwarePartBit(program) : ALL_PROGRAMS);
     return 0;
 }

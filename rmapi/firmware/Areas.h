@@ -14,21 +14,25 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind);
 
 // ---- Adapters with an expansion ROM: the file contains one or more images, each for its own area of flash
 //
+// In the names of functions, "2Mb" stands for these adapters.
+//
 // Programs are in DWC images. There are two ways to write such an image:
 //
-// - A robust download writes the new programs to free flash and leaves the old programs there. Then it writes the
-//   wake-up record, and deletes the old programs. The adapter can start at any time, also if the download is
-//   interrupted.
+// - Normally, a download writes the new programs beside the old programs, to free flash. Then it writes the wake-up
+//   record, which lists the programs that the adapter loads when it starts. At the end, it deletes the old programs.
+//   The adapter can start at any time, also if the download is interrupted.
 // - If the flash has no space for both the old and the new programs, the download erases the whole area first. It also
 //   does this if an interrupted download has left the area incomplete.
+//
+// In the first case, the argument writesBesideOldPrograms is true. The trace calls this a robust download.
 
 // Writes all images of the file. Adds the new programs to programList.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* signedFlag);
 // Writes one image of the file. Enters its programs in wakeupRecord, but does not write this record to the adapter.
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unused, FILE* file, uint64_t headerOffset,
-                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
-                               uint8_t* signedFlag);
+                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
+                               bool writesBesideOldPrograms, uint8_t* signedFlag);
 // Writes the programs of a DWC image one by one, and enters them in wakeupRecord and programList. If doProgram is
 // false, the function checks the programs instead of writing them.
 //
@@ -36,22 +40,28 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unu
 // IMAGE_INCOMPATIBLE. The read position of the file must be at the first byte after the header of the image.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* signedFlag);
-// Decides whether a download skips an AWC image that has the same version as the kernel of the adapter. Returns 0
-// (skip) if imageFamily is the type of the AWC images for this adapter, and 1 (do not skip) if not.
+// Decides whether a download can skip an AWC image. The caller has already found that the image has the same version as
+// the kernel of the adapter. If the image is also for the family of the adapter, both are the same kernel. Then the
+// function returns 0 (skip), and otherwise 1 (do not skip). imageFamily is the result of GetAbsImageType().
 int SkipAWC(int board, uint32_t imageFamily);
 
 // ---- Boot BIOS and expansion ROM
 
 // Lists the boot BIOS programs in flash. The list has at most ten programs.
 uint32_t GetBootBiosImages(int board, ProgramList* table);
-// These functions copy a boot BIOS from flash to the expansion ROM, and write the wake-up record to the adapter. They
-// copy the program that the record names for the expansion ROM. If this program is not in flash, DWC1 and DWC2 change
-// nothing, and BWC enters `version`, the version of the boot area, in the record.
+// These functions update the boot code in the expansion ROM, and then write the wake-up record to the adapter. The
+// record has two entries for boot code:
+// - `expansionRom` names the boot code in the expansion ROM: a boot BIOS program, or the boot area of the flash.
+// - `bootBios` names the enabled boot BIOS. The first word of this entry is 0 if the boot BIOS is disabled.
 //
-// The functions differ in the entry `bootBios` of the record, which enables the boot BIOS:
+// The functions copy the program in the entry `expansionRom` from flash to the expansion ROM. If the flash does not
+// contain this program, DWC1 and DWC2 change nothing. BWC then changes the entry to the boot area, by entering the
+// version of the boot area instead of a program id.
+//
+// The functions differ in what they do with the entry `bootBios`:
 // - DWC1 does not change this entry.
-// - DWC2 enters the program that it has copied.
-// - BWC enters the program that it has copied if the boot BIOS is already enabled.
+// - DWC2 enters the same boot code as in `expansionRom`.
+// - BWC does this, too, but only if the boot BIOS is already enabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed);
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed);
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version);
@@ -59,8 +69,10 @@ uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uin
 // after a failure.
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE* file, uint64_t headerOffset, const Aif_header* header,
                                  WakeupRecord* record);
+constexpr int ALWAYS_UPDATE_BOOT_BIOS = 1;  // a value for `mode`
 // Copies the wake-up record of the adapter to `out`, and enters the programs of a DWC image in this copy. The image
-// begins at `offset` in the file. The function enters a boot BIOS only if the file is a .dwc file or if mode is 1.
+// begins at `offset` in the file. If the image contains a boot BIOS, the function updates the expansion ROM, but only
+// if the file is a .dwc file, or if `mode` is ALWAYS_UPDATE_BOOT_BIOS.
 //
 // Returns 1 if the record has changed, 0 if it has not changed, and any other value after a failure.
 RM_API uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int unused,

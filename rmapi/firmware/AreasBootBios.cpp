@@ -19,9 +19,13 @@ constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write t
 constexpr uint32_t NO_BOOT_AREA = 0;
 constexpr bool KEEPS_BOOT_BIOS = false, ENTERS_BOOT_BIOS = true;  // values for entersBootBios
 
-// Copies a boot BIOS from flash to the expansion ROM. The record names this program in its entry for the expansion ROM.
-// If the program is not in flash, the function enters areaVersion, the version of the boot area, in the record. If
-// entersBootBios is true, the function also changes the entry that enables the boot BIOS.
+// Updates the boot code in the expansion ROM. The entry expansionRom of the wake-up record names a boot BIOS program.
+// The function copies this program from flash to the expansion ROM.
+//
+// If the flash does not contain this program, the function changes the entry to the boot area, whose version is
+// areaVersion. If areaVersion is NO_BOOT_AREA, it does nothing.
+//
+// If entersBootBios is true, the function also changes the entry bootBios, which enables the boot BIOS.
 static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool entersBootBios,
                                    uint32_t areaVersion = NO_BOOT_AREA)
 {
@@ -32,6 +36,8 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
     const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
     if (program == table.end() && areaVersion == NO_BOOT_AREA)
         return 0;
+    // The boot area has no program id. An entry for the boot area contains its version in place of the first word. The
+    // second word keeps its value.
     const auto updateEntry = [&](ProgramId& entry) {
         entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
@@ -42,16 +48,20 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
+// Updates the boot code in the expansion ROM. A disabled boot BIOS stays disabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
     return updateExpansionRom(board, *record, *changed, KEEPS_BOOT_BIOS);
 }
 
+// Updates the boot code in the expansion ROM, and also enters this boot code as the boot BIOS.
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
     return updateExpansionRom(board, *record, *changed, ENTERS_BOOT_BIOS);
 }
 
+// Updates the boot code in the expansion ROM after a new boot area was written. Does not enable or disable the boot
+// BIOS.
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
 {
     const bool isBootBiosEnabled = record->bootBios.words[0] != 0;
@@ -63,6 +73,8 @@ static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRe
 {
     const uint32_t versionInRom = record.expansionRom.words[0];
     int changed = 0;
+    // If the expansion ROM contains other boot code, this can be a boot BIOS program that is still in flash. Such a
+    // program has priority over the boot area. maintainBootBios_BWC() enters the boot area only if there is none.
     if (versionInRom != 0 && versionInRom != version)
         return maintainBootBios_BWC(board, &record, &changed, version);
     record.expansionRom = {{version, 0}};
@@ -74,10 +86,12 @@ static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRe
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
                                  WakeupRecord* record)
 {
+    // A .bwc file always enables the boot BIOS. A .all file does not enable or disable it.
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
     const uint32_t failed = fileKind == KIND_ALL ? recordBootAreaAndUpdateRom(board, header->AVersion, *record) : 0;
-    return failed ? replaceAmbiguousFailure(failed) : 1;  // 1 means success
+    constexpr uint32_t SUCCEEDED = 1;  // not 0, unlike most functions
+    return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
 }
 
 // Updates the boot BIOS in the expansion ROM. Does nothing if the ROM is empty, or if the record names one program for
@@ -86,14 +100,16 @@ static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& change
 {
     if (record.expansionRom.words[0] == 0)
         return 0;
-    if (record.bootBios.words[0] == 0)
-        return maintainBootBios_DWC1(board, &record, &changed);
+    const bool isBootBiosDisabled = record.bootBios.words[0] == 0;
+    if (isBootBiosDisabled)
+        return maintainBootBios_DWC1(board, &record, &changed);  // the boot BIOS stays disabled
     return record.bootBios.words[0] == record.expansionRom.words[0] ? maintainBootBios_DWC2(board, &record, &changed)
                                                                     : 0;
 }
 
 uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int, WakeupRecord* out)
 {
+    // This function returns 0 or 1 after a success. So replaceAmbiguousFailure() replaces the failure 1.
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return replaceAmbiguousFailure(failed);
@@ -101,15 +117,15 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     if (!seekTo(file, offset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
 
-    // The boot BIOS is entered only if the file is a .dwc file or if mode is 1. All other programs are always entered.
+    // All programs except the boot BIOS are always entered in the record.
+    const bool updatesBootBios = fileKind == KIND_DWC || mode == ALWAYS_UPDATE_BOOT_BIOS;
     bool hasChanged = false;
     Image_header program;
     for (ProgramWalker programs = programsOf(file, image); programs.next(program);) {
         int changed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
             changed = setWakeupProgram(board, program.id, record);
-        else if (const uint32_t failed =
-                     fileKind == KIND_DWC || mode == 1 ? updateBootBiosInRom(board, record, changed) : 0)
+        else if (const uint32_t failed = updatesBootBios ? updateBootBiosInRom(board, record, changed) : 0)
             return replaceAmbiguousFailure(failed);
         hasChanged = hasChanged || changed;
     }

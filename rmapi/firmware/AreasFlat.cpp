@@ -1,5 +1,5 @@
-// Writes absolute images to adapters without an expansion ROM. The flash of such an adapter begins with the kernel. The
-// programs begin at a fixed address after the kernel (see getFlashBase()).
+// Writes absolute images to adapters without an expansion ROM. The flash of such an adapter is flat: it is not divided
+// into areas. It begins with the kernel. The programs begin at a fixed address after the kernel (see getFlashBase()).
 #include <algorithm>
 
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -9,11 +9,19 @@
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
-// Returns whether the family accepts firmware with this id in an absolute image.
+// Returns whether the family accepts firmware with this id in an absolute image. FLAT_IMAGES lists the accepted ids of
+// each family. A family that is missing in this table accepts all ids.
 static bool acceptsFirmware(const ImageFamily& family, uint8_t id)
 {
     const auto images = std::ranges::find(FLAT_IMAGES, family.imageType, &FlatImages::family);
     return images == std::end(FLAT_IMAGES) || images->firmware.contains(id);
+}
+
+// Returns whether an image with a kernel is so large that it also replaces the programs. The kernel begins at the
+// address 0 of the flash, and the programs begin at getFlashBase().
+static bool reachesPrograms(uint32_t family, const AbsoluteImage& image)
+{
+    return image.bodySize() > getFlashBase(family);
 }
 
 // Checks that the adapter can start with the image. An image that replaces the programs in flash must itself contain
@@ -29,7 +37,7 @@ static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage&
 
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
-    const bool erasesPrograms = image.bodySize() > getFlashBase(family) && family != FAMILY_WITHOUT_PROGRAMS;
+    const bool erasesPrograms = reachesPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
     const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
     if (keepsOldPrograms)
         return 0;
@@ -68,7 +76,7 @@ static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
 {
     if (image.header.imagebase != 0)
         return ALL_PROGRAMS;
-    return image.bodySize() > getFlashBase(family) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
+    return reachesPrograms(family, image) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
 
 static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
@@ -76,7 +84,7 @@ static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
     constexpr uint32_t BLOCK_SIZE = 0x10000;
     const uint32_t base = image.header.imagebase;
     for (uint64_t offset = 0; offset < getErasedSize(image); offset += BLOCK_SIZE) {
-        FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset),
+        FlashCommand command(MBX_LOAD_FLASH, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, static_cast<uint32_t>(base + offset),
                              BLOCK_SIZE);
         // From the first erased block on, the adapter is half-written. sendFirstEraseCommand() marks the adapter as
         // half-written before it sends the command.
@@ -98,7 +106,7 @@ static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
     if (const uint32_t failed = eraseFlashForImage(board, image))
         return failed;
     return forEachPiece(image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
-        FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | (isLast ? FLASH_LAST_PIECE : 0),
+        FlashCommand command(MBX_LOAD_FLASH, FLASH_DATA_IN_MAILBOX | (isLast ? FLASH_LAST_PIECE : 0),
                              image.header.imagebase + offset, length);
         return command.readPiece(file) ? command.issue(board) : IMAGE_FILE_ERROR;
     });
@@ -119,6 +127,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
     if (image.bodySize() > getErasedSize(image))
         return IMAGE_INCOMPATIBLE;
 
+    // The wake-up record lists the programs that the adapter loads when it starts. BuildWakeupParms() reads the record
+    // of the adapter, and enters the programs of the image.
     rewind(file);
     WakeupRecord record;
     enum : uint32_t { NO_PROGRAMS = 0, HAS_PROGRAMS = 1 };  // the results of BuildWakeupParms(), except failures
@@ -134,6 +144,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t failed = hasPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
         return failed;
+    // endPart() removes the notes that these parts of the firmware are half-written.
     endPart(board, getWrittenParts(family, image));
     return 0;
 }

@@ -76,7 +76,7 @@ private:
     int m_board = -1;
     Versions m_oldVersions;
     // Delays an exit of the process, from the start of the download until the result is in the system log.
-    std::optional<UncutWork> m_uncut;
+    std::optional<UncutWork> m_exitDelay;
 };
 
 RM_STATUS PortDownload::checkPortAndReadVersions()
@@ -106,7 +106,7 @@ bool PortDownload::downloadIfLocked(const Lock& lock, RM_STATUS& status)
 {
     if (!lock)
         return false;
-    m_uncut.emplace();
+    m_exitDelay.emplace();  // from now on, the process does not exit before the result is in the system log
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
     m_isSecureFirmwareOff = m_portsShareFirmware && readWhetherSecureFirmwareIsOff(m_port, m_board);
@@ -146,8 +146,8 @@ Versions PortDownload::readNewVersions() const
     }
     const LocalAdapterHandle adapter(m_port);
     Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
-    // A newer adapter may still run the old firmware. But it also reports the version of the firmware in flash, which
-    // is the new version.
+    // All ports of a newer adapter share the firmware. Such an adapter may still run the old firmware. But it also
+    // reports the version of the firmware in flash, which is the new version.
     AddlHbaAttributesSLI4 firmware;
     if (m_portsShareFirmware &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&
@@ -159,7 +159,8 @@ Versions PortDownload::readNewVersions() const
 void PortDownload::writeSystemLog(RM_STATUS status) const
 {
     // Files for newer and for converged adapters always count as firmware. For older adapters, LegacyDownloadLog()
-    // decides. A file that counts neither as firmware nor as boot code gets no line in the system log.
+    // reads the file, and finds out whether it contains firmware or boot code. If it finds neither of them, the system
+    // log gets no line.
     char hasFirmware = 1, hasBootCode = 0;
     if (int fileKind = 0; !m_portsShareFirmware && !m_isConverged)
         LegacyDownloadLog(m_path, &fileKind, &hasFirmware, &hasBootCode);
@@ -208,6 +209,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     return status;
 }
 
+// Checks nothing. Use verifyFirmware() (Verification.h) to check a file.
 RM_STATUS RMDL_VerifyFirmware()
 {
     return RM_STATUS_OK;

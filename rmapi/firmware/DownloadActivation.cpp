@@ -25,11 +25,14 @@ namespace {
 // Marks a board while a download to it is running. If the board is already marked, the object converts to false, and
 // the second download must not begin.
 //
-// A mark is normally valid only in the process that has set it, because the semaphore of the port excludes all other
-// processes. Functions of converged adapters have no semaphore. Their marks are also valid in a forked child.
+// The marks are in the memory of the process. A forked child has a copy of them, although only its parent continues the
+// download.
 class DownloadMark {
 public:
-    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : ALL_PROCESSES)
+    // If the board has a semaphore, the semaphore already keeps a forked child from writing at the same time as its
+    // parent. So the child ignores the marks of its parent. Functions of converged adapters have no semaphore, so their
+    // marks are also valid in a forked child.
+    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : ALSO_IN_FORKED_CHILDREN)
     {
         const std::lock_guard guard(getMarkedBoards().lock);
         m_isSet = getMarkedBoards().marks.insert(m_mark).second;
@@ -46,7 +49,7 @@ public:
     explicit operator bool() const { return m_isSet; }
 
 private:
-    static constexpr unsigned ALL_PROCESSES = 0;
+    static constexpr unsigned ALSO_IN_FORKED_CHILDREN = 0;
     using Mark = std::pair<int, unsigned>;  // the board, and the process in which the mark is valid
     struct MarkedBoards {
         std::mutex lock;
@@ -70,7 +73,8 @@ bool isLinkDown(int board)
 }
 
 // If the port has no link, switches it to loopback mode. In other modes, the firmware would search for a link, and
-// would be busy during the download. The function does nothing for adapters without an expansion ROM.
+// would be busy during the download. The function does nothing for adapters without an expansion ROM; the reason is
+// unknown.
 void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
 {
     constexpr uint32_t PAUSE = 500'000;  // in microseconds
@@ -281,10 +285,13 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         return convertDownloadFailure(result);
     }
     const bool wasReset = resetAdapter(board, resetKind);
+    // The reset has ended any link test. It was also the reset that the mark RESET_DUE requests.
     if (wasReset)
         clearPortMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)
         loopback->dismiss();
+    // The mark KERNEL_WRITTEN means that an older adapter may not have started the new kernel yet. If the adapter is
+    // ready again, it has started this kernel.
     if (wasReset && kind.isOlderFc() && GetAdapterState(board) == ADAPTER_READY)
         clearPortMarks(board, KERNEL_WRITTEN);
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;

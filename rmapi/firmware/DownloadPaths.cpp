@@ -28,7 +28,7 @@ BoardKind::BoardKind(int board)
 
 static bool hasExpansionRom(int board)
 {
-    return HasExpansionRom(AdapterFamily(board)) == 0;
+    return HasExpansionRom(AdapterFamily(board)) == 0;  // 0 means yes
 }
 
 static bool isFlashFull(uint32_t result)
@@ -44,6 +44,8 @@ static bool canRetryAfter(uint32_t result)
 // Repeats a download that has failed because the flash is full, or because the adapter has refused the signature. The
 // argument `result` is the failure. retry(result) deletes programs and downloads again. The trace contains deleterName,
 // the name of the function that deletes the programs.
+//
+// After a refused signature, there are up to three retries. It is unknown whether they can succeed.
 template <typename Retry>
 static uint32_t retryDownload(uint32_t result, const char* deleterName, Retry retry)
 {
@@ -79,14 +81,14 @@ static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
 // Writes a file with a single program.
 static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t& signedFlag)
 {
-    constexpr bool NOT_TEMPORARY = false, DO_PROGRAM = true;
+    constexpr bool NOT_TEMPORARY = false;
     const auto download = [&] {
         rewind(file);
         return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, NOT_TEMPORARY, nullptr,
-                                     DO_PROGRAM, &signedFlag);
+                                     WRITE_PROGRAM, &signedFlag);
     };
     // If the adapter has refused the signature of the new program, the adapter still needs the old program. So the old
-    // program must not be deleted.
+    // program must not be deleted. The retries only send the new program again.
     bool isSignatureRefused = false;
     return retryDownload(download(), "DeleteImageType", [&](uint32_t lastResult) {
         isSignatureRefused = isSignatureRefused || lastResult == FLASH_BAD_SIGNATURE;
@@ -125,13 +127,13 @@ static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFl
     }
     const uint32_t imageShape = GetImageType(file.get());
     if (imageShape != IMAGE_ABSOLUTE && imageShape != IMAGE_RELATIVE)
-        return imageShape;
+        return imageShape;  // the failure IMAGE_FILE_ERROR
     const int checksumKind = GetFileChecksumType(path);
     if (imageShape == IMAGE_ABSOLUTE && !hasExpansionRom(board))
         return StartAbsDownload(board, file.get(), checksumKind);
 
     const FirmwareRules rules(board);
-    if (!rules.areComplete)
+    if (!rules.areUsable)
         return static_cast<uint32_t>(MBX_READ_FAILED);
     return imageShape == IMAGE_RELATIVE
                ? downloadProgram(rules, file.get(), signedFlag)
@@ -188,13 +190,15 @@ RM_STATUS DownloadCNAFirmware(int board, const char* path)
         return static_cast<RM_STATUS>(failed);
     }
     const CnaImageRequest request{tag, path, ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor};
-    const RM_STATUS status = DownloadCNAImage(&request, 0);
+    constexpr uint32_t NO_FLAGS = 0;
+    const RM_STATUS status = DownloadCNAImage(&request, NO_FLAGS);
     if (status != RM_STATUS_OK)
         trace(TRACE_ADAPTER, "\n[DownloadCNAFirmware] DownloadCNAImage %s: %d\n",
               status == RM_STATUS_ERROR_REBOOT_REQUIRED ? "succeeded" : "failed", status);
     return status;
 }
 
+// Writes firmware to an adapter of any family, and not only of the family Draxil.
 uint32_t UpdateDraxilFirmware(int board, const char* path)
 {
     const BoardKind adapter(board);

@@ -19,6 +19,8 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
     setWord(DATA_OFFSET, DATA_START);
     if (fread(data(), word(LENGTH), 1, file) != 1)
         return false;
+    // The last piece of a file can be shorter than PIECE_SIZE, and end within a word. So the function converts the
+    // whole space for data. The bytes after a short piece are 0.
     if (asWords)
         SwapDataBlock(data(), data(), PIECE_SIZE);
     return true;

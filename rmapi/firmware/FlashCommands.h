@@ -8,11 +8,11 @@
 
 // The flags in word 1 of the commands
 enum FlashFlag : uint8_t {
-    FLASH_LAST_PIECE = 0x01,  // ends the transfer
-    FLASH_METHOD = 0x02,
-    FLASH_UPDATE = 0x08,
-    FLASH_ERASE = 0x10,      // erases flash instead of writing data
-    FLASH_TEMPORARY = 0x80,  // writes a program, but the adapter does not start with it yet
+    FLASH_LAST_PIECE = 0x01,       // ends the transfer
+    FLASH_DATA_IN_MAILBOX = 0x02,  // the mailbox contains the data; also set in most commands that erase flash
+    FLASH_UPDATE = 0x08,           // set in all these commands
+    FLASH_ERASE = 0x10,            // erases flash instead of writing data
+    FLASH_TEMPORARY = 0x80,        // writes a program, but the adapter does not start with it yet
 };
 
 // Mailbox status codes that a download handles

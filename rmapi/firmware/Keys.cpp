@@ -53,13 +53,16 @@ private:
 
 uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry)
 {
-    constexpr uint8_t PARAMETER_FORMAT[] = {0x20, 2, 1, 0, sizeof entry->key, 2};
-    constexpr size_t FORMAT_OFFSET = 8, ID_LENGTH_OFFSET = 14, PARAMETERS_OFFSET = 16, KEY_OFFSET = 24, ID_OFFSET = 64;
+    // These six bytes are the same for all keys. Only the meaning of the fifth byte is known: the size of the key.
+    constexpr uint8_t FIXED_BYTES[] = {0x20, 2, 1, 0, sizeof entry->key, 2};
+    constexpr size_t FIXED_BYTES_OFFSET = 8, ID_LENGTH_OFFSET = 14, PARAMETERS_OFFSET = 16, KEY_OFFSET = 24,
+                     ID_OFFSET = 64;
     if (!entry)
         return KEY_FAILED;
     SecurityCommand command(SecurityCommand::SET_KEY);
-    std::ranges::copy(PARAMETER_FORMAT, command.bytes + FORMAT_OFFSET);
+    std::ranges::copy(FIXED_BYTES, command.bytes + FIXED_BYTES_OFFSET);
     storeLe(command.bytes + ID_LENGTH_OFFSET, static_cast<uint16_t>(entry->idLength));
+    // The parameters are a 64-bit number, whose lowest byte must come first. The key is a sequence of bytes.
     std::ranges::reverse_copy(entry->parameters, command.bytes + PARAMETERS_OFFSET);
     std::ranges::copy(entry->key, command.bytes + KEY_OFFSET);
     SwapDataBlock(command.bytes + ID_OFFSET, entry->id, ID_SIZE_IN_MAILBOX);
@@ -205,22 +208,26 @@ static uint32_t installKeyOfImage(uint32_t board, FILE* file, uint8_t* signedFla
     if (const uint32_t failed =
             readKeepingPosition(file, [&] { return ReadKekIdFromImage(file, id, &length, offset, signedFlag); }))
         return failed;
+    // ProcessKek() sends the key to the adapter. An adapter without commands for keys accepts signed firmware without a
+    // key.
     const uint32_t result = ProcessKek(board, id);
     return result == UNSUPPORTED ? 0 : result;
 }
 
+// Sends the key that an AWC image needs to the adapter.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
     return installKeyOfImage(board, file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
 }
 
+// Sends the key that a program needs to the adapter.
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag)
 {
-    constexpr bool WHOLE_HEADER = false;
     return installKeyOfImage(board, file, signedFlag,
-                             [&](int32_t& offset) { return findKeyBlock(header, WHOLE_HEADER, offset); });
+                             [&](int32_t& offset) { return findKeyBlock(header, AFTER_HEADER, offset); });
 }
 
+// Sends the key that an FWC image needs to the adapter.
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag)
 {
     return installKeyOfImage(board, file, signedFlag,

@@ -1,9 +1,10 @@
-// Keys for signed firmware. An adapter has one key (KEK, key-encryption key), and accepts signed firmware only if the
-// file was signed for this key. These functions replace the key of the adapter with the key that a file needs.
+// Keys for signed firmware. A signed file contains the name of the key that the adapter needs (KEK, key-encryption
+// key). An adapter has one such key, and accepts the file only if it has the right key. These functions replace the key
+// of the adapter with the key that a file needs.
 //
 // The caller must hold the semaphore of the port. Unless the comment of a function says otherwise, the functions return
-// 0 after a success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have such keys, and KEY_FAILED after any
-// other failure.
+// 0 after a success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not support the commands for keys, and
+// KEY_FAILED after any other failure.
 #pragma once
 
 #include "rmapi/firmware/checks/Signatures.h"
@@ -21,12 +22,13 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length);
 // RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the adapter has restarted, and RM_STATUS_OK if it still needs a reset.
 uint32_t ZeroizeSecurityData(uint32_t board);
 
-// These functions find the key for which an image or a program was signed, and call ProcessKek() for this key. The
-// read position of the file must be at the first byte after the header, and does not change. If the image is signed,
-// signedFlag becomes 1, and the caller must call ZeroizeSecurityData() after the download.
+// These functions read the name of the key from a signed image or program, and call ProcessKek(), which sends this key
+// to the adapter. They do not check the signature, because only the adapter can do this. The read position of the file
+// must be at the first byte after the header, and does not change. If the image is signed, signedFlag becomes 1, and
+// the caller must call ZeroizeSecurityData() after the download.
 //
-// If the adapter does not have such keys, the functions return 0. If the image does not contain a key name, they return
-// the failure of findKeyBlock().
+// If the adapter does not support the commands for keys, the functions return 0. If the image does not contain a key
+// name, they return the failure of findKeyBlock().
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag);
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag);

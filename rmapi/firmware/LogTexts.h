@@ -6,7 +6,7 @@
 #include "RmTypes.h"
 
 std::string portText(const HBA_NAME& port);  // for example "10:00:02:D0:F0:00:00:01"
-// Returns the part of the path after its last backslash. If the path has no backslash, returns the whole path.
+// Returns the file name in a path of Windows: the part after the last backslash. Returns any other path as a whole.
 const char* fileNameAfterBackslash(const char* path);
 std::string statusText(RM_STATUS status);  // returns an empty text for a status code that has no text
 // Returns true if the adapter reports that secure firmware is disabled, and false if this cannot be read. Writes the

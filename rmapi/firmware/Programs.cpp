@@ -31,11 +31,14 @@ RM_STATUS readVpdProgramList(int board, std::string& list)
     const HbaPort* port = getInventory().GetHbaPortObject(static_cast<unsigned>(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    // The product data contain the list in the field V3.
     const ReadResult<PortVpd> vpd = port->Vpd();
     list = vpd ? vpd->v3Text : "";
     return vpd.status;
 }
 
+// Sets the flag to OEM_PLATFORM if the adapter was made for a server manufacturer. These adapters have the feature
+// FEATURE_ZOV_VORSTA.
 static RM_STATUS readOemFlag(int board, uint8_t& flag)
 {
     HBA_NAME port;
@@ -51,7 +54,7 @@ FirmwareRules::FirmwareRules(int board) : board(board), family(AdapterFamily(boa
 {
     constexpr int ATTEMPTS = 3;
     constexpr uint32_t PAUSE = 1'000'000;  // in microseconds
-    for (int attempt = 1; attempt <= ATTEMPTS && !areComplete; ++attempt) {
+    for (int attempt = 1; attempt <= ATTEMPTS && !areUsable; ++attempt) {
         if (attempt > 1)
             riz_usleep(PAUSE);
         const RM_STATUS flagStatus = readOemFlag(board, oemFlag), listStatus = readVpdProgramList(board, vpdList);
@@ -60,7 +63,7 @@ FirmwareRules::FirmwareRules(int board) : board(board), family(AdapterFamily(boa
         // download continues without the list, and the table in ImageFamilies.cpp decides which firmware the adapter
         // accepts.
         const bool isAdapterDamaged = attempt == ATTEMPTS && failed == RM_STATUS_ERROR_MAILBOX_FAILED;
-        areComplete = !failed || isAdapterDamaged;
+        areUsable = !failed || isAdapterDamaged;
     }
 }
 
@@ -85,6 +88,7 @@ static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
               rules.board, id.type(), id.family());
         return IMAGE_INCOMPATIBLE;
     }
+    // The table contains no test programs. They are accepted without a check.
     if (listResult.needsCheckByTable())
         return id.type() == PROGRAM_TEST
                    ? 0
@@ -101,6 +105,7 @@ uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offse
         return IMAGE_INCOMPATIBLE;
     if (const uint32_t refused = checkProgramId(rules, header.id))
         return refused;
+    // Boot code contains the PCI device id of its adapter. A download only checks this id for FAMILY_QUENOR.
     if (rules.family != FAMILY_QUENOR || header.id.type() != PROGRAM_BOOT_BIOS)
         return 0;
     return seekTo(file, offset + sizeof header) ? ValidatePellixOrQuenorBootProgId(file, rules.family)
@@ -110,6 +115,7 @@ uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offse
 // ---- Writing
 
 // Sends the key of a signed program to the adapter, which otherwise refuses the program. Only FAMILY_QUENOR needs keys.
+// The adapter accepts boot code without a signature, so the function sends no key for boot code.
 static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header,
                                   uint8_t* signedFlag)
 {
@@ -130,7 +136,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 {
     constexpr size_t ID_WORD = 4;
     constexpr uint32_t NO_ADDRESS = 0;
-    FlashCommand command(MBX_LOAD_PROGRAM, FLASH_METHOD | FLASH_ERASE, NO_ADDRESS, header.length);
+    FlashCommand command(MBX_LOAD_PROGRAM, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, NO_ADDRESS, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
     const uint32_t failed = command.issue(board, FLASH_NO_SPACE);
@@ -144,7 +150,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
     constexpr uint32_t NO_ADDRESS = 0;
-    const uint8_t flags = FLASH_METHOD | (temporary ? FLASH_TEMPORARY : 0);
+    const uint8_t flags = FLASH_DATA_IN_MAILBOX | (temporary ? FLASH_TEMPORARY : 0);
     return forEachPiece(size, [&](uint32_t, uint32_t length, bool isLast) {
         FlashCommand command(MBX_LOAD_PROGRAM, flags | (isLast ? FLASH_LAST_PIECE : 0), NO_ADDRESS, length);
         if (isLast)
@@ -153,9 +159,9 @@ static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, 
     });
 }
 
-// The wake-up record has no entry for some types of programs, for example test programs. This is no failure, because
-// these programs can be written nevertheless.
-static uint32_t ignoreMissingEntry(uint32_t result)
+// Replaces the failure WAKEUP_NO_SLOT by a success. It means that the wake-up record has no entry for programs of this
+// type, for example for test programs. The adapter does not need such an entry.
+static uint32_t ignoreMissingRecordEntry(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
@@ -175,6 +181,8 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return refused;
     if (const uint32_t damaged = checkProgramIsComplete(file, offset, header))
         return damaged;
+    // The adapter also needs the key if doProgram is false, because the caller then writes the program as a part of an
+    // image.
     if (const uint32_t refused = installProgramKey(rules, file, offset, header, signedFlag))
         return refused;
 
@@ -187,8 +195,9 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         if (const uint32_t failed = sendProgram(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
             return failed;
     }
+    // The wake-up record has no entries for some programs, for example for test programs. This is no failure.
     if (!temporary) {
-        const uint32_t failed = ignoreMissingEntry(UpdateWakeupParms(board, &header.id));
+        const uint32_t failed = ignoreMissingRecordEntry(UpdateWakeupParms(board, &header.id));
         if (!failed)
             endPart(board, getFirmwarePartBit(header.id));
         return failed;
@@ -198,7 +207,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
     // program was only checked, and is not in flash yet.
     if (!doProgram)
         setWakeupProgram(board, header.id, *wakeupRecord);
-    else if (const uint32_t failed = ignoreMissingEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
+    else if (const uint32_t failed = ignoreMissingRecordEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
         return failed;
     if (programList)
         programList->push_back(header.id);
@@ -230,18 +239,19 @@ ProgramList listRecordPrograms(const WakeupRecord& record)
             record.sli3,           record.sli4,     record.expansionRom};
 }
 
+// Deletes the programs that the adapter does not need.
 uint32_t CleanFlash(int board)
 {
-    constexpr uint8_t FAMILY_OF_KEPT_TEST = 0xF8;
+    constexpr uint8_t ID_OF_KEPT_TEST_PROGRAM = 0xF8;
     WakeupRecord record;
     if (ReadWakeupParms(board, &record))
         return static_cast<uint32_t>(MBX_READ_FAILED);
     ProgramList inFlash, keep = listRecordPrograms(record);
     if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
-    // Besides the programs in the wake-up record, one test program is kept.
+    // Besides the programs in the wake-up record, one test program is kept. The reason is unknown.
     const auto test = std::ranges::find_if(
-        inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == FAMILY_OF_KEPT_TEST; });
+        inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == ID_OF_KEPT_TEST_PROGRAM; });
     if (test != inFlash.end())
         keep.push_back(*test);
     DeleteOldPRGs(board, keep);

@@ -27,8 +27,8 @@ struct FirmwareRules {
     uint32_t family;
     uint8_t oemFlag = 0;  // OEM_PLATFORM for an adapter that was made for a server manufacturer, otherwise 0
     std::string vpdList;  // see readVpdProgramList()
-    // False if the product data could not be read. Then no firmware may be written.
-    bool areComplete = false;
+    // False if the properties could not be read. Then no firmware may be written.
+    bool areUsable = false;
 };
 
 // Checks that the program at the offset is complete, and that its checksums are correct.
@@ -36,15 +36,18 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 // Checks that the adapter accepts the program at the offset. Does not change the adapter.
 uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header);
 
-constexpr int ERASE_FIRST = 2;    // a value for eraseMode
-constexpr int DATA_AS_WORDS = 1;  // a value for dataMode
+constexpr int ERASE_FIRST = 2;                                    // a value for eraseMode
+constexpr int DATA_AS_WORDS = 1;                                  // a value for dataMode
+constexpr bool WRITE_PROGRAM = true, ONLY_CHECK_PROGRAM = false;  // the values for doProgram
 
-// Checks the program at the read position of the file, and writes it to flash.
+// Checks the program at the read position of the file, and writes it to flash. If the program is signed, first sends
+// the key that it needs to the adapter.
 //
 // If `temporary` is false, the function also enters the program in the wake-up record of the adapter, which then starts
 // with the program. If `temporary` is true, the function enters the program only in wakeupRecord and programList.
 //
-// If doProgram is false, the function checks the program, but does not write it.
+// If doProgram is false, the function does not write the program. It sends the key nevertheless, because the caller
+// then writes the whole image that contains the program.
 //
 // If the program is signed, signedFlag becomes 1. The caller must then call ZeroizeSecurityData() after the download.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
@@ -53,8 +56,8 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
 
 // Deletes all programs of a type. Returns 1 if the flash contains no programs.
 uint32_t DeleteImageType(int board, uint8_t type);
-// Deletes the programs that the adapter does not need: all programs except those in the wake-up record, and one test
-// program. Returns 1 if the flash contains no programs.
+// Deletes all programs except those in the wake-up record, and one test program: the first one with the id 0xF8. It is
+// unknown why this test program is kept. Returns 1 if the flash contains no programs.
 uint32_t CleanFlash(int board);
 // Deletes all programs that are not in keepList. Ignores all failures. If the programs in flash cannot be listed,
 // deletes nothing.

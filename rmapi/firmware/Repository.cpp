@@ -15,6 +15,7 @@ RM_STATUS buildRepositoryPath(const char* file, std::string& path)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // If the root file system is read-only, there is no repository, and the path is that of the file itself.
     const size_t length = IsReadOnlyFS() ? strlen(file) : strlen(clientRepository) + strlen(getFileName(file));
     if (length > LONGEST_IMAGE_PATH)
         return RM_STATUS_ERROR_PATH_LENGTH;
@@ -36,6 +37,7 @@ RM_STATUS resolveRepositoryName(const char* name, std::string& path)
 {
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // If the root file system is read-only, there is no repository. Then callers pass the path of the original file.
     const bool isPath = IsReadOnlyFS() && strchr(name, '/');
     if (!isPath && (std::string("/") + name).find("/../") != std::string::npos)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -1,4 +1,6 @@
-// Builds paths in the repository, the folder in which this host stores copies of firmware files.
+// Builds paths in the repository, the folder in which this host stores copies of firmware files. RM_ImportHBAFileA()
+// creates these copies. If the root file system is read-only, there is no repository, and the functions use the path of
+// the original file.
 //
 // The functions return RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if the name is null, or RM_STATUS_ERROR_PATH_LENGTH if
 // the path would be too long. They never truncate a path, because the result could be the path of a different file.
@@ -8,12 +10,13 @@
 
 #include "RmTypes.h"
 
-// Stores the path that the copy of a file has in the repository. If the root file system is read-only, there are no
-// copies. Then the function stores the path of the file itself.
+// Stores the path that the copy of a file has in the repository.
 RM_STATUS buildRepositoryPath(const char* file, std::string& path);
 // Like buildRepositoryPath(), but stores only the last part of the path: the name of the file.
 RM_STATUS buildRepositoryName(const char* file, std::string& name);
 // Converts a name from a caller or from a remote host into a path in the repository. Returns
-// RM_STATUS_ERROR_INVALID_ARG if the name contains "..", because the path could then lead out of the repository. If the
-// root file system is read-only, a name with a '/' is already the path.
+// RM_STATUS_ERROR_INVALID_ARG if the name contains "..", because the path could then lead out of the repository.
+//
+// If the root file system is read-only, a name with a '/' is the path of the original file, because there is no
+// repository. Then the function stores this path without a check for "..".
 RM_STATUS resolveRepositoryName(const char* name, std::string& path);

@@ -28,6 +28,7 @@ static ImageFile openRepositoryCopyOrFile(const char* path)
     return file ? std::move(file) : openImageFile(path);
 }
 
+// Fills in an Sra, the description of a firmware file (see RmFirmware.h).
 RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
 {
     if (!out || !fVerified)
@@ -50,8 +51,10 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
     const bool hasExpansionRom = HasExpansionRom(family) == 0;  // 0 means yes
     if (!hasExpansionRom)
         return VerifyAwcDwc(file.get(), out, family);
-    return VerifyOskeltFile(file.get(), kind <= KIND_FWC ? kind : KIND_NONE, GetFileChecksumType(path), family, out,
-                            vpdProgType, fVerified);
+    // The file contains images. If its extension is that of another kind of file, such as .prg, the extension is
+    // ignored.
+    const FileKind imageKind = kind <= KIND_FWC ? kind : KIND_NONE;
+    return VerifyOskeltFile(file.get(), imageKind, GetFileChecksumType(path), family, out, vpdProgType, fVerified);
 }
 
 RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
@@ -72,18 +75,18 @@ public:
     RM_STATUS run(int board);
 
 private:
-    using ObjectCheck = RM_STATUS (*)(const char* path);
+    using GrpCheck = RM_STATUS (*)(const char* path);
 
     // Returns whether the feature has the expected value. If the feature cannot be read, the function returns false and
     // sets m_readFailure.
     bool hasFeatureValue(uint32_t tag, uint32_t expected);
     bool hasFeature(uint32_t tag) { return hasFeatureValue(tag, 1); }
 
-    ObjectCheck findObjectCheck(bool isConverged);
+    GrpCheck findGrpCheck(bool isConverged);
     RM_STATUS readAttributes();
     RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
     RM_STATUS checkFileForOlderAdapter(const AttributeValues& attributes, int board);
-    RM_STATUS logFailure(RM_STATUS status, const char* additionalText = "") const;
+    RM_STATUS logIfFailed(RM_STATUS status, const char* additionalText = "") const;
 
     const HBA_NAME m_port;
     const char* const m_path;
@@ -103,7 +106,7 @@ bool Verification::hasFeatureValue(uint32_t tag, uint32_t expected)
 }
 
 // Writes a line to the system log if the status is a failure. Returns the same status.
-RM_STATUS Verification::logFailure(RM_STATUS status, const char* additionalText) const
+RM_STATUS Verification::logIfFailed(RM_STATUS status, const char* additionalText) const
 {
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
@@ -112,8 +115,8 @@ RM_STATUS Verification::logFailure(RM_STATUS status, const char* additionalText)
     return status;
 }
 
-// Returns the function that checks .grp files for this adapter. Returns null if the adapter needs other files.
-Verification::ObjectCheck Verification::findObjectCheck(bool isConverged)
+// Returns the function that checks .grp files for this adapter. Returns null if the adapter does not use .grp files.
+Verification::GrpCheck Verification::findGrpCheck(bool isConverged)
 {
     const bool isDirezovCna = hasFeature(FEATURE_DIREZOV_CNA);
     if (hasFeature(FEATURE_DIREZOV_FC))
@@ -133,7 +136,7 @@ RM_STATUS Verification::readAttributes()
         const RM_STATUS status =
             m_queries.readAttributes(reinterpret_cast<RM_AttributeBlock*>(m_attributeBlock), &size);
         if (status != RM_STATUS_ERROR_HBA_BUSY)
-            return logFailure(status);
+            return logIfFailed(status);
         trace(TRACE_SEMAPHORE, "[RM_VerifyFirmwareA] ADAPTER_BUSY: RetryCount=%d", attempt);
         riz_usleep(ONE_SECOND);
     }
@@ -158,39 +161,41 @@ RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attribut
         return RM_STATUS_ERROR_HBA_BUSY;
     std::string list;
     if (const RM_STATUS failed = readProgramList(attributes, board, list))
-        return logFailure(failed);
+        return logIfFailed(failed);
 
     Sra sra{};
     // Before the call of GetSra(), `verdict` contains the OEM flag. GetSra() replaces this flag with its verdict.
     uint8_t verdict = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
     if (m_readFailure)
-        return logFailure(m_readFailure);
+        return logIfFailed(m_readFailure);
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
           status ? m_queries.sraFailureTrace : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
           list.c_str());
+    // If the list of the adapter contains the program, no further check is necessary.
     if (status != RM_STATUS_OK || verdict == LISTED)
-        return logFailure(status);
+        return logIfFailed(status);
     if (isTracing(TRACE_ADAPTER))
         rm_printf(
             "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
             "0x%x\nSra.uctsra.sra1.Rsc_progtype: 0x%x\n",
             family, sra.Hba_type, sra.Rsc_subtype, sra.Rsc_progtype);
-    return acceptsSra(family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+    return acceptsDescribedFile(family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
 }
 
 RM_STATUS Verification::run(int board)
 {
     constexpr uint32_t NOT_SUPPORTED = 0;
-    const bool isConverged = m_queries.distinguishesConverged && hasFeature(FEATURE_CNA);
-    const ObjectCheck checkObject = findObjectCheck(isConverged);
+    const bool isConverged = m_queries.checksConvergedSeparately && hasFeature(FEATURE_CNA);
+    const GrpCheck checkGrpFile = findGrpCheck(isConverged);
     if (hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (m_readFailure)
-        return logFailure(m_readFailure);
-    if (checkObject) {
-        const RM_STATUS status = checkObject(m_path);
-        return logFailure(
+        return logIfFailed(m_readFailure);
+    // Newer adapters use .grp files. There is a function that checks such a file for each kind of adapter.
+    if (checkGrpFile) {
+        const RM_STATUS status = checkGrpFile(m_path);
+        return logIfFailed(
             status, status && readWhetherSecureFirmwareIsOff(m_port, board) ? ". Secure Firmware is disabled." : "");
     }
 
@@ -202,8 +207,8 @@ RM_STATUS Verification::run(int board)
     const std::optional<uint32_t> device = attributes.findNumber32(DeviceId);
     if (!device)
         return RM_STATUS_ERROR_HBA_BUSY;
-    return logFailure(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
-                                        attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
+    return logIfFailed(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
+                                         attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
 }
 
 }  // namespace

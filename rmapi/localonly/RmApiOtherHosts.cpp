@@ -12,7 +12,7 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .distinguishesConverged = true,
+                           .checksConvergedSeparately = true,
                            .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 

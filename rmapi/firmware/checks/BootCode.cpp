@@ -48,7 +48,8 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
                : traceAndReturnResult(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
 }
 
-// Checks that a .all file is complete, and that its checksum is correct.
+// Checks that a .all file consists of images, and that its checksum is correct. Sets bootState to CHAIN_WITH_BWC if the
+// file contains a BWC image. If the file ends in the header of an image, this header is ignored.
 static uint32_t checkAllImages(FILE* file, int checksumType, int& bootState)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
@@ -70,6 +71,8 @@ static uint32_t checkAllImages(FILE* file, int checksumType, int& bootState)
     return traceAndReturnResult(CALLER, "Checksum OK");
 }
 
+// Searches all images of a .all file for boot code. An image without boot code does not change hasBootCode, so the flag
+// stays 1 after any image with boot code.
 uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char* hasBootCode)
 {
     if (fileKind != KIND_ALL)
@@ -92,8 +95,9 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     return 0;
 }
 
-// Sets hasBootCode to 1 if a file with a single program contains boot code. A file that cannot be read counts as boot
-// code.
+// Does the work of LegacyDownloadLog() for a file with a single program, and returns the result of LegacyDownloadLog().
+// This result is RM_STATUS_ERROR if the program is not boot code. If the header of the program cannot be read, the file
+// counts as boot code.
 static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
 {
     constexpr char CALLER[] = "LegacyDownloadLog";
@@ -109,6 +113,8 @@ static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
                : traceAndReturnResult(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
 }
 
+// Finds out whether a firmware file contains boot code. The caller then decides which lines it writes to the system
+// log.
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
 {
     *isAbsolute = *hasBootCode = 0;

@@ -107,12 +107,15 @@ static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check
     return IMAGE_INCOMPATIBLE;
 }
 
+// The table contains the accepted ids of DWC images in the column for SLI-2 overlays. The OEM flag of the adapter has
+// no effect.
 uint32_t CheckDWCImageType(int family, int id, char)
 {
     return checkImageId(family, id, &ImageFamily::sli2, DWC,
                         "[CheckDWCImageType] fileType=FILE_TYPE_DWC (Initial SLI2. default case)");
 }
 
+// The table contains the accepted ids of BWC images in the column for boot BIOS programs.
 uint32_t CheckBWCImageType(int family, int id)
 {
     return checkImageId(family, id, &ImageFamily::bootBios, BWC,
@@ -139,6 +142,7 @@ static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oe
     if (!id)
         return RM_STATUS_ERROR_INVALID_ARG;
     const ProgramId program{{loadLe<uint32_t>(id)}};
+    // The revision is only checked for firmware, and for SLI-1 and SLI-2 overlays.
     if (check != BOOT_BIOS && check != SLI3 && isRevisionTooNew(static_cast<uint32_t>(family), program.words[0]))
         return IMAGE_TOO_NEW;
     traceModel(family, check);

@@ -53,7 +53,7 @@ private:
     uint8_t& m_verdict;
 };
 
-// Writes the reason for the refusal to the trace, and returns the result of the check.
+// Writes to the trace that the program is not in the list of the adapter, and returns the result of the check.
 uint32_t refuseUnlistedProgram(const char* kind, const ProgramId& id)
 {
     trace(TRACE_ADAPTER,
@@ -62,7 +62,7 @@ uint32_t refuseUnlistedProgram(const char* kind, const ProgramId& id)
     return IMAGE_INCOMPATIBLE;
 }
 
-// Like refuseUnlistedProgram(), for an image without a valid signature.
+// Writes to the trace that the image has no signature with a known key, and returns the result of the check.
 uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
 {
     trace(TRACE_ADAPTER,
@@ -96,7 +96,8 @@ uint32_t ImageCheck::checkFwc()
     return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsignedImage("FWC");
 }
 
-// Checks an AWC image by the table in ImageFamilies.cpp. The argument `id` only appears in the trace.
+// Checks an AWC image by the table in ImageFamilies.cpp. The argument `id` only appears in the trace. Afterwards, the
+// read position of the file is at the first byte after the header of the image.
 uint32_t ImageCheck::checkAwcByTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {
@@ -128,9 +129,10 @@ uint32_t ImageCheck::checkAwc()
         if (const uint32_t refused = checkAwcByTable(id.family()))
             return refused;
     }
+    // IsAuthenticated_AWC() returns 0 if the image is signed.
     uint8_t isSigned = 0;
     if (needsSignatures() &&
-        (!seekTo(m_file, m_image.bodyOffset()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned)))
+        (!seekTo(m_file, m_image.bodyOffset()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned) != 0))
         return refuseUnsignedImage("AWC");
     return 0;
 }
@@ -158,12 +160,14 @@ uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
     const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
-    // SLI-1 overlays are not checked if the adapter has a list that does not contain them.
+    // If a program is not in the list of the adapter, the table in ImageFamilies.cpp decides. There is an exception for
+    // SLI-1 overlays: if the adapter has a list, they are not checked by the table. The reason is unknown.
     if (listResult.verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
               id.family());
     } else if (listResult.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
         traceTableCheck(id);
+        // A program of an unknown type does not make the image unusable, because the download skips this program.
         const uint32_t refused = checkProgramByTable(m_family, id, m_isOem);
         if (refused && refused != IMAGE_UNKNOWN_PROGRAM)
             return refused;
@@ -171,9 +175,8 @@ uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
     if (!needsSignatures())
         return 0;
 
-    constexpr uint8_t WHOLE_HEADER = 0;
     uint8_t isSigned = 0;
-    if (!seekTo(m_file, offset + sizeof header) || IsAuthenticated_PRG(m_file, &header, &isSigned, WHOLE_HEADER)) {
+    if (!seekTo(m_file, offset + sizeof header) || IsAuthenticated_PRG(m_file, &header, &isSigned, AFTER_HEADER) != 0) {
         trace(TRACE_ADAPTER,
               "[CheckAbsImageFile] DWC: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect "
               "FW Sig...\n",
@@ -191,6 +194,8 @@ uint32_t ImageCheck::checkDwc()
         return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
           listResult.verdict, listResult.needsCheckByTable() ? "old" : "eVPD", id.type(), id.family());
+    // The version of a DWC image normally has the form of an SLI-2 program id. The table contains only such ids. The
+    // programs of the image are checked in any case.
     if (listResult.needsCheckByTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
@@ -258,7 +263,7 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
         return RM_STATUS_ERROR_INVALID_ARG;
     ImageCheck check(family, file, *header, vpdProgType, *fVerified);
     return readKeepingPosition(file, [&] {
-        switch (header->zinit_br) {
+        switch (header->zinit_br) {  // this field contains the kind of the image
             case FILE_TYPE_AWC:
                 return check.checkAwc();
             case FILE_TYPE_DWC:

@@ -18,6 +18,7 @@ constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003,
 
 RM_STATUS checkGrpHeader(const char* path, const Generation& generation)
 {
+    // The path may contain symbolic links of other users (see FilesLinks.h), because the function only reads the file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
     const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
     if (!file)
@@ -33,15 +34,19 @@ RM_STATUS checkGrpHeader(const char* path, const Generation& generation)
 
 }  // namespace
 
+// Converts the header from big-endian byte order to the byte order of the host. On a big-endian host, this is not
+// necessary. The name of the function refers to the file, and not to the host.
 void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 {
     if (isBigEndian())
         return;
-    constexpr int CONVERTED_WORDS = 3;
+    constexpr int CONVERTED_WORDS = 3;  // checkGrpHeader() does not use the other words
     for (int i = 0; i < CONVERTED_WORDS; ++i)
         SwapSizeN(reinterpret_cast<uint8_t*>(&header->words[i]), sizeof header->words[i]);
 }
 
+// The next five functions read the header of a .grp file, and check that the file is for one generation of adapters.
+// The first two functions do the same.
 RM_STATUS FFS_VerifyFirmware(void*, const char* path)
 {
     return checkGrpHeader(path, G5);

@@ -31,9 +31,13 @@ constexpr IdList BOOT_F1 = "F1 F2 F3 F5 F6 F7";
 constexpr IdList OVERLAY_21 = "21 22 23 2A 2B";
 constexpr IdList OVERLAY_81 = "81 83 8A 8B 8C";
 
+// The columns are the members of ImageFamily, which ImageFamilies.h explains: the code of the family, the layout of the
+// flash, the type of the AWC images and the rule by which the family recognizes them, the value of Sra::Hba_type, and
+// the accepted ids for each type of program.
+//
 // clang-format off
 constexpr ImageFamily FAMILIES[] = {
-//           flash      image   rule         HBA   firmware       boot BIOS   SLI-1       SLI-2          SLI-3
+//   family  flash      image   rule         Hba   ids: firmware  boot BIOS   SLI-1       SLI-2          SLI-3
     {0x1AE5, FLAT,      0x1AE5, TYPE,        0x01, "01 02 09 80", "01",       "01 09",    "01 09 0A",    ANY},
     {0x338F, AREAS,     0xF100, TYPE,        0x2E, "78",          BOOT_79,    ANY,        "74",          "74"},
     {0xE100, AREAS,     0xE100, TYPE,        0x2F, "A1",          BOOT_A1,    ANY,        ANY,           "A1"},
@@ -105,7 +109,8 @@ constexpr struct {
 } OEM_SLI3[] = {{0xF100, "73 7C"},       {0xF10A, "73 7C"},          {0xFD00, "CD C3 CB CC"},
                 {0xFD0D, "CE C1 CB CC"}, {0xFE00, "ED E3 EA EB EC"}, {0xFE0D, "EE E1 EA EB EC"}};
 
-// Exceptions for RM_GetSra(). For programs of this type, these values replace the values in the table of families.
+// RM_GetSra() describes a firmware file by an Sra (see RmFirmware.h). If the file contains a single program of this
+// type, the following values replace the values in the table of families.
 struct SraException {
     uint16_t family;
     uint8_t type;
@@ -119,6 +124,7 @@ constexpr SraException SRA_EXCEPTIONS[] = {
     {0xFC00, PROGRAM_SLI3, 0x0F},
 };
 
+// Returns null if there is no exception, so that the table of families is valid for an Sra.
 const SraException* findSraException(uint16_t family, uint8_t type)
 {
     const auto found =
@@ -128,6 +134,7 @@ const SraException* findSraException(uint16_t family, uint8_t type)
 
 }  // namespace
 
+// Returns 0 if the table contains the value. The first byte of the table is the number of its values.
 int checkId(int value, const uint8_t* table)
 {
     return std::count(table + 1, table + 1 + table[0], static_cast<uint8_t>(value)) == 0;
@@ -163,12 +170,14 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
 
 uint8_t ImageFamily::getHbaType(uint8_t type) const
 {
+    // In an Sra, programs of some types have another adapter type than their family.
     const SraException* exception = findSraException(code, type);
     return exception ? exception->hbaType : hbaType;
 }
 
 uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
 {
+    // For some types of programs, an Sra does not follow the ids in the table of families.
     const SraException* exception = findSraException(code, id.type());
     const bool hasOtherIds = exception && exception->ids.table[0];
     const IdList* ids = hasOtherIds ? &exception->ids : findAcceptedIds(id.type(), isOem);
@@ -177,6 +186,8 @@ uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
 
 bool isRevisionTooNew(uint32_t family, uint32_t idWord)
 {
+    // Each half of the byte is a digit: 0x38 is the revision 3.8. From 3.0 on, a revision is too new if its second
+    // digit is 8 or more.
     constexpr uint8_t FIRST_CHECKED_REVISION = 0x30, TOO_NEW = 0x08;
     const uint8_t revision = static_cast<uint8_t>(idWord >> 8);
     return family == FAMILY_WITH_REVISION_RULE && revision >= FIRST_CHECKED_REVISION && revision & TOO_NEW;

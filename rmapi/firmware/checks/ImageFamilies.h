@@ -28,13 +28,13 @@ struct IdList {
     bool accepts(uint8_t id) const { return table[0] == 0 || contains(id); }  // an empty list accepts all ids
 };
 
-// This family only accepts signed firmware. It is also the only family that accepts FWC images.
+// This family only accepts signed firmware. It is also the only family that accepts FWC images (see ImageFile.h).
 constexpr uint32_t FAMILY_QUENOR = 0xF180;
 // This family accepts no single programs.
 constexpr uint32_t FAMILY_WITHOUT_PROGRAMS = 0xF300;
 constexpr uint32_t FAMILY_WITH_REVISION_RULE = 0xF800;  // see isRevisionTooNew()
 
-// A row of the table. ImageFile.h explains the kinds of images (AWC, DWC and BWC).
+// A row of the table. ImageFile.h explains the kinds of images (AWC, DWC, BWC and FWC).
 struct ImageFamily {
     enum FlashLayout : uint8_t {
         FLAT,       // the adapter accepts files with one absolute image
@@ -45,7 +45,7 @@ struct ImageFamily {
     // How the family recognizes its AWC images
     enum KernelRule : uint8_t {
         TYPE,     // by the image type (see GetAbsImageType())
-        VARIANT,  // by the variant of the image
+        VARIANT,  // by the variant of the image, a byte that GetAbsImageType() reads from the file
         // By the image type. For adapters that were made for a server manufacturer, the variant must match, too.
         OEM_VARIANT,
     };

@@ -88,6 +88,7 @@ static bool copyFileContent(const Descriptor& from, const Descriptor& to)
 
 ImageFile openImageFile(const char* path)
 {
+    // The path may contain symbolic links of other users (see FilesLinks.h), because the function only reads the file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
     const Descriptor file = openRegularFile(path, FOLLOWS_FOREIGN_LINKS);
     Descriptor copy(file ? memfd_create("image", MFD_CLOEXEC) : -1);
@@ -131,14 +132,17 @@ uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size)
     const uint64_t words = size / 4;
     if (words == 0 || words > UINT_MAX)
         return IMAGE_CHECKSUM_UNREADABLE;
-    return seekTo(file, offset) ? ValidateFileChecksum(file, static_cast<unsigned>(words - 1)) : IMAGE_FILE_ERROR;
+    const auto indexOfLastWord = static_cast<unsigned>(words - 1);
+    return seekTo(file, offset) ? ValidateFileChecksum(file, indexOfLastWord) : IMAGE_FILE_ERROR;
 }
 
 bool hasGoodChecksum(const Image_header& header)
 {
     uint32_t words[sizeof header / 4];
     memcpy(words, &header, sizeof words);
-    return ValidateChecksum(words + 1, std::end(words) - 1) == 0;
+    // The checksum includes all words except the first one.
+    const uint32_t* lastWord = std::end(words) - 1;
+    return ValidateChecksum(words + 1, lastWord) == 0;
 }
 
 // ---- Images and programs in a file

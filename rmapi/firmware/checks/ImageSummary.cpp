@@ -9,12 +9,15 @@
 
 namespace {
 
-struct ProgramKind {
-    uint8_t type;  // a ProgramType
-    uint8_t kind;  // the RM_SraProgram that stands for this type in an Sra
+// An Sra is the description of a firmware file (see RmFirmware.h). It has its own numbers for the types of programs,
+// and for the kinds of images. The next two tables convert these numbers.
+
+struct ProgramTypeEntry {
+    uint8_t type;     // a ProgramType, as in the header of a program
+    uint8_t sraType;  // the same type as an RM_SraProgram, as in an Sra
     const char* name;
 };
-constexpr ProgramKind PROGRAM_KINDS[] = {
+constexpr ProgramTypeEntry PROGRAM_TYPES[] = {
     {PROGRAM_FIRMWARE, SRA_FIRMWARE, "FUNC_FW"}, {PROGRAM_BOOT_BIOS, SRA_BOOT_BIOS, "BOOT BIOS"},
     {PROGRAM_SLI1, SRA_SLI1, "SLI1_OVERLAY"},    {PROGRAM_SLI2, SRA_SLI2, "SLI2_OVERLAY"},
     {PROGRAM_SLI3, SRA_SLI3, "SLI3_OVERLAY"},
@@ -22,7 +25,7 @@ constexpr ProgramKind PROGRAM_KINDS[] = {
 
 struct ImageKind {
     uint32_t aifKind;  // an AifKind, as in the header of an image
-    uint16_t sraKind;  // the RM_SraKind that stands for this kind of image in an Sra
+    uint16_t sraKind;  // the same kind as an RM_SraKind, as in an Sra
 };
 constexpr ImageKind IMAGE_KINDS[] = {
     {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
@@ -72,6 +75,8 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     }
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile ok\n");
 
+    // A file can contain several images, but its description has space for only one kind of image. This is the kind of
+    // the last image.
     Aif_header last{};
     if (const RM_STATUS failed = readLastHeader(file, checksumKind, last))
         return failed;
@@ -118,7 +123,9 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
         return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
     rewind(file);
 
-    // An image for LARGE_FLASH_BASE has no description, so `out` keeps its value.
+    // The address of the image shows its kind: these adapters have their kernel (AWC) at the address 0, and their
+    // programs (DWC) from FLASH_BASE on. For an image at LARGE_FLASH_BASE, there is no description, so `out` keeps its
+    // value.
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
@@ -139,11 +146,11 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
 // Fills in the type of the program, and the type of the adapters that accept it according to the table of families.
 static void describeProgramByTable(const ProgramId& id, uint32_t family, bool isOem, Sra& out)
 {
-    const auto kind = std::ranges::find(PROGRAM_KINDS, id.type(), &ProgramKind::type);
-    if (kind == std::end(PROGRAM_KINDS))
+    const auto type = std::ranges::find(PROGRAM_TYPES, id.type(), &ProgramTypeEntry::type);
+    if (type == std::end(PROGRAM_TYPES))
         return;
-    trace(TRACE_ADAPTER, "[VerifyPrg] %s. AdapterFamily=0x%x\n", kind->name, family);
-    out.Rsc_progtype = kind->kind;
+    trace(TRACE_ADAPTER, "[VerifyPrg] %s. AdapterFamily=0x%x\n", type->name, family);
+    out.Rsc_progtype = type->sraType;
     if (const ImageFamily* row = findImageFamily(family))
         out.Hba_type = row->getHbaTypeIfAccepted(id, isOem);
 }
@@ -153,9 +160,8 @@ static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
 {
     if (header.id.type() == PROGRAM_BOOT_BIOS)
         return ValidatePellixOrQuenorBootProgId(file, FAMILY_QUENOR) ? RM_STATUS_ERROR_INCOMP_IMAGE : RM_STATUS_OK;
-    constexpr uint8_t WHOLE_HEADER = 0;
     uint8_t isSigned = 0;
-    if (IsAuthenticated_PRG(file, &header, &isSigned, WHOLE_HEADER) == 0)
+    if (IsAuthenticated_PRG(file, &header, &isSigned, AFTER_HEADER) == 0)
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER,
           "[VerifyPrg] PRG: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect FW Sig...\n",
@@ -172,6 +178,8 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         return RM_STATUS_ERROR_CHECKSUM;
     *out = {.filled = 1, .Rsc_subtype = SRA_PRG};
 
+    // Before the call, *fVerified contains the OEM flag of the adapter. The function replaces this flag with its
+    // verdict.
     const ProgramId& id = header.id;
     const uint8_t oemFlag = *fVerified;
     const ListResult listResult = checkVpdProgramList(vpdProgType, id, oemFlag);
@@ -195,16 +203,16 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
     return family == FAMILY_QUENOR ? checkQuenorProgram(file, header) : RM_STATUS_OK;
 }
 
-// ---- Check of the summary
+// ---- Check of the description
 
-bool acceptsSra(uint32_t family, const Sra& sra)
+bool acceptsDescribedFile(uint32_t family, const Sra& sra)
 {
     const ImageFamily* row = findImageFamily(family);
     if (!row || !row->hbaType)
         return false;
     if (sra.Rsc_subtype == SRA_PRG) {
-        const auto kind = std::ranges::find(PROGRAM_KINDS, sra.Rsc_progtype, &ProgramKind::kind);
-        return kind != std::end(PROGRAM_KINDS) && sra.Hba_type == row->getHbaType(kind->type);
+        const auto type = std::ranges::find(PROGRAM_TYPES, sra.Rsc_progtype, &ProgramTypeEntry::sraType);
+        return type != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaType(type->type);
     }
     const uint32_t acceptedKinds =
         SRA_AWC | SRA_DWC | (row->isFlat() ? 0 : SRA_BWC) | (family == FAMILY_QUENOR ? SRA_FWC : 0);

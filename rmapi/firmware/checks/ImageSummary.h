@@ -20,5 +20,6 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
 // image contains no programs.
 int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOut);
 
-// Returns whether adapters of this family accept the file that the Sra describes.
-bool acceptsSra(uint32_t family, const Sra& sra);
+// Returns whether adapters of this family accept a firmware file. An Sra is the description of a file (see
+// RmFirmware.h).
+bool acceptsDescribedFile(uint32_t family, const Sra& sra);

@@ -78,8 +78,10 @@ static uint32_t calculateBlockOffset(int64_t blockStart, uint32_t size, int64_t 
     return 0;
 }
 
-// Like calculateBlockOffset(), for a program. The header of the program says where the signed data end. The block
-// begins distanceFromEnd bytes before this point.
+// Calculates the offset of the key block in a program, from the present read position of the file. The field
+// signedDataEnd of the program's header says where the signed data end. The key block, which contains the name of the
+// key, begins distanceFromEnd bytes before this point. The argument `position` is the read position, and counts from
+// the start of the program.
 static uint32_t calculateProgramBlockOffset(const Image_header& header, int64_t distanceFromEnd, int64_t position,
                                             int32_t& offset)
 {
@@ -91,7 +93,8 @@ static uint32_t calculateProgramBlockOffset(const Image_header& header, int64_t 
 
 uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
 {
-    constexpr int64_t DISTANCE_FROM_END = 268;
+    // The key block ends 4 bytes before the end of the read-only data (rosize).
+    constexpr int64_t DISTANCE_FROM_END = sizeof(KeyBlock) + 4;
     if (!awc)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (awc->rosize == 0) {
@@ -102,19 +105,21 @@ uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
     return calculateBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, START_OF_BODY, offset);
 }
 
-uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset)
+uint32_t findKeyBlock(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset)
 {
+    // In a program, the key block begins 220 bytes before the end of the signed data. This is a rule of the file
+    // format.
     constexpr int64_t DISTANCE_FROM_END = 220;
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const int64_t position = sizeof *program - (shortForm ? 4 : 0);
+    const int64_t position = sizeof *program - (isBeforeEndOfHeader ? 4 : 0);
     return calculateProgramBlockOffset(*program, DISTANCE_FROM_END, position, offset);
 }
 
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
 {
     // An FWC image contains one program, which begins at the read position of the file. The header of this program says
-    // where the key block is.
+    // where the signed data end. In FWC images, the key block begins 216 bytes before this end.
     constexpr int64_t DISTANCE_FROM_END = 216, START_OF_PROGRAM = 0;
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
@@ -122,7 +127,8 @@ uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
     return calculateProgramBlockOffset(program, DISTANCE_FROM_END, START_OF_PROGRAM, offset);
 }
 
-// Returns 0 if the image or program is signed for a known key. findBlock(offset) finds its key block.
+// Returns 0 if the image or program is signed, and its key block contains the name of a known key. findBlock(offset)
+// finds the key block.
 template <typename FindBlock>
 static uint32_t checkKeyIsKnown(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
@@ -135,16 +141,20 @@ static uint32_t checkKeyIsKnown(FILE* file, uint8_t* signedFlag, FindBlock findB
     return ValidateKekIdFromImage(file, offset, signedFlag) == 0 && *signedFlag ? 0 : IMAGE_NOT_SIGNED;
 }
 
+// Returns 0 if the AWC image is signed, and names a known key. Otherwise, returns a failure.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
     return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
 }
 
-uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t shortForm)
+// Returns 0 if the program is signed, and names a known key. Otherwise, returns a failure.
+uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t isBeforeEndOfHeader)
 {
-    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, shortForm, offset); });
+    return checkKeyIsKnown(file, signedFlag,
+                           [&](int32_t& offset) { return findKeyBlock(header, isBeforeEndOfHeader, offset); });
 }
 
+// Returns 0 if the FWC image is signed, and names a known key. Otherwise, returns a failure.
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
 {
     return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
@@ -176,7 +186,10 @@ uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
         return failed;
     if (word == 0)
         return RM_STATUS_ERROR;
-    if (const uint32_t failed = readAt(static_cast<uint8_t>(word), out, PCI_DATA_SIZE))
+    // The structure must begin in the first 256 bytes of the boot code, because only the lowest byte of the pointer is
+    // used.
+    const auto structureOffset = static_cast<uint8_t>(word);
+    if (const uint32_t failed = readAt(structureOffset, out, PCI_DATA_SIZE))
         return failed;
     if (memcmp(out, "PCIR", 4) == 0)
         return 0;
@@ -210,10 +223,12 @@ uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
     return IMAGE_INCOMPATIBLE;
 }
 
+// Returns whether this is a program of the early firmware for FAMILY_QUENOR. Only these early programs are very large.
 bool IsLargeSizeQuenorDwcPrg(ProgramId id)
 {
     constexpr uint32_t MAJOR_VERSION = 0xF000, MINOR_VERSION = 0x0F00;  // bits of the first word
     const bool isFirmware = id.type() == PROGRAM_FIRMWARE || id.type() == PROGRAM_SLI2 || id.type() == PROGRAM_SLI3;
+    // A version counts as early if its major or its minor number is 0.
     const bool isEarlyVersion = !(id.words[0] & MAJOR_VERSION) || !(id.words[0] & MINOR_VERSION);
     return isFirmware && isEarlyVersion;
 }

@@ -1,5 +1,6 @@
-// Reads the signatures of firmware files for the older adapters. A file only shows for which key it was signed, and for
-// which adapter its boot code was built. Only the adapter itself can check whether a signature is correct.
+// Reads the signatures of firmware files for the older adapters. A signed file contains the name of the key that the
+// adapter needs. Boot code contains the id of the adapter for which it was built. Only the adapter itself can check
+// whether a signature is correct.
 //
 // A signed image or program contains a key block of 264 bytes. The block contains the name of the key.
 //
@@ -24,9 +25,9 @@ struct KekEntry {
 
     uint32_t flags;
     uint32_t predecessor;  // index in gADL_KEK_Data
-    // The parameters and the key are secret. They are empty in gADL_KEK_Data. The secrets of the installation contain
-    // them.
-    uint8_t parameters[8];
+    // The key and its parameters are secret, and so are empty in gADL_KEK_Data. getSecretKey() (Secrets.h) reads them
+    // from a settings file.
+    uint8_t parameters[8];  // a number that the adapter receives with the key
     uint8_t key[40];
     uint32_t idLength;
     char id[64];  // the name of the key
@@ -55,15 +56,17 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // - RM_STATUS_ERROR_INVALID_ARG if the header is null,
 // - any other value if the file cannot be read.
 //
-// If shortForm is true, the read position of the file must be 4 bytes before the end of the program's header.
+// If isBeforeEndOfHeader is true, the read position of the file must be 4 bytes before the end of the program's header.
+constexpr bool AFTER_HEADER = false;  // a value for isBeforeEndOfHeader
 uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset);
-uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset);
+uint32_t findKeyBlock(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset);
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset);
 
-// These functions check that an image or program is signed for a known key. They return 0 if it is, and
-// IMAGE_NOT_SIGNED or a failure of findKeyBlock() if not. They do not change the read position of the file.
+// These functions check that an image or program is signed, and that its key block contains the name of a known key.
+// They return 0 if this is true, and IMAGE_NOT_SIGNED or a failure of findKeyBlock() if not. They do not change the
+// read position of the file.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag);
-uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t shortForm);
+uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t isBeforeEndOfHeader);
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag);
 
 constexpr size_t PCI_DATA_SIZE = 28;
@@ -75,6 +78,6 @@ uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE]);
 // family accepts. Returns 0, IMAGE_INCOMPATIBLE or a failure of ReadBootImagePciHeader().
 uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family);
 
-// Returns whether a program with this id is early firmware for FAMILY_QUENOR. Such a program is so large that the flash
-// has no space for a second set of programs.
+// Returns whether a program with this id is an early version of the firmware for FAMILY_QUENOR. These programs are so
+// large that the flash has no space for a second set of programs.
 bool IsLargeSizeQuenorDwcPrg(ProgramId id);

@@ -6,8 +6,8 @@
 
 enum Generation : uint8_t { BC2 = 2, BC3 = 3, MORVANE = 4 };
 
-// Checks that the file is for the expected generation, and that its length is correct. The trace contains the names of
-// the calling function and of the header field.
+// Checks that the file is for the expected generation, and that its length is correct. `caller` and `field`, the names
+// of the calling function and of the header field, only appear in the trace.
 static RM_STATUS checkUfiGeneration(const char* path, Generation expectedGeneration, const char* caller,
                                     const char* field)
 {
@@ -36,7 +36,8 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
     trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] BC2 device detected.  Verifying BC2 firmware.\n");
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkUfiGeneration(request->path, BC2, __func__, "ufi_header.buildVersionString[0]"))
+    const char* const FIELD_IN_TRACE = "ufi_header.buildVersionString[0]";
+    if (const RM_STATUS refused = checkUfiGeneration(request->path, BC2, __func__, FIELD_IN_TRACE))
         return refused;
     ufi_header header;
     if (const RM_STATUS failed = ReadUFIHeaderBC2(request->path, &header))
@@ -67,8 +68,8 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
           : revision == BC3_R ? "BC3-R"
                               : "BC3-R P2",
           revision);
-    if (const RM_STATUS refused =
-            checkUfiGeneration(request->path, BC3, __func__, "ufi_header_bc3.buidVersionString[0]"))
+    const char* const FIELD_IN_TRACE = "ufi_header_bc3.buidVersionString[0]";
+    if (const RM_STATUS refused = checkUfiGeneration(request->path, BC3, __func__, FIELD_IN_TRACE))
         return refused;
     constexpr bool ACCEPTED = true;
     if (revision < BC3_R)
@@ -91,8 +92,10 @@ RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
 {
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkUfiGeneration(request->path, MORVANE, __func__, "ufi_header.buidVersionString"))
+    const char* const FIELD_IN_TRACE = "ufi_header.buidVersionString";
+    if (const RM_STATUS refused = checkUfiGeneration(request->path, MORVANE, __func__, FIELD_IN_TRACE))
         return refused;
+    // Files for Morvane adapters have the same header as files for BC3 adapters.
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
         return failed;
@@ -138,6 +141,7 @@ RM_STATUS VerifyCNAFirmware(uint32_t deviceId, uint32_t vendorId, uint32_t subDe
     return status;
 }
 
+// Not supported, because this platform has no management service for converged adapters.
 RM_STATUS DownloadCNAImage(const CnaImageRequest*, uint32_t)
 {
     return RM_STATUS_ERROR_MAL;

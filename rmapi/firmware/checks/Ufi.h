@@ -7,7 +7,8 @@
 // - RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters,
 // - RM_STATUS_ERROR_LONG_FWIMAGE or RM_STATUS_ERROR_SHORT_FWIMAGE if the file is longer or shorter than its header
 //   says,
-// - RM_STATUS_ERROR_READING_RESOURCE if the file cannot be opened,
+// - RM_STATUS_ERROR_READING_RESOURCE if the file cannot be opened (callers expect this code, although its name does not
+//   fit),
 // - RM_STATUS_ERROR_OPENING_RESOURCE if the file is empty or has no flash directory,
 // - RM_STATUS_ERROR if the flash directory is incomplete,
 // - RM_STATUS_ERROR_INVALID_ARG if an argument is null.

@@ -133,6 +133,7 @@ RM_STATUS ReadUFIHeader(const char* path, uint8_t* buffer, uint32_t length)
     return RM_STATUS_ERROR_SHORT_FWIMAGE;
 }
 
+// Reads the header of a file for generation 2 (BC2, the Drussel family).
 RM_STATUS ReadUFIHeaderBC2(const char* path, ufi_header* out)
 {
     if (const RM_STATUS failed = ReadUFIHeader(path, reinterpret_cast<uint8_t*>(out), sizeof *out))
@@ -142,6 +143,7 @@ RM_STATUS ReadUFIHeaderBC2(const char* path, ufi_header* out)
     return RM_STATUS_OK;
 }
 
+// Reads the header of a file for generation 3 (BC3, the Brondel family) or generation 4 (the Morvane family).
 RM_STATUS ReadUFIHeaderBC3(const char* path, ufi_header_bc3* out)
 {
     if (const RM_STATUS failed = ReadUFIHeader(path, reinterpret_cast<uint8_t*>(out), sizeof *out))
@@ -171,8 +173,11 @@ RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char versi
     if (text[0] < '1' || text[0] > '4')
         return RM_STATUS_ERROR;
     *generation = static_cast<uint8_t>(std::max(text[0], '2') - '0');  // files for generation 1 count as generation 2
+    // In "3 10.6.228.0", the generation and a blank precede the version. If there is no such blank, as in "1.7", the
+    // whole text is the version.
     std::string_view build(text, strnlen(text, LONGEST));
-    build.remove_prefix(text[1] == ' ' ? 2 : 0);
+    const bool hasGenerationPrefix = text[1] == ' ';
+    build.remove_prefix(hasGenerationPrefix ? 2 : 0);
     version[build.copy(version, LONGEST)] = '\0';
     return RM_STATUS_OK;
 }
@@ -236,11 +241,13 @@ RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOf
     return RM_STATUS_OK;
 }
 
+// Returns whether the directory lists an adapter of generation 2 (BC2, the Drussel family).
 bool isUFIFlashDirBC2(const ufi_flash_dir* directory)
 {
     return directory && std::ranges::any_of(directory->controllers, isDrusselBoard, &ufi_controller::deviceId);
 }
 
+// Returns whether the directory lists an adapter of generation 3 (BC3, the Brondel family).
 bool isUFIFlashDirBC3(const ufi_flash_dir* directory)
 {
     return directory && std::ranges::any_of(directory->controllers, isBrondelBoard, &ufi_controller::deviceId);

@@ -73,7 +73,7 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 
     // Besides the programs, the two Pellix adapters have received a new kernel, boot code and loader. Only the family
     // that needs signed firmware has a loader.
-    constexpr size_t KEY = 2;  // the key for which the loader is signed
+    constexpr size_t KEY = 2;  // the number of the key that the signed loader needs
     EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, imageBodyOf(image::createAwcImage(PELLIX, NEW_RELEASE))));
     EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Boot, imageBodyOf(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX))));
     EXPECT_TRUE(
@@ -289,7 +289,7 @@ TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
     const std::string file = image::createDwcImage(DRAXIL, NEW_RELEASE);
     ASSERT_EQ(downloadFirmware(flatAdapter, "new.dwc", file), RM_STATUS_OK);
     EXPECT_TRUE(hasStoredImage(flatAdapter, sim::Area::Programs, imageBodyOf(file)));
-    EXPECT_EQ(readAttribute(flatAdapter, FirmwareVersion), "3.21a5");
+    EXPECT_EQ(readAttribute(flatAdapter, FirmwareVersion), NEW_RELEASE.version);
 
     // The family Oskelt has a different base from Draxil. So an Oskelt adapter refuses an image with the base of
     // Draxil.
@@ -470,7 +470,7 @@ TEST_F(Areas, WakeUpRecordDoesNotNameOverlaysThatAFlatImageHasErased)
     ASSERT_EQ(downloadFirmware(flatAdapter, "all.dwc", image::createDwcImage(DRAXIL, {"3.11a1"})), RM_STATUS_OK);
     EXPECT_EQ(downloadFirmware(flatAdapter, "fewer.dwc", fewerPrograms), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(flatAdapter)) << "the wake-up record must not name an erased overlay";
-    EXPECT_STREQ(flatAdapter->firmwareVersion, "3.21a5");
+    EXPECT_EQ(flatAdapter->firmwareVersion, NEW_RELEASE.version);
 }
 
 TEST_F(Areas, ImagesThatAreLargerThanTheirAreaAreRefused)
@@ -529,6 +529,11 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
 
     // In each file, a correct kernel precedes the image with the fault. The download must find the fault before it
     // writes the kernel. So at the end of this test, the adapter must be unchanged.
+    //
+    // A file can contain several images, whatever its extension is. But the extension decides which check must find the
+    // fault. In a .all file, CheckOskeltImageFile() checks all images. In a .dwc file, it only checks the first image,
+    // and checkAllImages() must find the fault.
+    constexpr size_t HALF_HEADER = image::HEADER_SIZE / 2 - 4;  // joinImages() appends a checksum of 4 bytes
     const std::string kernel = image::createAwcImage(PELLIX_S, SIGNED_RELEASE);
     const struct {
         const char* fault;
@@ -554,7 +559,7 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
          .expectedStatus = RM_STATUS_ERROR},
         {.fault = "an image that ends in its header",
          .name = "a.dwc",
-         .secondImage = image::createDwcImage(PELLIX_S, SIGNED_RELEASE).substr(0, image::HEADER_SIZE / 2 - 4),
+         .secondImage = image::createDwcImage(PELLIX_S, SIGNED_RELEASE).substr(0, HALF_HEADER),
          .expectedStatus = RM_STATUS_ERROR},
         {.fault = "programs for another family",
          .name = "a.dwc",
@@ -612,7 +617,8 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
         SCOPED_TRACE(row.situation);
         // After the completed commands, all others report success, but have no effect. So the adapter reports the same
         // progress again and again, and the download must give up. Each of these commands takes a second. So the time
-        // limit for erasing, which is two minutes, ends after about 120 commands.
+        // limit for erasing, which is two minutes, ends after about 120 commands. The clock of the simulated host runs
+        // 50 times faster, so the test takes only a few seconds.
         const int fault = sim::injectFault({.board = pellix->board,
                                             .command = MBX_LOAD_AREA,
                                             .skip = row.completedCommands,

@@ -77,7 +77,8 @@ RM_STATUS restoreNames(HBA_NAME port)
 
 void setVolatileNames(sim::Port& port)
 {
-    sim::writeVolatileNames(port, {{0x10, 0, 7, 2}, {0x20, 0, 7, 2}});
+    constexpr sim::NvParameters NEW_NAMES{.wwpn = {0x10, 0, 7, 2}, .wwnn = {0x20, 0, 7, 2}};  // any other names
+    sim::writeVolatileNames(port, NEW_NAMES);
 }
 
 bool supportsVolatileNames(uint16_t device)
@@ -119,7 +120,7 @@ void holdLinkDown(sim::Port& port)
 }
 
 // Sets the mark RESET_DUE, which remains if a process is killed while the port is out of service. The mark says that
-// the next process must reset the port.
+// the next process must reset the port. The link is down, because a port that is online would not be reset.
 void leaveResetDue(sim::Port& port)
 {
     const AdapterLock lock(port->board);

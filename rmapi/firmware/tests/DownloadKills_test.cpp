@@ -22,6 +22,8 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         store().reset();
         adapter.changeSetting("flash-capacity", "0x21000");
         sim::setLink(adapter, sim::LinkState::Unplugged);
+        // Only a process that holds the port can set the mark. The second argument is the time until which HolderLock
+        // waits for the port. The port is free, so no wait is necessary.
         HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setMarks(RESET_DUE);
     };
     // Downloads the file while resets fail. So the port cannot be reset before the download, and keeps its mark.

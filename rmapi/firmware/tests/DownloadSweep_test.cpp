@@ -81,6 +81,7 @@ protected:
             .operation = [&] { return downloadWithLock(adapter, path); },
             .check = checkAdapter,
             .sampleAbove = 6,
+            // The download only makes these two calls to find out whether the adapter is ready. They do not fail here.
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
     }
@@ -114,7 +115,7 @@ protected:
     // The versions of the new releases, and of the firmware that Pellix adapters have before the download
     static constexpr char NEW_FIRMWARE[] = "3.21a5", NEW_BOOT_CODE[] = "6.13b2";
     static constexpr char OLD_FIRMWARE[] = "2.02a2", OLD_BOOT_CODE[] = "5.30a7";
-    static constexpr size_t KEY = 2;  // the key for which signed firmware is signed
+    static constexpr size_t KEY = 2;  // the number of the key that the signed firmware needs
     static inline const image::Release SMALL{.version = NEW_FIRMWARE, .bootVersion = NEW_BOOT_CODE, .programSize = 512},
         SMALL_SIGNED{.version = NEW_FIRMWARE, .bootVersion = NEW_BOOT_CODE, .key = KEY, .programSize = 512};
 };
@@ -223,8 +224,8 @@ TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
                     EXPECT_EQ(countFlashChanges(adapter), 0u);
                 },
             .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
-            // This saves time: if the download makes the same call more than four times, only three of these calls
-            // fail.
+            // This saves time: if the download makes the same call more than four times, only the first, the middle and
+            // the last of these calls fail.
             .sampleAbove = 4,
             .isLasting = true,
             .filter = [&](const sim::Call& call) { return call.board == adapter->board; },
@@ -292,9 +293,10 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
         SCOPED_TRACE(device == PELLIX ? "plain firmware" : "signed firmware");
         const sim::Port& adapter = port(device);
         const auto writeChainFile = [&](const char* firmware, const char* bootCode) {
+            constexpr size_t PROGRAM_SIZE = 512;
             const image::KeyIndex key = device == PELLIX_S ? image::KeyIndex(KEY) : image::KeyIndex();
             return folder.write(firmware + std::string(".all"),
-                                image::createAllFile(device, {firmware, bootCode, key, 512}));
+                                image::createAllFile(device, {firmware, bootCode, key, PROGRAM_SIZE}));
         };
         // Returns the versions of the kernel, of the boot code and of all programs that the adapter runs.
         const auto readRunningVersions = [&] {
@@ -325,9 +327,10 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
                     })) << "the old firmware must be accepted";
                     EXPECT_EQ(readRunningVersions(), oldVersions);
                 },
-            // This saves time: if the download makes the same call more than three times, only three of these calls
-            // fail.
+            // This saves time: if the download makes the same call more than three times, only the first, the middle
+            // and the last of these calls fail.
             .sampleAbove = 3,
+            // The download only makes these two calls to find out whether the adapter is ready. They do not fail here.
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
         });
     }

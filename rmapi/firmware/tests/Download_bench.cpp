@@ -14,11 +14,14 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestFolder.h"
 
-// ---- Measures the time of the mailbox commands. These functions replace those of the driver library, and call them.
+// ---- Measures the time of the mailbox commands. IssueMbox() and KDL_IssueMboxWithRetryV2() replace the functions of
+// the driver library that have the same names, and call them.
 
 using Clock = std::chrono::steady_clock;
 static Clock::duration commandTime;
 
+// Calls the function of the driver library with this name, which dlsym() finds. The template argument Function only
+// provides the type of the function.
 template <auto Function, typename... Arguments>
 static int measureCommand(const char* name, Arguments... arguments)
 {
@@ -39,6 +42,8 @@ int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t 
     return measureCommand<KDL_IssueMboxWithRetryV2>(__func__, board, mailbox, words, retries, delay);
 }
 
+// Measures the download of a file. Like RMDL_DownloadFirmware(), also calls LegacyDownloadLog(), which reads the file
+// again for the system log.
 static void measure(benchmark::State& state, uint16_t device, const char* name, const std::string& file)
 {
     startLocalAdapters();
@@ -62,13 +67,17 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
         state.SetIterationTime(std::chrono::duration<double>(downloadTime).count());
         totalTime += downloadTime;
     }
+    // How many times longer the whole download takes than its mailbox commands alone
     state.counters["times bare"] = std::chrono::duration<double>(totalTime) / commandTime;
 }
 
 // The argument of each benchmark is the size of the file in MB.
 static void allFile(benchmark::State& state)
 {
-    const sim::image::Release release{"3.21a5", "6.13b2", {}, size_t(state.range(0) << 20) / 4};
+    // Nearly the whole file consists of the four programs of a Pellix adapter.
+    constexpr size_t PROGRAMS = 4;
+    const size_t fileSize = size_t(state.range(0) << 20);
+    const sim::image::Release release{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = fileSize / PROGRAMS};
     measure(state, PELLIX, "new.all", sim::image::createAllFile(PELLIX, release));
 }
 BENCHMARK(allFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);

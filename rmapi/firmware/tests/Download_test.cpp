@@ -359,13 +359,15 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         const std::string path = folder.write(row.name, row.content);
         const auto downloadFile = [&] { return RM_LocalDownloadFirmware(wwpnOf(row.adapter), path.c_str()); };
 
-        // The parent's download stops before it writes.
+        // The parent's download, on another thread, stops before it writes. Any process of the simulated host can let
+        // it continue, also the child.
         sim::HeldCall firstWrite({.board = row.adapter->board, .command = row.writeCommand});
         auto parentStatus = std::async(std::launch::async, downloadFile);
         firstWrite.waitUntilCallIsMade();
 
         // The child tries the same download until the port is no longer busy. If the child has to wait for its parent,
-        // it must first let the parent continue.
+        // it must first let the parent continue. The other threads must sleep during the fork, because locks that they
+        // hold would never be released in the child.
         waitUntilOtherThreadsSleep();
         EXPECT_TRUE(runInOtherProcess([&] {
             constexpr unsigned LIMIT_IN_SECONDS = 600;
@@ -524,8 +526,11 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     sim::removeFault(fault);
 
     // Two functions would normally restart the adapter now: bringPortBack(), because the port has a mark that requests
-    // a reset, and RMDL_Reset(). Neither function may restart the half-written adapter. The third mark, KERNEL_WRITTEN,
-    // comes from the failed download.
+    // a reset, and RMDL_Reset(). Neither function may restart the half-written adapter. bringPortBack() only resets
+    // ports whose link is down.
+    //
+    // The port has a third mark, KERNEL_WRITTEN. The failed download has set this mark before it began to write the
+    // kernel.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);

@@ -4,8 +4,8 @@
 #include "common/Log.h"
 #include "simulation/testing/FirmwareTest.h"
 
-// An adapter that accepts only signed firmware needs the key for which the firmware was signed. There are two such
-// keys. An adapter accepts the second key only if it already has the first one.
+// Signed firmware contains the name of a key. The adapter accepts the firmware only if it has this key. There are two
+// such keys. An adapter accepts the second key only if it already has the first one.
 class Keys : public FirmwareTest {
 protected:
     // Sends the adapter the key with this name, and all keys that must precede it. Returns the result, and the number
@@ -37,8 +37,8 @@ protected:
 
 TEST_F(Keys, AdapterGetsNoKeyIfASecretIsMissing)
 {
-    // The file with the secrets ends before the last secret of the second key. The firmware is signed for this key. So
-    // the download fails, and the adapter must not even get the first key.
+    // The file with the secrets ends before the last secret of the second key. The firmware needs this key. So the
+    // download fails, and the adapter must not even get the first key.
     //
     // This test must be the first one, because the library reads the secrets only once.
     const std::string secrets = contentOf(SECRET_SETTINGS_FILE);
@@ -64,7 +64,7 @@ TEST_F(Keys, AdapterGetsBothKeysAndNoneIsLogged)
     constexpr uint32_t FACTORY_KEY = 0;
     EXPECT_EQ(flashOf(adapter).keyChangeCount, 2u);
     EXPECT_EQ(flashOf(adapter).key, FACTORY_KEY);
-    EXPECT_STREQ(adapter->firmwareVersion, "3.21a5");
+    EXPECT_EQ(adapter->firmwareVersion, SIGNED_RELEASE.version);
 
     // The log contains the steps, but no part of a key.
     log += folder.read("log");
@@ -108,7 +108,7 @@ TEST_F(Keys, AdapterWithoutKeyCommandsAcceptsSignedFirmware)
     // one.
     adapter.changeSetting("key-commands", "0");
     EXPECT_EQ(downloadFirmware(adapter, "new.dwc", image::createDwcImage(PELLIX_S, SIGNED_RELEASE)), RM_STATUS_OK);
-    EXPECT_STREQ(adapter->firmwareVersion, "3.21a5");
+    EXPECT_EQ(adapter->firmwareVersion, SIGNED_RELEASE.version);
 }
 
 TEST_F(Keys, AdapterThatRestartsAfterDeletingItsKeysNeedsNoReset)
@@ -117,14 +117,15 @@ TEST_F(Keys, AdapterThatRestartsAfterDeletingItsKeysNeedsNoReset)
     // the restart takes no time. So the adapter already runs the new firmware, and the library must not reset it again.
     adapter.changeSetting("restart-ms", "0");
     EXPECT_EQ(downloadFirmware(adapter, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)), RM_STATUS_OK);
-    EXPECT_STREQ(adapter->firmwareVersion, "3.21a5");
+    EXPECT_EQ(adapter->firmwareVersion, SIGNED_RELEASE.version);
     EXPECT_EQ(countResets(adapter), 0u);
 }
 
 TEST_F(Keys, ForgedProgramDeletesNothing)
 {
     // One byte of a signed program was changed. The library cannot detect this, because the checksum is correct. But
-    // the adapter refuses the signature. The library sends the whole program four times before it gives up.
+    // the adapter refuses the signature. The library sends the whole program four times before it gives up. Each time,
+    // it first sends a command that erases free flash for the new program.
     constexpr size_t ANY_BYTE = 100;
     std::string forged = createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE);
     ++forged[ANY_BYTE];

@@ -41,9 +41,11 @@ std::string replaceWord(std::string file, size_t offset, uint32_t word)
 // Returns a signed program. Its header contains this offset for the end of the signed data, and a correct checksum.
 std::string createProgramWithSignedEnd(uint32_t end)
 {
-    constexpr size_t SIGNED_END_OFFSET = 32, FIRST_CHECKED = 4, CHECKED_SIZE = 44;
-    std::string file = replaceWord(prg(Firmware, 0x72, 1), SIGNED_END_OFFSET, end);
-    sim::image::updateChecksum(file, FIRST_CHECKED, CHECKED_SIZE);
+    constexpr uint8_t ID = 0x72;
+    constexpr size_t KEY = 1, SIGNED_END_OFFSET = 32;
+    std::string file = replaceWord(prg(Firmware, ID, KEY), SIGNED_END_OFFSET, end);
+    constexpr size_t SECOND_WORD = 4, CHECKED_SIZE = 44;  // the header's checksum does not include the first word
+    sim::image::updateChecksum(file, SECOND_WORD, CHECKED_SIZE);
     return file;
 }
 
@@ -60,11 +62,12 @@ struct Adapter {
 RM_STATUS checkFile(const Adapter& adapter, const char* name, const std::string& file)
 {
     const TestFolder folder;
-    Sra sra;
+    Sra sra;  // the description of the file
+    // RM_GetSra() expects the OEM flag of the adapter in this variable, and replaces the flag with its verdict.
     uint8_t verdict = adapter.isOem ? OEM_PLATFORM : 0;
     const RM_STATUS status =
         RM_GetSra(folder.write(name, file).c_str(), adapter.family, &sra, adapter.programList, &verdict);
-    if (status == RM_STATUS_OK && verdict != LISTED && !acceptsSra(adapter.family, sra))
+    if (status == RM_STATUS_OK && verdict != LISTED && !acceptsDescribedFile(adapter.family, sra))
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     return status;
 }
@@ -93,8 +96,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({0xFD00}, "a.prg", prg(Sli3, 0xCD)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", prg(Sli3, 0xCD)), OK);
 
-    // In some families, the accepted id of a program depends on whether the program has a file of its own or is part of
-    // an image.
+    // In some families, a program in a file of its own needs another id than the same program in an image. These are
+    // the ids for single programs.
     EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x39)), OK);
     EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x31)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({0xF912}, "a.prg", prg(Firmware, 0xD0)), OK);
@@ -188,7 +191,7 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}).substr(0, 900)), TOO_SHORT);
 
     // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
-    // argument of prg() is the number of the key for which the program is signed. Without this argument, the program is
+    // argument of prg() is the number of the key that the signed program needs. Without this argument, the program is
     // not signed.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72, 0)), OK);

@@ -24,8 +24,8 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
         return verifyNamedFile("a.ufi", device, revision, file);
     };
 
-    // One device id of each generation. A file contains the generation as the first digit of its build text.
-    constexpr uint32_t SECOND = 0x0704, THIRD = 0x0714, FOURTH = 0x0724, OTHER_DEVICE = 0x0700;
+    // Device ids of the three generations. A file contains the generation as the first digit of its build text.
+    constexpr uint32_t SECOND = 0x0704, ALSO_SECOND = 0x0212, THIRD = 0x0714, FOURTH = 0x0724, OTHER_DEVICE = 0x0700;
     constexpr uint32_t ANY_REVISION = 0;
     constexpr uint32_t UNKNOWN_DEVICE = 0;  // counts as generation 2
 
@@ -40,7 +40,7 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     const auto createFileWithDirectory = [](const std::vector<uint32_t>& devices) {
         return createUfiImage({.build = "2 2.7", .vendor = VENDOR, .device = OTHER_DEVICE, .controllerIds = devices});
     };
-    const std::string withDirectory = createFileWithDirectory({THIRD, 0x0212});
+    const std::string withDirectory = createFileWithDirectory({THIRD, ALSO_SECOND});
     EXPECT_EQ(verify(SECOND, ANY_REVISION, withDirectory), OK);
     EXPECT_EQ(verify(UNKNOWN_DEVICE, ANY_REVISION, withDirectory), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithDirectory({THIRD})), WRONG_ADAPTER);
