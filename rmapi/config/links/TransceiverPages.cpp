@@ -89,7 +89,8 @@ void identifyAndCleanPages(TransceiverPages& pages)
     pages.isQsfp = !pages.a0.isMissing && pages.a0.bytes[0] == QSFP_IDENTIFIER;
     const VendorArea& area = (pages.isQsfp ? QSFP : SFP).vendor;
     const Text texts[] = {area.name, area.part, area.revision, area.serial};
-    // Some modules have one text that is not readable. If there are more such texts, the page was not read correctly.
+    // Some modules have one text with characters that cannot be printed. If there are more such texts, the page was not
+    // read correctly.
     if (std::ranges::count_if(texts, [&](Text text) { return !isReadable(pages.a0.bytes, text); }) > 1)
         pages.a0.isMissing = true;
     for (TransceiverPages::Page* page : {&pages.a0, &pages.a2})

@@ -23,8 +23,9 @@ struct TransceiverPages {
     bool isQsfp = false;
 };
 
-// Finds out whether the pages belong to a QSFP, and sets isQsfp. Marks page A0 as missing if its texts are not
-// readable, and fills missing pages with zeros. Call this before the byte order of the pages is converted.
+// Finds out whether the pages belong to a QSFP, and sets isQsfp. Marks page A0 as missing if several of its texts
+// contain characters that cannot be printed, because such a page was not read correctly. Fills missing pages with
+// zeros. Call this function before you convert the byte order of the pages.
 void identifyAndCleanPages(TransceiverPages& pages);
 // Copies the values in the pages to the summary. Call identifyAndCleanPages() first, and then convert the numbers in
 // the pages to the byte order of the host.

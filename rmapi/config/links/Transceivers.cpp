@@ -18,7 +18,8 @@
 #include "rmapi/config/links/Trunks.h"
 #include "rmapi/fcoechip/ChipCommands.h"
 
-// ---- Byte order. gHostEndian is 0 if this host is little-endian, and 1 if it is big-endian.
+// ---- Byte order. gHostEndian is 0 if this host is little-endian, and 1 if it is big-endian. At present, all supported
+// hosts are little-endian.
 
 // Swaps the two bytes of each 16-bit number at these offsets.
 static void swapBytesOfNumbers(uint8_t* page, std::initializer_list<size_t> offsets)
@@ -74,7 +75,7 @@ static bool isReadByService(uint32_t family)
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
 }
 
-// Converts the numbers in the pages to the byte order of the host.
+// Converts the numbers in the pages to the byte order of the host. The conversion depends on the family of the adapter.
 static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
@@ -84,13 +85,14 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
     if (!hasLittleEndianNumbers && !isReadByService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    // On a big-endian host, the bytes of each 32-bit word arrive in reverse order.
+    // A big-endian host would receive the bytes of each 32-bit word in reverse order. No such host is supported at
+    // present.
     const bool isBigEndianHost = gHostEndian != 0;
     if (isBigEndianHost) {
         reverseBytesOfWords(a0.isMissing, a0.bytes);
         reverseBytesOfWords(a2.isMissing, a2.bytes);
     }
-    if (hasLittleEndianNumbers)
+    if (hasLittleEndianNumbers)  // the numbers already have the byte order of the supported hosts
         return;
     if (isQsfp)
         BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
@@ -159,7 +161,7 @@ RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMA
     return RM_STATUS_OK;
 }
 
-// Like BFS_ReadLmsd(), for one lane of a port that uses several links.
+// Like BFS_ReadLmsd(), for one lane (link) of a port that uses several links.
 RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane)
 {
     const TransceiverPages pages = readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {

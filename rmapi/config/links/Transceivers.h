@@ -12,7 +12,7 @@ RM_API RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA
 
 // These functions read both memory pages of a transceiver (SFF_PAGE_SIZE bytes each), and decode them into the summary.
 // If a page cannot be read, its buffer does not change. They return RM_STATUS_ERROR if neither page can be read.
-// BFS_ReadLmsdV2() reads the transceiver of one lane, for a port that uses several links.
+// BFS_ReadLmsdV2() reads the transceiver of one lane (link), for a port that uses several links.
 RM_API RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary);
 RM_API RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane);
 // Reads the pages of a converged adapter's transceiver from the management service.

@@ -48,6 +48,8 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
         return TRUNK_NONE;
     if (linkCount == 4 && first == ALL_LINKS)
         return TRUNK_FOUR_LINKS;
+    // A trunk of two links is valid in two cases: if the second port has a trunk of the two other links, or if the
+    // adapter has only one port and two links.
     const bool hasTwoTrunks = linkCount == 4 && second == UPPER_LINKS;
     const bool hasOnlyTwoLinks = linkCount == 2 && ports.size() == 1;
     if (first == LOWER_LINKS && (hasTwoTrunks || hasOnlyTwoLinks))
@@ -60,7 +62,7 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
 RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
     const uint8_t links = getLinksOfTrunk(port.trunk);
-    uint8_t digits[TRUNK_MAX_LINKS];
+    uint8_t digits[TRUNK_MAX_LINKS];  // the number of each link of the adapter, as a character from '0' to '9'
     constexpr int NAMES_OF_LINKS = 1;
     bool hasNumbers;
     if (const RM_STATUS failed =
@@ -152,20 +154,20 @@ RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
 }
 
 // Finds the first link of the port's trunk: link 2 if the trunk consists of the links 2 and 3, and otherwise link 0.
-RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
+RM_STATUS findFirstLane(HBA_NAME port, uint32_t& link)
 {
-    lane = 0;
+    link = 0;
     KdlTrunkInfo trunk{};
     const int result = KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk);
     if (result != KDL_OK && result != KDL_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
     if (getLinksOfTrunk(trunk) == UPPER_LINKS)
-        lane = uint32_t(std::countr_zero(UPPER_LINKS));
+        link = uint32_t(std::countr_zero(UPPER_LINKS));
     return RM_STATUS_OK;
 }
 
-// Does the same as KDL_GetTrunkInfo(), but reads the links from the adapter and not from the driver. Not used at
-// present.
+// A substitute for KDL_GetTrunkInfo(), which reads the links from the adapter and not from the driver. At present, no
+// code calls this function.
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
 {
     uint8_t topology[TOPOLOGY_SIZE] = {};

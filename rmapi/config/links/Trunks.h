@@ -11,10 +11,11 @@ RM_API RM_STATUS CRM_SetTrunkMode(HBA_NAME port, int mode);  // acquires the sem
 // RM_STATUS_ERROR if the adapter does not report its trunks, or if it reports an invalid combination of links.
 RM_API RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info);
 RM_API RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active);
-// Finds the first lane (link) of the port's trunk. Sets `lane` to 0 if the driver does not support trunks. Returns
-// RM_STATUS_OK, or RM_STATUS_ERROR if the trunk cannot be read.
-RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane);
+// Finds the first link of the port's trunk, and stores its number in `link`. The links of an adapter are numbered from
+// 0. Stores 0 if the driver does not support trunks. Returns RM_STATUS_OK, or RM_STATUS_ERROR if the trunk cannot be
+// read.
+RM_STATUS findFirstLane(HBA_NAME port, uint32_t& link);
 
-// Does the same as KDL_GetTrunkInfo(), but reads the links from the adapter and not from the driver. This function is
-// not used at present.
+// A substitute for KDL_GetTrunkInfo(), which reads the links from the adapter and not from the driver. At present, no
+// code calls this function.
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);

@@ -193,6 +193,7 @@ RM_STATUS CRM_ListELuns(int32_t* count, RM_ELunName* luns)
     return readList(pRizSec_ListAvailableELuns, NO_FIRST_ARGUMENT, count, luns, copyLun);
 }
 
+// Copies the information about a LUN to the caller's record. `to.count` must already contain the number of entries.
 static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
 {
     to.value = from.value;
@@ -204,13 +205,13 @@ static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
     }
 }
 
-RM_STATUS CRM_GetELunInformation(const char* name, RM_ELunInfo* info)
+RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
 {
     // The library returns a header and a list of entries in one block. calloc() allocates only whole entries, so the
     // size of the header is converted into a number of entries.
     constexpr size_t ENTRY_SIZE = sizeof(RizSecELunEntry);
     constexpr size_t HEADER_ENTRIES = (sizeof(RizSecELunInfo) + ENTRY_SIZE - 1) / ENTRY_SIZE;
-    const auto lun = convertNameToRecord<RizSecELun>(name);
+    const auto lun = convertNameToRecord<RizSecELun>(lunName);
     int32_t count = info ? int32_t(info->count) : 0;
     if (const RM_STATUS failed = checkCanCall(pRizSec_GetELunInformation, lun && count > 0, Result::List))
         return failed;
@@ -241,17 +242,19 @@ RM_STATUS CRM_ShredELun(const char* lun)
     return callWithLun(pRizSec_ShredELun, lun);
 }
 
-// Associates a LUN with a name. If `name` is empty, the library provisions a new LUN with the name of the association.
-RM_STATUS CRM_AssociateELun(const char* name, const char* association)
+// Associates the LUN `lunName` with the text `association`. If `lunName` is null or empty, the encryption library
+// receives a null pointer instead of a LUN, and decides what this means.
+RM_STATUS CRM_AssociateELun(const char* lunName, const char* association)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(name);
-    return checkAndCallEncryptionLibrary(pRizSec_AssociateELun, (lun || !hasText(name)) && hasText(association),
-                                         association, getPointerOrNull(lun));
+    const auto lun = convertNameToRecord<RizSecELun>(lunName);
+    const bool isValidLun = lun || !hasText(lunName);
+    return checkAndCallEncryptionLibrary(pRizSec_AssociateELun, isValidLun && hasText(association), association,
+                                         getPointerOrNull(lun));
 }
 
-RM_STATUS CRM_ExportELunAssociation(const char* name, const char* association)
+RM_STATUS CRM_ExportELunAssociation(const char* lunName, const char* association)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(name);
+    const auto lun = convertNameToRecord<RizSecELun>(lunName);
     return checkAndCallEncryptionLibrary(pRizSec_ExportELunAssociation, lun && hasText(association),
                                          getPointerOrNull(lun), association);
 }
@@ -287,10 +290,10 @@ static void copyMigration(RM_ELunMigration& to, const RizSecMigration& from)
     std::ranges::copy(from.packed, to.packed);
 }
 
-RM_STATUS CRM_GetELunMigrationStatus(const char* name, int32_t* count, RM_ELunMigration* migrations)
+RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELunMigration* migrations)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(name);
-    const bool wantsAllLuns = !hasText(name);
+    const auto lun = convertNameToRecord<RizSecELun>(lunName);
+    const bool wantsAllLuns = !hasText(lunName);
     return readList(pRizSec_ListELunMigrationStatus, lun || wantsAllLuns, count, migrations, copyMigration,
                     getPointerOrNull(lun));
 }
@@ -303,7 +306,8 @@ constexpr uint32_t CryptoModeTable[] = {0x0,     0x10210, 0x10220,   0x1010210, 
                                         0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140};
 
 // Converts a value of the encryption library into a crypto mode. Compares only the low 24 bits, and returns the first
-// mode that matches. So some modes are reported as a different mode, for example mode 3 as mode 1.
+// mode that matches. So some modes are reported as a different mode, for example mode 3 as mode 1. The description of
+// RM_ListCryptoParams() tells callers about this.
 static std::optional<int32_t> findCryptoMode(uint32_t value)
 {
     constexpr uint32_t COMPARED_BITS = 0xFFFFFF;
@@ -327,7 +331,8 @@ RM_STATUS CRM_ListCryptoParams(int32_t* count, int32_t* modes)
 RM_STATUS CRM_GetCryptoParams(int32_t* mode)
 {
     uint32_t value = 0;
-    if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, mode, &value))
+    if (const RM_STATUS failed =
+            checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, mode != nullptr, &value))
         return failed;
     copyCryptoMode(*mode, value);
     return findCryptoMode(value) ? RM_STATUS_OK : RM_STATUS_ERROR_INTERNAL_CALL;
@@ -363,7 +368,7 @@ RM_STATUS CRM_SelectKeyManagerClient(const char* client)
 static RM_STATUS readClientText(const RizSecEntry<int32_t(RizSecClientName*)>& entry, char* text)
 {
     RizSecClientName found{};
-    const RM_STATUS status = checkAndCallEncryptionLibrary(entry, text, &found);
+    const RM_STATUS status = checkAndCallEncryptionLibrary(entry, text != nullptr, &found);
     if (status == RM_STATUS_OK)
         copyToCaller(text, found.text);
     return status;

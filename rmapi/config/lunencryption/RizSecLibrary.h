@@ -71,9 +71,13 @@ static_assert(sizeof(RizSecAdapter) == 1032 && sizeof(RizSecAdapterEntry) == 154
 
 // ---- Status codes
 
-// The library has more status codes. Each of them means a failure. The callers treat all of these failures in
-// the same way.
-enum RizSecStatus : int32_t { RIZSEC_OK = 0, RIZSEC_START_FAILED = -10016, RIZSEC_MORE_DATA = -10017 };
+// The status codes that our code distinguishes. All other status codes of the encryption library mean a failure, too,
+// and are treated in the same way.
+enum RizSecStatus : int32_t {
+    RIZSEC_OK = 0,
+    RIZSEC_START_FAILED = -10016,  // the library could not be initialized
+    RIZSEC_MORE_DATA = -10017,     // the caller's buffer is too small for a list
+};
 
 // The status of the last call. After a failure, no function is called until the library is loaded again (see
 // checkCanCall() in Encryption.cpp).

@@ -4,9 +4,9 @@
 #include <istream>
 #include <ostream>
 
-// Adds a field of this size to the format of the record. Returns false if the buffer is too small.
 bool IOBuffer::addField(int size)
 {
+    // The fields must not fill the whole buffer: at least one byte remains unused.
     if (size < 0 || m_BufferSize + size_t(size) >= m_Data.size() || m_NumFields >= m_FieldSizes.size())
         return false;
     m_FieldSizes[m_NumFields++] = size_t(size);
@@ -38,7 +38,7 @@ bool IOBuffer::add(const uint8_t* bytes)
     return field;
 }
 
-// Copies the next field into `bytes`. The buffer does not change.
+// Copies the next field into `bytes`. The field remains in the buffer. The next call copies the field after it.
 bool IOBuffer::remove(uint8_t* bytes)
 {
     size_t size = 0;

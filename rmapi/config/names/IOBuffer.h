@@ -14,8 +14,9 @@ public:
 
     bool addField(int size);  // adds a field of this size to the format; returns false if the buffer is too small
 
-    // add() copies a value into the next field of the record, and remove() copies the next field into a value. The
-    // value must have the size of the field. Both functions return false if there are no more fields.
+    // add() copies a value into the next field of the record. remove() copies the next field into a value, and does not
+    // delete the field. The value must have the size of the field. Both functions return false if there are no more
+    // fields.
     bool add(const uint8_t* bytes);
     bool add(uint32_t number) { return add(reinterpret_cast<const uint8_t*>(&number)); }
     bool add(int32_t number) { return add(uint32_t(number)); }

@@ -66,8 +66,9 @@ void stopWWNMgmt()
     gMainWWNMgmt.get().stopAndRemoveManager();
 }
 
-// Returns RM_STATUS_OK if the names of the port can be changed, and otherwise the reason why not.
-static RM_STATUS checkNamesCanBeChanged(const HBA_NAME& port)
+// Returns RM_STATUS_OK if the port supports the management of its names, and otherwise the reason why not. Without this
+// support, the names cannot be changed, and the functions below do not read them either.
+static RM_STATUS checkNameManagementSupport(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_COMSTAR))
         return RM_STATUS_ERROR_TARGET_MODE;
@@ -83,24 +84,24 @@ RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 
 RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 {
-    const RM_STATUS refusal = checkNamesCanBeChanged(port);
+    const RM_STATUS refusal = checkNameManagementSupport(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtGetCapability(port, capability);
 }
 
 RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNamesCanBeChanged(port);
+    const RM_STATUS refusal = checkNameManagementSupport(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
 }
 
 RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNamesCanBeChanged(port);
+    const RM_STATUS refusal = checkNameManagementSupport(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
 }
 
 RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNamesCanBeChanged(port);
+    const RM_STATUS refusal = checkNameManagementSupport(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRestore(port, kind, status);
 }

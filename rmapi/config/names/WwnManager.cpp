@@ -119,7 +119,8 @@ bool isNamedByFabric(const CRizWWN& record)
 
 NamesRead getVolatileNames(const CRizWWN& record)
 {
-    // The volatile names are no longer reported if a pending change restores the factory WWPN.
+    // The volatile names are not reported if a pending change will restore the factory WWPN, although the port still
+    // uses them until the restart.
     const bool isFactoryWwpnPending = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
     if (!record.IsRunningVolatileWWNs() || isFactoryWwpnPending || isNamedByFabric(record))
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
@@ -141,6 +142,8 @@ NamesRead getPendingNames(const CRizWWN& record)
     if (pending != PENDING_VOLATILE && pending != PENDING_NON_VOLATILE)
         return {};
     const bool isVolatile = pending == PENDING_VOLATILE;
+    // IsRebootNeeded() means that the change needs a restart of the host. IsRestartNeeded() means that a restart of the
+    // driver is sufficient.
     NamesRead result{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
     if (record.IsRebootNeeded() && isNamedByFabric(record))
         result.status = RM_WWN_STATUS_NO_SUCH_NAMES;
@@ -190,7 +193,10 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     CRizWWN recordCopy = copyRecord(*record);
     if (kind == WWN_READ_VOLATILE && !recordCopy.IsVolatileSupported())
         return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
-    if (const RM_STATUS readFailure = recordCopy.getReadStatus(kind < WWN_READ_CURRENT ? kind : ALL_NAMES))
+    // If the port has volatile names, they decide what its current and its pending names are. So for these two kinds,
+    // the volatile names must have been read.
+    const uint32_t neededNames = kind < WWN_READ_CURRENT ? kind : uint32_t{WWN_READ_VOLATILE};
+    if (const RM_STATUS readFailure = recordCopy.getReadStatus(neededNames))
         return readFailure;
     if (kind == WWN_READ_PENDING) {
         refreshPendingChange(*record);

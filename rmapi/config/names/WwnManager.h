@@ -32,7 +32,8 @@ class CRizWWNMgmt {
 public:
     CRizWWNMgmt();  // sends no command to an adapter, and starts no thread
     virtual ~CRizWWNMgmt();
-    void Stop();  // waits until a running change has finished, and stops both threads
+    // Waits until a running change has finished, and stops the initialisation thread and the change thread.
+    void Stop();
 
     // These functions implement the functions of RmNames.h for local ports. They return
     // RM_STATUS_ERROR_NOT_DOVOVE_PORT if no local port has this WWPN, and RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the
@@ -51,7 +52,7 @@ public:
 
     // Starts the threads and initialises the record of this port. The initialisation thread then initialises the
     // records of the other ports. Returns RM_STATUS_ERROR if the host has no ports.
-    RM_STATUS WWNMgmtInit(int mode, HBA_NAME port);
+    RM_STATUS WWNMgmtInit(int unusedMode, HBA_NAME port);
     // These two functions return null if there is no such port, or if its record has not been initialised.
     CRizWWN* GetWWNObject(HBA_NAME port);  // calls WWNMgmtInit() first
     CRizWWN* GetWWNObject(uint32_t board);
@@ -101,7 +102,8 @@ private:
     static void* InitializeThreadProc(void* manager);
     void InitializeProc();
 
-    // ---- The change thread (WwnManagerThread.cpp)
+    // ---- The change thread (WwnManagerThread.cpp). DiscoveryProc() is its main function, which also makes the
+    // changes.
     static void* DiscoveryThreadProc(void* manager);
     void DiscoveryProc();
     ChangeResult executeChange(CRizWWN& record, const CRizWWN& before);
@@ -118,8 +120,10 @@ private:
     void updateStoredRecord(uint32_t board, const CRizWWN& record);
     ChangeResult reserveNames(const CRizWWN& planned, CRizWWN& former);
     std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
-    // Returns true if the file was read, or if it does not exist. Returns false if it exists but cannot be read.
+    // Reads the first `count` records from the data file. Returns true if the file was read, or if it does not exist.
+    // Returns false if it exists but cannot be read.
     bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
+    // Replaces the data file by a file with these records.
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 
     CRizThreadLock m_Lock;

@@ -110,11 +110,16 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
-        // If another process has replaced the names in the meantime, make the change a second time. There is no third
-        // attempt: otherwise, two processes that want different names would replace each other's names forever.
+        // Find out whether another process has replaced the names in the meantime. Normally, the data file contains the
+        // new names directly after the change. If the file could not be written, it still contains the names that it
+        // contained then (m_FileNamesAfterChange).
         const std::optional<WwnPair> next = readNextNamesFromFile(record);
-        const bool isStored = !next || next == change.names || next == record.m_FileNamesAfterChange;
-        record.m_IsSecondAttempt = !record.m_ChangeStatus && !isStored && !(record.m_IsSecondAttempt && isRecent);
+        const bool areNamesReplaced = next && next != change.names && next != record.m_FileNamesAfterChange;
+        // If the names were replaced, make the change a second time. There is no third attempt: otherwise, two
+        // processes that want different names would replace each other's names forever.
+        const bool wasSecondAttempt = record.m_IsSecondAttempt && isRecent;
+        const bool hasSucceeded = record.m_ChangeStatus == RM_STATUS_OK;
+        record.m_IsSecondAttempt = hasSucceeded && areNamesReplaced && !wasSecondAttempt;
         if (!record.m_IsSecondAttempt) {
             log("[WWNMgmtChange] Callback (change) DONE. rmStatus=", int32_t(record.m_ChangeStatus),
                 " .wwnStatus=", int32_t(record.m_ChangeWwnStatus));
@@ -151,7 +156,7 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
             if (local.m_Board == NO_BOARD)
                 continue;
             const CRizWWN& stored = file[local.m_Board];
-            if (!(stored == local))
+            if (!stored.isSamePort(local))
                 continue;
             const bool differs = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
             const bool isRelevant =
@@ -194,12 +199,15 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
             return refuse("No volatile change allowed when volatile is pending. ");
         if (isFactoryPair)
             return refuse("Restore Defaults with Volatile flag. ", RM_WWN_STATUS_SAME_AS_FACTORY);
-        if (isNonVolatilePair || record.cannotBeVolatile(change.names))
+        if (isNonVolatilePair || record.areForbiddenAsVolatileNames(change.names))
             return refuse("Restore NV with Volatile flag. ", RM_WWN_STATUS_SAME_AS_NON_VOLATILE);
         if (!record.m_VolatileSupported)
             return refuse("");
     }
     const bool areOriginalNames = record.areOriginalNames(change.names);
+    // A change that only restores names must wait until the initialisation thread has tried to read all ports. Other
+    // changes wait for this in checkOrRequestDiscovery(), unless the caller does not want a check. The log texts call
+    // m_Initialized "m_bInitialzied".
     if (areOriginalNames && !m_Initialized) {
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {IN_PROGRESS};
@@ -212,8 +220,9 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
     return sanResult.status ? sanResult : checkNamesLocally(record, change.names);
 }
 
-// Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise requests a discovery, and
-// returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS until it has finished. Each discovery is used for only one change.
+// Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise returns
+// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, and the caller must repeat the call. The first call after the initialisation of
+// all records requests a discovery from the change thread. Each discovery is used for only one change.
 RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
 {
     if (m_DiscoveryDone) {
@@ -227,7 +236,7 @@ RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
         m_ChangeThread.Signal();
         log("[WWNMgmtChange] Discovery not started. Starting Discovery. Returning "
             "RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
-    } else {
+    } else {  // a later call requests the discovery
         log("[WWNMgmtChange] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
     }
     return IN_PROGRESS;

@@ -31,7 +31,7 @@ static IOBuffer createRecordBuffer()
 }
 
 // Returns true if only root and the user of this process can write the file.
-static bool isOwnFile(const Descriptor& file, const struct stat& state)
+static bool isProtectedFromOtherUsers(const Descriptor& file, const struct stat& state)
 {
     // If the file has an access control list, the permission of the group can also apply to other users.
     const bool isWritableForGroup = state.st_mode & S_IWGRP && (state.st_gid != 0 || acl_extended_fd(file.get()) > 0);
@@ -40,7 +40,8 @@ static bool isOwnFile(const Descriptor& file, const struct stat& state)
 
 // ---- Reading and writing
 
-// Reads records from the data file. Returns false if the file cannot be read. A missing file is no failure.
+// Reads records from the data file. Returns false if the file cannot be read. A missing file is no failure. If the path
+// belongs to a directory or a FIFO, it counts as an empty file.
 bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
     std::string content;
@@ -49,7 +50,7 @@ bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
     const bool isMissing = !opened && errno == ENOENT;
     const bool isFound = opened && fstat(opened.get(), &state) == 0;
     const bool isFile = isFound && S_ISREG(state.st_mode);
-    m_IsFileTrusted = isFile && isOwnFile(opened, state);
+    m_IsFileTrusted = isFile && isProtectedFromOtherUsers(opened, state);
     if ((!isFound && !isMissing) || (isFile && !readWholeFile(opened.get(), content))) {
         log("[ReadExecute] Failed to do buff->read(inFile)");
         return false;
@@ -101,7 +102,8 @@ void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
     WriteExecute(records.data(), &buffer, records.size());
 }
 
-// Replaces the record of one board in the file. The records of the other boards do not change.
+// Replaces the record of one board in the file. The records of the other boards do not change. The log names
+// WriteExecute() for all failures to write the file.
 void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -128,14 +130,16 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRiz
         if (!planned.m_ChangeNeedsCheck || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
             continue;
         const CRizWWN& other = stored[port.m_Board];
-        if (other == port && other.m_Pending != PENDING_NONE && other.m_Configured.wwpn == planned.m_Configured.wwpn) {
+        const bool hasPendingChange = other.isSamePort(port) && other.m_Pending != PENDING_NONE;
+        if (hasPendingChange && other.m_Configured.wwpn == planned.m_Configured.wwpn) {
             log("[WWNMgmtChange] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", planned.m_Board, " with Board ",
                 port.m_Board);
             return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
         }
     }
     CRizWWN& own = stored[planned.m_Board];
-    if (planned.m_Pending == PENDING_VOLATILE && own == planned && own.cannotBeVolatile(planned.m_Configured)) {
+    if (planned.m_Pending == PENDING_VOLATILE && own.isSamePort(planned) &&
+        own.areForbiddenAsVolatileNames(planned.m_Configured)) {
         log("[WWNMgmtChange] Restore NV with Volatile flag. Returning RM_STATUS_ERROR_WWN_NOT_SUPPORTED");
         return {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE};
     }
@@ -149,7 +153,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRiz
 std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
-    if (!(stored == record))
+    if (!stored.isSamePort(record))
         return std::nullopt;
     return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
 }
@@ -157,10 +161,15 @@ std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 // Updates the pending change of a record from the data file. Also updates the names in the record that depend on the
 // pending change. If isPortHeld is true, the caller holds the semaphore of the port, and has just read the names on the
 // adapter into the record.
+//
+// Three members of the record contain names that are easily confused. m_Current contains the names that the port is
+// using. m_FlashNames contains what is in the adapter's flash now. m_NonVolatile contains the names that are reported
+// as the non-volatile names: until the host restarts, these are the names that flash contained before the pending
+// change.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
-    const bool isChangeInFile = stored.m_Pending != PENDING_NONE, isSamePort = record == stored;
+    const bool isChangeInFile = stored.m_Pending != PENDING_NONE, isSamePort = record.isSamePort(stored);
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
     if (isChangeInFile && isSamePort) {
@@ -188,9 +197,10 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     if (record.m_Pending != PENDING_NONE)
         return;
 
-    // The change that was pending in this record was undone, or has taken effect. So the names that this process read
-    // from the adapter before are out of date. But keep these names if the file contains a volatile change, because a
-    // volatile change does not show whether the names in flash have changed.
+    // No change is pending any more: it was undone, or has taken effect. So the names on the adapter have changed, and
+    // the names that this process read earlier are out of date. If the caller holds the port, it has just read the
+    // names again. If the file contains a volatile change, nothing shows that the names in flash have changed, so keep
+    // them.
     if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
         if (!isPortHeld)
             record.m_FlashNames.reset();

@@ -1,6 +1,6 @@
-// This part of CRizWWNMgmt creates one record for each port, and reads the names of the ports into these records. The
-// first request of a program is for one port, and reads only the names of this port. The initialisation thread then
-// reads the names of all other ports.
+// This part of CRizWWNMgmt creates one record for each port, and reads the names of the ports into these records. When
+// a program first reads or changes the names of a port, its thread reads only the names of this port from the adapter.
+// So it does not wait for the other ports: the initialisation thread reads their names afterwards.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -36,7 +36,7 @@ bool CRizWWNMgmt::createRecordsAndThreads()
     if (!m_Terminating && !m_ThreadsStarted)
         m_ThreadsStarted = m_ChangeThread.Create(DiscoveryThreadProc, this) != 0;
     if (!m_Terminating && m_ThreadsStarted)
-        m_InitializeThread.Create(InitializeThreadProc, this);
+        m_InitializeThread.Create(InitializeThreadProc, this);  // does nothing if the thread already exists
     return true;
 }
 
@@ -62,10 +62,10 @@ void* CRizWWNMgmt::InitializeThreadProc(void* manager)
     return nullptr;
 }
 
-// Runs in the initialisation thread. Reads the names of all ports, and then waits until the thread must end.
+// Runs in the initialisation thread. Reads the names of all ports, and then waits until Stop() ends the thread.
 void CRizWWNMgmt::InitializeProc()
 {
-    m_InitializeThread.WaitForSignal(-1);
+    m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);  // WWNMgmtInit() sends this signal
     for (CRizWWN& record : m_Records) {
         if (ThreadsTerminated())
             return;
@@ -78,7 +78,7 @@ void CRizWWNMgmt::InitializeProc()
         m_Initialized = true;
     }
     while (!ThreadsTerminated())
-        m_InitializeThread.WaitForSignal(-1);
+        m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);
 }
 
 void CRizWWNMgmt::logRecords() const
@@ -95,6 +95,8 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
 {
     const int board = int(record.m_Board);
     KdlDrvInfo info{};
+    // readDriverRecord() also tries the older version of the record, which does not contain the features of the driver.
+    // The first two log texts describe these two attempts.
     const bool isRead = readDriverRecord(board, info) == KDL_OK;
     if (!isRead || info.version < KDL_DRV_INFO_FEATURES)
         log(texts.beforeFailure, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
@@ -110,12 +112,13 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
         record.SetSliMode(info.sliMode);
         record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR);
     }
-    if (info.features & KDL_FEATURE_RESET)
+    if (info.features & KDL_FEATURE_RESET)  // has no effect: a change of names always needs a restart of the host
         log(texts.beforeFeature, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
     return true;
 }
 
-// Returns true if the change thread has not finished a change of this port, or if nobody has read the result yet.
+// Returns true if the change thread has not finished a change of this port, or if nobody has read the result yet. The
+// functions of the record call such a change a "callback".
 static bool hasUnfinishedChange(const CRizWWN& record)
 {
     return record.IsCallBackPending() || record.IsCallBackDone();
@@ -133,7 +136,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     if (!newRecord.mustReadNames() || hasUnfinishedChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
     newRecord.SetAdapterAddress(uint32_t(board), port);
-    const bool hasNodeName = readDriverInfo(newRecord, texts);
+    const bool hasDriverReplied = readDriverInfo(newRecord, texts);
 
     const AdapterLock semaphore(board);
     if (semaphore)
@@ -141,12 +144,13 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     else
         newRecord.setReadFailure(ALL_NAMES, semaphore.status());
     // If the driver does not report the node name (WWNN), read it from the adapter.
-    const bool needsNodeName = !hasNodeName || newRecord.m_Current.wwnn == HBA_NAME{};
+    const bool needsNodeName = !hasDriverReplied || newRecord.m_Current.wwnn == HBA_NAME{};
     WwnPair names;
     if (semaphore && needsNodeName &&
         ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &names.wwpn, &names.wwnn) == RM_STATUS_OK)
         newRecord.SetWWNN(names.wwnn);
-    newRecord.m_Initialized = newRecord.m_Initialized && hasNodeName;
+    // If the driver has not replied, the record remains uninitialised. So a later request reads everything again.
+    newRecord.m_Initialized = newRecord.m_Initialized && hasDriverReplied;
 
     std::lock_guard lock(m_Lock);
     record.m_Board = newRecord.m_Board;
@@ -175,8 +179,8 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     const int board = int(&record - m_Records.data());
     std::unique_lock initLock(m_InitLocks[size_t(board)], std::defer_lock);
     std::optional<AdapterLock> semaphore;
-    CRizWWN newRecord = copyRecord(record);
-    if (!hasUnfinishedChange(newRecord)) {
+    CRizWWN newRecord;
+    if (!hasUnfinishedChange(copyRecord(record))) {
         initLock.lock();
         semaphore.emplace(board);
         newRecord = copyRecord(record);

@@ -20,7 +20,7 @@ void* CRizWWNMgmt::DiscoveryThreadProc(void* manager)
 void CRizWWNMgmt::DiscoveryProc()
 {
     while (!ThreadsTerminated()) {
-        m_ChangeThread.WaitForSignal(-1);
+        m_ChangeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);
         for (CRizWWN& record : m_Records) {
             if (ThreadsTerminated() || GetPendingChangeCount() == 0)
                 break;
@@ -32,7 +32,7 @@ void CRizWWNMgmt::DiscoveryProc()
             record.m_ChangeStatus = result.status;
             record.m_ChangeWwnStatus = result.wwnStatus;
             record.m_ChangeDoneTime = std::chrono::steady_clock::now();
-            record.m_FlashNames.reset();
+            record.m_FlashNames.reset();  // the change can have replaced the names in flash
             record.m_ChangePending = false;
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
@@ -54,6 +54,7 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
         return RM_STATUS_OK;
     record.FillObject(WWN_READ_NON_VOLATILE);
     record.FillObject(WWN_READ_VOLATILE);
+    // An adapter without volatile names reports its non-volatile names instead.
     found = record.m_Volatile.names != record.m_NonVolatile.names;
     return record.checkNextNamesKnown();
 }
@@ -74,8 +75,8 @@ RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
     return failed;
 }
 
-// Writes the planned change first to the data file, and then to the adapter. In the reverse order, the old names would
-// be lost if the process was killed between the two steps.
+// Writes the planned change first to the data file (reserveNames()), and then to the adapter (ChangeAdapterWWN()). In
+// the reverse order, the old names would be lost if the process was killed between the two steps.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
@@ -115,10 +116,13 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
         log(THREAD, "Failed to acquired semaphor on Board ", board);
         return {RM_STATUS_ERROR_HBA_BUSY};
     }
+    // A non-volatile change must also clear the volatile names, because the port would use them instead of its new
+    // names.
     bool mustClearVolatile = false;
     if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : findVolatileNames(before, mustClearVolatile))
         return {failed};
-    if (kind > WWN_CHANGE_NON_VOLATILE)
+    const bool isUnknownKind = kind > WWN_CHANGE_NON_VOLATILE;
+    if (isUnknownKind)
         return {RM_STATUS_ERROR};
     // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
     if ((isVolatile || mustClearVolatile) && !approveRestart(board))

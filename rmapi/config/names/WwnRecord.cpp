@@ -18,12 +18,15 @@ void CRizWWN::SetAdapterAddress(uint32_t board, HBA_NAME wwpn)
     m_Current.wwpn = wwpn;
 }
 
+// Compares only which port the records belong to. The other names in the records can be different.
 bool CRizWWN::operator==(const CRizWWN& other) const
 {
     return m_Board == other.m_Board && m_Current.wwpn == other.m_Current.wwpn;
 }
 
-bool CRizWWN::cannotBeVolatile(const WwnPair& names) const
+// Returns true if an SLI-3 adapter has a pending change to the same non-volatile names. WwnRecord.h explains why the
+// port must not get these names as volatile names, too.
+bool CRizWWN::areForbiddenAsVolatileNames(const WwnPair& names) const
 {
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
 }
@@ -46,12 +49,15 @@ void CRizWWN::setPendingChangeIfConfirmed(uint32_t kind, WwnPair names)
     const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                       hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
-        // The adapter starts with its volatile names, if it has any. But new names in flash are reported as pending
-        // after a non-volatile change, and also if the adapter would start with its current names.
+        // After the restart, the port uses its volatile names if it has any, and otherwise the names in flash.
         const WwnPair& startNames = hasVolatileAndNonVolatileNames() ? m_Volatile.names : *m_FlashNames;
+        // The port can have volatile names and also new names in flash. Only one pair can be reported as pending. These
+        // are the names in flash if the recorded change is non-volatile, or if the port is already using its volatile
+        // names.
         const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
         const bool isFlashPending = isFlashNew && (kind == PENDING_NON_VOLATILE || startNames == m_Current);
         names = isFlashPending ? *m_FlashNames : startNames;
+        // The names on the adapter can be of another kind than the recorded change.
         kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
     }
     m_Pending = kind;
@@ -105,6 +111,13 @@ void CRizWWN::readNonVolatileNames()
         m_NonVolatile.failure = RM_STATUS_OK;
 }
 
+// Returns true if the family of the adapter supports volatile names, even if the driver does not report this feature.
+static bool isFamilyWithVolatileNames(int board)
+{
+    // IsPCIExpressUsingBoardNum() returns a BusKind, which depends on the family.
+    return IsPCIExpressUsingBoardNum(board) > BUS_KETTIR || isSilvarBoard(AdapterFamily(board));
+}
+
 void CRizWWN::readVolatileNames()
 {
     WwnPair names;
@@ -113,9 +126,7 @@ void CRizWWN::readVolatileNames()
         m_Volatile.valid = false;
         return;
     }
-    // Some families support volatile names, although their driver does not report this feature.
-    const int board = int(m_Board);
-    if (m_VolatileSupported || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR || isSilvarBoard(AdapterFamily(board))) {
+    if (m_VolatileSupported || isFamilyWithVolatileNames(int(m_Board))) {
         m_VolatileSupported = m_Volatile.valid = true;
         m_Volatile.names = names;
     }
@@ -146,6 +157,7 @@ RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
         case WWN_READ_FACTORY:
             return m_Factory.failure;
         case WWN_READ_NON_VOLATILE:
+            // If the read has failed, m_NonVolatile can contain the factory names instead. This counts as a success.
             return m_NonVolatile.valid ? RM_STATUS_OK : m_NonVolatile.failure;
         case WWN_READ_VOLATILE:
         case ALL_NAMES:

@@ -44,8 +44,10 @@ class CRizWWN {
 public:
     virtual ~CRizWWN() = default;
 
+    // Stores in this record to which port it belongs: the board and the current WWPN. Sends nothing to the adapter.
     void SetAdapterAddress(uint32_t board, HBA_NAME wwpn);
-    // Returns true if both records belong to the same port, which means the same board and the same current WWPN.
+    // Returns true if both records belong to the same port, which means the same board and the same current WWPN. Does
+    // not compare the other names.
     bool operator==(const CRizWWN& other) const;
 
     // Reads one pair of names from the adapter into this record. If `kind` is ALL_NAMES, reads all pairs. The
@@ -149,10 +151,17 @@ private:
     {
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
-    // Returns true if the port must not get these volatile names, because an SLI-3 adapter already has a pending
-    // non-volatile change to the same names. Volatile names can only be recognised if they differ from the non-volatile
-    // ones. So a later non-volatile change would not clear them, and the port would use them instead of its new names.
-    bool cannotBeVolatile(const WwnPair& names) const;
+    bool isSamePort(const CRizWWN& other) const
+    {
+        return *this == other;
+    }
+    // Returns true if the port must not get `names` as its volatile names. This is the case if an SLI-3 adapter has a
+    // pending change that stores the same names as non-volatile names.
+    //
+    // The reason: the library can only detect volatile names that differ from the non-volatile names. If both were the
+    // same, a later change of the non-volatile names would not clear the volatile names. The port would then use its
+    // old volatile names instead of the new non-volatile names.
+    bool areForbiddenAsVolatileNames(const WwnPair& names) const;
     void clearPendingChange();
     void setPendingChangeIfConfirmed(uint32_t kind, WwnPair names);
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
@@ -166,8 +175,8 @@ private:
     static bool visitStoredFields(Record& record, Visit visit);
 
     uint32_t m_Board = NO_BOARD;
-    WwnPair m_Current;
-    Reading m_Volatile;
+    WwnPair m_Current;   // the names that the port is using
+    Reading m_Volatile;  // if the adapter has no volatile names, it reports its non-volatile names here
     // If the non-volatile names cannot be read, m_NonVolatile contains the factory names instead, and `valid` is true,
     // so that callers at least receive these names. `failure` then contains the reason, except if the adapter has no
     // non-volatile names at all.
@@ -181,8 +190,8 @@ private:
     bool m_IsPendingInFile = false;  // true if the data file contained the pending change when it was last read
     uint32_t m_VolatileSupported = 0;
     uint32_t m_RunningVolatile = 0;
-    bool m_RebootNeeded = true;
-    bool m_RestartNeeded = false;
+    bool m_RebootNeeded = true;    // true if a change takes effect when the host restarts
+    bool m_RestartNeeded = false;  // true if a change takes effect when the driver restarts
     bool m_Initialized = false;
     bool m_Available = true;
     uint32_t m_SliMode = 3;

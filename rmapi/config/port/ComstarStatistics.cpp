@@ -5,7 +5,8 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// Not supported, because the COMSTAR driver does not exist for Linux.
+// Not supported, because the COMSTAR driver does not exist for Linux. This driver puts ports into target mode. The text
+// of the returned status is "Not Supported for Target Mode Adapters".
 RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
 {
     return RM_STATUS_ERROR_TARGET_MODE;

@@ -61,7 +61,9 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
     uint32_t number = 0;
     if (const RM_STATUS failed = readPortNumber(board, number))
         return failed;
-    const uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0) | (number <= LARGEST_PORT_NUMBER ? number : 0);
+    // A port number that is too large for the command is sent as 0.
+    const uint32_t numberInCommand = number <= LARGEST_PORT_NUMBER ? number : 0;
+    const uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0) | numberInCommand;
     return setFeature(board, SLI_FEATURE_FEC, value);
 }
 
@@ -143,16 +145,16 @@ struct Topology {
 };
 }  // namespace
 
-// The index of a row is the code of the topology for callers (see CRM_GetFwParamTopology()).
+// The index of a row is the code by which callers identify the topology (see CRM_GetFwParamTopology()).
 static constexpr Topology TOPOLOGIES[] = {
     {.failover = 1, .type = 0, .request = 4},
     {.failover = 1, .type = 1, .request = 5},
     {.failover = 0, .type = 2, .request = 2},
     {.failover = 0, .type = 1, .request = 1},
 };
-static constexpr int LOOP = 2;  // the code of a loop for callers; the codes 0 and 1 allow failover
+static constexpr int LOOP = 2;  // the index of the loop in TOPOLOGIES; the rows before it allow failover
 
-// Converts the topology that the adapter has reported into the code for callers.
+// Converts the topology that the adapter has reported into its index in TOPOLOGIES.
 static RM_STATUS convertTopologyFlags(uint8_t flags, uint8_t& code)
 {
     const int valid = flags >> 7;

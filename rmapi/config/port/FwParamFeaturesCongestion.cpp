@@ -117,6 +117,7 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
 static bool setCongestionMode(std::vector<uint8_t>& object, int value)
 {
     constexpr int FIRST_LEVEL = 2;
+    // The bytes RX_BANDWIDTH_MIN and ACR_SCALAR for each level. Their units are not known.
     constexpr struct {
         uint8_t bandwidthMin, scalar;
     } LEVELS[] = {{16, 10}, {13, 20}, {13, 30}};

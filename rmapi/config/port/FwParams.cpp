@@ -139,6 +139,7 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count)
 
 RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param)
 {
+    // Check the name, and fill in the limits and the default value. This call does not change param->value.
     if (const RM_STATUS failed = GetFwParamDefaultInfo(port, param))
         return failed;
     if (param->value < 0 || param->value > UINT8_MAX)
@@ -152,7 +153,8 @@ RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param)
     return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
-// Reads the value of the first parameter whose name begins with `name`.
+// Reads the value of a parameter. `name` can be shorter than the name of the parameter: if several names begin with
+// this text, the function reads the first of these parameters.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value)
 {
     if (!name || !value)

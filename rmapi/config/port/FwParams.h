@@ -24,8 +24,9 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 // - RM_STATUS_ERROR_PARAM_VALUE if the value is not from 0 to 255, or not valid for the parameter,
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the parameter cannot be set.
 RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param);
-// Reads the first parameter whose name begins with `name`. Returns RM_STATUS_ERROR_PARAM_VALUE if there is
-// no such parameter.
+// Reads the value of a parameter, for example 1 if FA-PWWN is enabled. `name` can be shorter than the name of the
+// parameter: if several names begin with this text, the function reads the first of these parameters. Returns
+// RM_STATUS_ERROR_PARAM_VALUE if there is none, and the reason if the value cannot be read.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value);
 
 // Writes the limits, the default value and the activation of the parameter param->name into the record. Returns

@@ -126,7 +126,7 @@ RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
     return RM_STATUS_OK;
 }
 
-// ---- Bandwidth
+// ---- Bandwidth. Despite its name, the member MaxBitsPerSecond is in units of 100 Mbit/s.
 
 static constexpr uint16_t QOS_VERSION = 1;
 
@@ -138,20 +138,21 @@ static void traceQoS(const char* call, const char* which, const RM_NicQoS& qos)
 
 RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
 {
+    constexpr uint16_t KIND = 1;  // the meaning of this number is not known
     if (!qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
     if (const RM_STATUS failed = readTagAndProperties(port, __func__, tag, properties))
         return failed;
-    *qos = {QOS_VERSION, 1, static_cast<uint16_t>(properties.MaxBitsPerSecond)};
+    *qos = {QOS_VERSION, KIND, static_cast<uint16_t>(properties.MaxBitsPerSecond)};
     traceQoS(__func__, "Current", *qos);
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 {
-    constexpr uint16_t MIN_VALUE = 10, MAX_VALUE = 1000;
+    constexpr uint16_t MIN_VALUE = 10, MAX_VALUE = 1000;  // 1 Gbit/s and 100 Gbit/s
     if (!qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
@@ -267,6 +268,7 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
     const bool isGigabit = function.TxRate >= MBIT_PER_GBIT;
     snprintf(properties->transmitRate, sizeof properties->transmitRate, isGigabit ? "%u Gbit/sec" : "%u Mbit/sec",
              isGigabit ? function.TxRate / MBIT_PER_GBIT : function.TxRate);
+    // The meaning of the three indicators, and so of these flags, is not known.
     properties->flags =
         (function.firstIndicator ? 1u : 0) | (function.secondIndicator ? 2u : 0) | (function.thirdIndicator ? 4u : 0);
     return RM_STATUS_OK;

@@ -15,8 +15,8 @@
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
 RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);
-// These functions read and change the maximum bandwidth of the NIC function. CRM_NIC_SetQoS() returns
-// RM_STATUS_ERROR_CNA_MAXIMUM if the value is not from 10 to 1000.
+// These functions read and change the maximum bandwidth of the NIC function, in units of 100 Mbit/s. CRM_NIC_SetQoS()
+// returns RM_STATUS_ERROR_CNA_MAXIMUM if the value is not from 10 to 1000.
 RM_API RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
 // These functions enable and disable SR-IOV and VEPA. VEPA needs SR-IOV: if SR-IOV is disabled, CRM_NIC_SetVEPAState()

@@ -1,5 +1,5 @@
-// Changes settings of ports with a 10GBASE-T interface. These functions print their traces to standard output, and not
-// to the log.
+// Changes settings of ports with a 10GBASE-T interface. Unlike other functions, these functions print their traces to
+// standard output, and not to the log. It is not known why.
 #include "common/Log.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/mal/MalPhy.h"

@@ -58,6 +58,7 @@ static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, ui
         readPortState(board, state) != RM_STATUS_OK)
         return RM_STATUS_ERROR_LIBKDL;
     const RM_STATUS status = updateFCPortState(port, &state);
+    // RM_STATUS_ERROR_NOT_SUPPORTED means that the driver cannot keep the link down. Then `state` is already right.
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
@@ -88,6 +89,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     if (const RM_STATUS failed = block.status())
         return failed;
     const std::optional<uint32_t> state = findNumberInBlock(block, BootBiosState);
+    // SLI-4 ports have other function types than FUNCTION_TYPE_FC.
     const bool isBelowSli4 = findNumberInBlock(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
     if (isBelowSli4 && state != ENABLED) {
         if (const RM_STATUS failed = confirmNoBootBios(port))
@@ -207,5 +209,6 @@ RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *activation = 0;
     const auto setEnabled = hasFeature(port, FEATURE_CNA) ? setConvergedPortEnabled : setFcPortEnabled;
-    return setEnabled(port, uint8_t(enable) != 0, activation);
+    const uint8_t lowestByte = uint8_t(enable);  // the other bytes have no meaning
+    return setEnabled(port, lowestByte != 0, activation);
 }

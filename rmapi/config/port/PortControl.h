@@ -31,7 +31,7 @@ RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* 
 // Returns RM_STATUS_ERROR_INVALID_ARG for other texts. Acquires the semaphore of the port.
 RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
 // These functions convert a speed code (RM_LinkSpeedCode) into a text such as "16 Gbit/sec", and a text into a speed
-// code. They return RM_STATUS_ERROR_INVALID_ARG for an unknown code or text. initLinkCodeToSpeedValString() does not
-// support LINK_SPEED_AUTO.
+// code. In their names, a speed code is called "init link code". They return RM_STATUS_ERROR_INVALID_ARG for an unknown
+// code or text. initLinkCodeToSpeedValString() does not support LINK_SPEED_AUTO.
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

@@ -21,6 +21,7 @@ static constexpr struct {
     {LINK_SPEED_32G, "32 Gbit/sec"}, {LINK_SPEED_64G, "64 Gbit/sec"},
 };
 
+// Converts a speed code into a text, for example LINK_SPEED_16G into "16 Gbit/sec".
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
 {
     for (const auto& speed : RM_INIT_LINK_CODE_TABLE) {
@@ -71,6 +72,7 @@ RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* 
     const int board = RizGetBoardNumber(port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+    // If the speed is a parameter of the driver, users must read and set this parameter instead.
     if (hasDriverSpeedParam(board, *port))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
@@ -107,7 +109,7 @@ RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
 
 RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)
 {
-    const uint32_t speed = static_cast<uint16_t>(code);
+    const uint32_t speed = static_cast<uint16_t>(code);  // speed codes have 16 bits; the other bits have no meaning
     const int board = RizGetBoardNumber(&port);
     PortLock lock(board, __func__);
     return lock ? SC_CommonSetFeature(board, SLI_FEATURE_FORCED_LINK_SPEED, sizeof speed, &speed) : lock.status();

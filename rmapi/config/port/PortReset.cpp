@@ -11,6 +11,9 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/firmware/Download.h"
 
+// Each reset begins with this pause. It is not known why it is necessary.
+constexpr uint32_t PAUSE_BEFORE_RESET = ONE_SECOND;
+
 // Restarts the port. Returns KDL_OK, or the status code of the step that failed.
 static int restartPort(int board, int attempts)
 {
@@ -57,13 +60,13 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
         trace(TRACE_SEMAPHORE, "RMDL_ResetHBA: ERROR: could not acquire semaphore: handle=%x", handle);
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    riz_usleep(ONE_SECOND);
+    riz_usleep(PAUSE_BEFORE_RESET);
     return restartPort(board, ONLINE_ATTEMPTS) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
 {
-    riz_usleep(ONE_SECOND);
+    riz_usleep(PAUSE_BEFORE_RESET);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     return restartPort(static_cast<int>(request->board), attempts) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;

@@ -13,6 +13,7 @@ UNSUPPORTED(GetVMInfo, const wchar_t*, RM_VM_INFO*)
 UNSUPPORTED(GetVMFromVPort, RM_VM_NAME*, const RM_VPORT_KEY*)
 UNSUPPORTED(GetVPortFromVM, const char*, RM_VPORT_LIST*)
 
+// The following functions exist only because other platforms need them. On Linux, nothing calls them.
 UNSUPPORTED(CreateDataFile, int, void*, void*)
 UNSUPPORTED(DeleteDataFile, int)
 UNSUPPORTED(BuildVMInfoList, void*)

@@ -16,9 +16,9 @@
 
 // ---- Finding the board
 
-// Finds the board of a port. `arePointersValid` must be false if the public function has received a null pointer. Then
-// this function returns RM_STATUS_ERROR_NULL_BUFFER.
-static RM_STATUS findBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+// Finds the board of a port. Returns RM_STATUS_ERROR_NULL_BUFFER if `arePointersValid` is false: this means that the
+// calling function has received a null pointer.
+static RM_STATUS checkAndFindBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (!arePointersValid)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -29,20 +29,20 @@ static RM_STATUS findBoard(const HBA_NAME& port, bool arePointersValid, int& boa
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Like findBoard(), but fails if the port does not support virtual ports.
-RM_STATUS findVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+// Like checkAndFindBoard(), but fails if the port does not support virtual ports.
+RM_STATUS checkAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
-    if (const RM_STATUS failed = findBoard(port, arePointersValid, board, call))
+    if (const RM_STATUS failed = checkAndFindBoard(port, arePointersValid, board, call))
         return failed;
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Like findVportBoard(), but also fails if the port is in target mode.
-RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+// Like checkAndFindVportBoard(), but also fails if the port is in target mode.
+RM_STATUS checkAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return findVportBoard(port, arePointersValid, board, call);
+    return checkAndFindVportBoard(port, arePointersValid, board, call);
 }
 
 // ---- Converting results of the driver into status codes
@@ -115,7 +115,7 @@ static RM_STATUS findMissingVportRequirement(int board)
 RM_STATUS VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
     int board;
-    if (const RM_STATUS failed = findBoard(port, readiness && supported, board, __func__))
+    if (const RM_STATUS failed = checkAndFindBoard(port, readiness && supported, board, __func__))
         return failed;
     *readiness = 0;
     KDL_NPIVReadyTest(board, readiness);
@@ -134,14 +134,15 @@ static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* c
     return false;
 }
 
-// Copies the attributes that both KDL_VPCreate() and KDL_VPGetAttrib() return.
+// Copies the attributes that both KDL_VPCreate() and KDL_VPGetAttrib() return. Only the driver defines the meaning of
+// members whose names begin with "driver".
 static void copySharedAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 {
     to.version = from.version;
     to.wwpn = from.wwpn;
     to.wwnn = from.wwnn;
     copyText(to.name, from.name);
-    to.fcId = from.value;
+    to.fcId = from.value;  // the Fibre Channel address of the virtual port
     to.state = from.state;
     to.driverByte = from.driverByte;
     to.driverValue = from.driverValue;
@@ -154,7 +155,7 @@ static void copySharedAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
 {
     int board;
-    if (const RM_STATUS failed = findVportBoard(port, attributes, board))
+    if (const RM_STATUS failed = checkAndFindVportBoard(port, attributes != nullptr, board))
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
@@ -165,6 +166,8 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
         return convertResult(failed, READ_RESULTS);
     }
     copySharedAttributes(record, *attributes);
+    // Only the driver knows the meaning of these values. Its record has the third byte of driverBytes in a separate
+    // member.
     std::ranges::copy(record.driverBytes, attributes->driverBytes);
     attributes->driverBytes[2] = record.lastDriverByte;
     attributes->driverByte2 = record.driverByte2;
@@ -223,7 +226,7 @@ static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     int board;
-    if (const RM_STATUS failed = findInitiatorBoard(port, attributes && name, board))
+    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, attributes && name, board))
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
@@ -250,7 +253,7 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
     constexpr uint32_t MODE = 2, RESERVED = 0;  // the only valid arguments; their meaning is unknown
     constexpr bool ARE_POINTERS_VALID = true;   // this function has no pointer arguments
     int board;
-    if (const RM_STATUS failed = findInitiatorBoard(port, ARE_POINTERS_VALID, board))
+    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, ARE_POINTERS_VALID, board))
         return failed;
     const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, RESERVED);
     return failed ? convertResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
@@ -288,7 +291,7 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 {
     constexpr size_t SPARE_BYTES = 1264;  // the driver library needs them after the last entry
     int board;
-    if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
+    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, list != nullptr, board))
         return failed;
     const DriverList<KdlVportList> found(list->count, SPARE_BYTES);
     if (!found.get())
@@ -330,7 +333,7 @@ RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIS
 {
     constexpr size_t SPARE_BYTES = 320;  // the driver library needs them after the last entry
     int board;
-    if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
+    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, list != nullptr, board))
         return failed;
     const DriverList<KdlNodeList> found(list->count, SPARE_BYTES);
     if (!found.get())

@@ -35,13 +35,13 @@ void SwapWWN(HBA_NAME* name);                    // converts a name to the byte 
 
 // ---- Checks, with which the functions above begin
 
-// Finds the board of a port. `arePointersValid` must be false if the caller has received a null pointer as an argument.
-// Returns RM_STATUS_OK, or
+// Checks the arguments of the calling function, and finds the board of its port. Pass false as `arePointersValid` if
+// the calling function has received a null pointer. Returns RM_STATUS_OK, or
 // - RM_STATUS_ERROR_NULL_BUFFER if arePointersValid is false,
 // - RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN,
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports.
-RM_STATUS findVportBoard(const HBA_NAME& port, bool arePointersValid, int& board,
-                         const char* call = __builtin_FUNCTION());
-// Like findVportBoard(), but returns RM_STATUS_ERROR_TARGET_MODE for a port in target mode.
-RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board,
-                             const char* call = __builtin_FUNCTION());
+RM_STATUS checkAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board,
+                                 const char* call = __builtin_FUNCTION());
+// Like checkAndFindVportBoard(), but returns RM_STATUS_ERROR_TARGET_MODE for a port in target mode.
+RM_STATUS checkAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board,
+                                     const char* call = __builtin_FUNCTION());

@@ -33,7 +33,7 @@ constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 
 void SwapWWN(HBA_NAME* name)
 {
-    constexpr bool IS_SLI4 = false;  // this region has the format of SLI-3 adapters on all adapters
+    constexpr bool IS_SLI4 = false;  // region 18 has the format of SLI-3 adapters on all adapters
     if (name)
         *name = convertWwnByteOrder(IS_SLI4, name);
 }
@@ -74,9 +74,10 @@ static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32
 // written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
 static RM_STATUS readCounter(int board, Counter& counter)
 {
+    constexpr uint32_t MIN_SIZE = sizeof(Counter);  // the region has only one valid size
     const bool isSli4 = RizIsSli4(board);
     Counter stored;
-    const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, sizeof stored,
+    const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, MIN_SIZE,
                                              isSli4 ? readRegionOfSli4Adapter : BFS_ReadConfigRegion);
     // An SLI-4 adapter does not have this region until it is written for the first time.
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (isSli4 && status == RM_STATUS_ERROR_NOT_SUPPORTED))
@@ -119,7 +120,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
 RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     int board;
-    if (const RM_STATUS failed = findVportBoard(port, wwpn && wwnn, board))
+    if (const RM_STATUS failed = checkAndFindVportBoard(port, wwpn && wwnn, board))
         return failed;
     Counter counter;
     RM_STATUS status = readCounter(board, counter);
@@ -160,9 +161,9 @@ static RM_STATUS incrementStoredCounter(int board)
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
 }
 
-// Removes a virtual port that was just created. This is necessary if the counter could not be incremented, because the
-// next virtual port would receive the same names. If the adapter does not reply, or if its link is still down, tries
-// again for some seconds.
+// Removes a virtual port that was just created. This is necessary if the counter for generated names could not be
+// incremented, because the next virtual port would receive the same names. If the adapter does not reply, or if its
+// link is still down, tries again for some seconds.
 static void removeCreatedVirtualPort(HBA_NAME port, HBA_NAME created)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(9);
@@ -208,18 +209,19 @@ static bool runIfSpecialCommand(int board, HBA_NAME port, std::string_view name)
     }
     if (name != "***READONLY***")
         return false;
-    HBA_NAME wwpn, wwnn;
-    VPAutoGenGetNext(port, &wwpn, &wwnn);
+    // This command has only one effect: if the adapter has no counter yet, VPAutoGenGetNext() writes its first value.
+    HBA_NAME unusedWwpn, unusedWwnn;
+    VPAutoGenGetNext(port, &unusedWwpn, &unusedWwnn);
     return true;
 }
 
 RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     int board;
-    if (const RM_STATUS failed = findInitiatorBoard(port, attributes && name, board))
+    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, attributes && name, board))
         return failed;
     if (runIfSpecialCommand(board, port, name))
-        return RM_STATUS_ERROR;
+        return RM_STATUS_ERROR;  // even if the command has succeeded, because there is no new virtual port
     const AdapterLock lock(board);
     if (!lock) {
         trace(TRACE_SEMAPHORE, "VPAutoGenCreate: ERROR: could not acquire semaphore: board %d", board);

@@ -83,7 +83,8 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
         EXPECT_EQ(formatSummary(summary), expectedSummary);
         EXPECT_FLOAT_EQ(summary.TxPower, 0.6f);
 
-        // The numbers in the pages also have the byte order of the host.
+        // The numbers in the pages also have the byte order of the host. The last threshold of a simulated transceiver
+        // is 800.
         constexpr size_t LAST_THRESHOLD = 38;  // offset in page A2
         EXPECT_EQ(loadLe<uint16_t>(data.pageA2 + LAST_THRESHOLD), 800);
         EXPECT_EQ(data.version, 2u);
@@ -132,7 +133,8 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
         EXPECT_EQ(data.pageA2[0], UNCHANGED);
         EXPECT_EQ(loadLe<uint8_t>(&summary.Vcc), UNCHANGED);
 
-        // The texts in page A0 are garbled. So the texts of the vendor must come from page A2.
+        // The texts in page A0 are garbled. An SFP can have a second copy of the texts about its vendor in page A2. So
+        // the library must read this copy.
         port.changeSetting("transceiver.failing", "");
         port.changeSetting("transceiver.garbled", "A0");
         ASSERT_EQ(read(port), RM_STATUS_OK);
@@ -206,8 +208,10 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
                 AllOf(testing::StartsWith("\n\nDump:\n\nDUMP Type 2:\nWord Dump\n0000: 100002d0"),
                       HasSubstr("\n\nREAD_NV_PARMS:")));
 
-    // At most 59 words of the memory are printed: the last line begins at byte 0xE0, and contains three words.
-    EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_MEMORY, .id = 0x79C, .words = UINT32_MAX}),
+    // A reply of the adapter contains at most 59 words of its memory. So the last line begins at byte 0xE0, and
+    // contains three words.
+    constexpr uint32_t ANY_ADDRESS = 0x79C;
+    EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_MEMORY, .id = ANY_ADDRESS, .words = UINT32_MAX}),
                 testing::ContainsRegex("\n00e0:( [0-9a-f]{8}){3}$"));
 
     // The numbers of all regions are printed, but only the content of regions that exist, such as 0 and 32.

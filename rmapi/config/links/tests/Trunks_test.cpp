@@ -24,7 +24,8 @@ constexpr bool POWER_OFF = true;  // an argument of sim::reboot()
 // A value of the setting "port-names": the numbers that the adapter reports for its four links. The default is "0123".
 constexpr char REVERSED_LINKS[] = "3210";
 
-// Replaces the default preparation of a sweep, which would undo the changes of the adapters before each call.
+// Does nothing. A sweep repeats an operation, and lets a different call fail each time (see Sweep.h). Before each
+// repetition, it calls this function and not its default preparation, which would undo all changes of the adapters.
 void keepAdapters() {}
 
 class Trunks : public StartedAdapterTest {
@@ -99,7 +100,8 @@ protected:
     void prepareLanesReply(uint32_t laneCount, uint32_t recordSize, size_t dataSize)
     {
         const std::string requestMark = "000000c9", status = "00000000";
-        const uint32_t bigEndianSize = __builtin_bswap32(recordSize);  // but the count is little-endian
+        // Agents send the size of a record in big-endian order, but the number of lanes in little-endian order.
+        const uint32_t bigEndianSize = __builtin_bswap32(recordSize);
         agent.sendOrder(formatAcceptOrder(opcodes::TRUNK_TRANSCEIVERS,
                                           requestMark + status + hexText(&bigEndianSize, 4) + hexText(&laneCount, 4) +
                                               formatHex(std::string(dataSize, '\x11'))));
@@ -183,8 +185,9 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
 
 TEST_F(Trunks, InvalidCombinationOfLinksIsError)
 {
-    // The second port has lost one of its two links. So the trunks cannot be read, and describeTrunks() returns the
-    // status code.
+    // The setting "links" is the number of links that the adapter has. If the adapter has only three of its four links,
+    // the trunk of the second port has lost one of its two links. So the trunks cannot be read, and describeTrunks()
+    // returns the status code.
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
     second.changeSetting("links", "3");
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR));
@@ -333,6 +336,7 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
     // The third lane of the remote trunk has no transceiver.
     ASSERT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "01-3");
+    // The simulated transceivers receive 0.52 mW in lane 0, and 0.01 mW more in each further lane.
     EXPECT_FLOAT_EQ(lanes.lanes[3].summary.RxPower, 0.55f);
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes, LANES_SIZE - 1), RM_STATUS_ERROR)
         << "the buffer is too small";
@@ -372,7 +376,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         // The text in the reply fills its whole field, and has no terminating zero. The library must add the zero.
         EXPECT_EQ(strlen(lanes.lanes[0].summary.DateCode), reply.expectedLanes ? 8u : 0u);
     }
-    constexpr uint32_t TOO_SMALL = LANE_SIZE - 48;
+    constexpr uint32_t TOO_SMALL = LANE_SIZE - 1;
     size = TOO_SMALL;
     EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, lanes.lanes, &size), RM_STATUS_ERROR)
         << "the buffer is too small for one transceiver";
@@ -383,7 +387,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
     const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));
-    const std::string markAndStatus = "00000000 00000000";
+    const std::string unusedWordAndStatus = "00000000 00000000";
     const std::string version = "00000002";
     const std::string otherNumbers =
         "00000001"                              // ports
@@ -393,7 +397,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         "00000000 00000000 00000000 00000000";  // trunks
     const auto prepareTrunksReply = [&](const std::string& payload) {
         agent.sendOrder(std::string("reply ") + opcodes::TRUNKS + ' ' +
-                        formatHex(parseHex(header + markAndStatus + payload)));
+                        formatHex(parseHex(header + unusedWordAndStatus + payload)));
     };
     for (const std::string& linkMap : {std::string(), formatHex(std::string(LINK_MAP_SIZE, 0))}) {
         SCOPED_TRACE(linkMap.empty() ? "no link map" : "a map of zeros");

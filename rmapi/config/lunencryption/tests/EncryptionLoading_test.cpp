@@ -25,8 +25,10 @@ protected:
     // Replaces the installed library by another library from the build folder.
     static void install(const char* library)
     {
+        // Process 1 of a simulated host is the program simhost, which is in the folder `bin` of the build.
+        const fs::path programs = fs::read_symlink("/proc/1/exe").parent_path();
         fs::remove(seal::INSTALLED_LIBRARY);
-        fs::create_symlink(fs::read_symlink("/proc/1/exe").parent_path() / "../lib" / library, seal::INSTALLED_LIBRARY);
+        fs::create_symlink(programs / "../lib" / library, seal::INSTALLED_LIBRARY);
     }
     // Runs a part of the test in a new process. If a check fails in this process, the test fails.
     static void runInNewProcess(void (*steps)())

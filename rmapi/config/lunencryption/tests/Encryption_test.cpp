@@ -74,8 +74,8 @@ TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 
 TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 {
-    // The first LUN is provisioned by its name, and then associated with "vault". The second LUN is provisioned by an
-    // association without a name. So it gets the name of the association.
+    // The first LUN is provisioned by its name, and then associated with the text "vault". The second LUN is
+    // provisioned by an association without the name of a LUN: the simulated library gives it the name "logs".
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "data"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "data", "vault"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "", "logs"), RM_STATUS_OK);
@@ -90,7 +90,8 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "data", tooSmall.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(tooSmall.get()->count, 2u);
 
-    // The second buffer is large enough. The simulated library fills each number with different bytes.
+    // The second buffer is large enough. The simulated library reports two parts of the LUN "data", "dataa" and
+    // "datab". It fills each byte of a number with the lowest 8 bits of its offset in the record.
     LunInfo info(3);
     ASSERT_EQ(RM_GetELunInformation(HOST, PORT, "data", info.get()), RM_STATUS_OK);
     EXPECT_EQ(info.get()->count, 2u);
@@ -128,20 +129,21 @@ TEST_F(Encryption, MigrationsCanBeControlled)
     EXPECT_EQ(count, 2);
 
     // With a name, only this migration is listed. The simulated library fills the values after the name with different
-    // bytes, except for the state of the migration.
+    // bytes, except for the state of the migration. The bytes 8c to 8f are missing in the expected text, because they
+    // are in a field that RM_ELunMigration does not contain.
     ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", setCapacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
     EXPECT_STREQ(migrations[0].name, "b");
     constexpr size_t VALUES_SIZE = sizeof(RM_ELunMigration) - offsetof(RM_ELunMigration, firstValues);
     EXPECT_EQ(hexText(migrations[0].firstValues, VALUES_SIZE),
-              "03000000"            // firstValues: the state seal::STOPPED
-              "88898a8b"            // firstValues
-              "9091929394959697"    // wideValues
-              "98999a9b9c9d9e9f"    // wideValues
-              "a0a1a2a3"            // lastValues
-              "a4a5a6a7"            // lastValues
-              "a8a9aaabacadaeaf"    // packed
-              "b0b1b2b3b4b5b6b7");  // packed
+              "03000000"            // firstValues[0]: the state seal::STOPPED
+              "88898a8b"            // firstValues[1]
+              "9091929394959697"    // wideValues[0]
+              "98999a9b9c9d9e9f"    // wideValues[1]
+              "a0a1a2a3"            // lastValues[0]
+              "a4a5a6a7"            // lastValues[1]
+              "a8a9aaabacadaeaf"    // packed[0]
+              "b0b1b2b3b4b5b6b7");  // packed[1]
 }
 
 TEST_F(Encryption, CryptoModesAreConverted)
@@ -213,8 +215,8 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
 
 TEST_F(Encryption, OnlyListsCanBeReadAfterAListWasTooLong)
 {
-    // The library has two adapters, but the list has space for only one. After this failure, functions that do not
-    // return a list fail too.
+    // The library has two adapters, but the list has space for only one. The caller must now repeat the call with a
+    // larger list. Until this call succeeds, all functions that do not return a list fail, too.
     RM_EAdapter adapters[2];
     EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(1), adapters), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), MORE_DATA);

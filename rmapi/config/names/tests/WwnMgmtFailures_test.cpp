@@ -45,8 +45,9 @@ protected:
         std::function<StatusPair()> call;
         WwnPair expectedFlashNames;
         WwnPair expectedNextNames;  // the names with which the port must start
-        // True if all commands after the failed one fail as well. In this case, the failed command is always one that
-        // only reads. After other commands, the port must come back into service, which needs a working adapter.
+        // True if all commands after the failed one fail as well. The test then lets only commands fail that read
+        // something. If a command failed that changes the adapter, the library could not bring the port back into
+        // service, because this needs a working adapter.
         bool isLastingFailure = false;
     };
 
@@ -206,6 +207,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
             adapter.changeSetting("flash-names", "none");
             sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
         } else {
+            // The port still has the non-volatile names that writeNames() writes. But the library cannot read them,
+            // because they are usually in region 0.
             adapter.changeSetting("missing-regions", "0");
             writeNames(row.hasVolatileNames);
         }
@@ -260,8 +263,9 @@ TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
 // An SLI-3 adapter restarts when its volatile names are cleared. So the library must only clear names that exist.
 TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
 {
-    // To clear volatile names, the library would send the command WRITE_VOLATILE. This must not happen here.
-    adapter.changeSetting("missing-regions", "0");  // the region of the non-volatile names
+    // The adapter has no region 0, which usually contains the non-volatile names. The library must nevertheless notice
+    // that the port has no volatile names. To clear volatile names, it would send the command WRITE_VOLATILE.
+    adapter.changeSetting("missing-regions", "0");
     sim::resetCallCounts();
     runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     EXPECT_EQ(countCommands(adapter, WRITE_VOLATILE), 0u);
@@ -385,8 +389,8 @@ TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
 {
     // This process holds the lock that every change of the data file needs. So a change by a second process must fail.
     startLocalAdapters();
-    const RootLock lockOfOtherProcess("settings", std::chrono::seconds(0));
-    ASSERT_TRUE(lockOfOtherProcess);
+    const RootLock lockOfThisProcess("settings", std::chrono::seconds(0));
+    ASSERT_TRUE(lockOfThisProcess);
     runInForkedProcess([&] {
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));

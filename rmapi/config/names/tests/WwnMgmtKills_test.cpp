@@ -18,7 +18,8 @@ protected:
         std::function<StatusPair()> change;              // the process is killed during this change
     };
 
-    // Repeats the change once for each command that writes names. The process is killed before or after this command.
+    // Repeats the change twice for each command that writes names. The first time, the process is killed immediately
+    // before this command, and the second time immediately after it.
     void testWithEachCommandKilled(const Case& row)
     {
         SCOPED_TRACE(row.title);
@@ -65,6 +66,7 @@ private:
             EXPECT_EQ(getNamesAfterReboot(adapter), getRunningNames(adapter));
         else
             EXPECT_EQ(pendingNames, isVolatile ? getNamesAfterReboot(adapter) : getFlashNames(adapter));
+        // Until the reboot, the old names count as the non-volatile names, even if flash already contains the new ones.
         EXPECT_EQ(readNames(adapter, WWN_READ_NON_VOLATILE).first, oldNames);
 
         // The change can be repeated, unless it is a volatile change that is already pending.

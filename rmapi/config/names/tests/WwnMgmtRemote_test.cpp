@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // a KZ32000 of the simulated second host
+// A port of the simulated second host, on an adapter of the model KZ32000
+constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};
 constexpr HBA_NAME NEW_WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, NEW_WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 7}};
 
 class RemoteNames : public CtTest {
@@ -86,6 +87,8 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
 
 TEST_F(RemoteNames, AreUnchangedAfterFailure)
 {
+    // The library sends the request before it checks the pointers. So if the request fails, the caller gets the status
+    // of the request, and not that of a null pointer.
     HBA_NAME wwpn{};
     RM_WWN_STATUS details = UNCHANGED;
     EXPECT_EQ(RM_ReadWWN(agent.host(), REMOTE_PORT, WWN_READ_CURRENT, &wwpn, nullptr, &details), RM_STATUS_ERROR);

@@ -13,7 +13,8 @@
 
 using Clock = std::chrono::steady_clock;
 
-static bool readNames(const HBA_NAME& port, uint32_t kind)
+// Reads names without returning them. Returns false if they cannot be read.
+static bool readAndDropNames(const HBA_NAME& port, uint32_t kind)
 {
     HBA_NAME wwpn, wwnn;
     RM_WWN_STATUS status;
@@ -35,7 +36,7 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
         const bool isRead = runInOtherProcess([&] {
             before();
             const Clock::time_point start = Clock::now();
-            if (!readNames(lastPort, kind))
+            if (!readAndDropNames(lastPort, kind))
                 return false;
             seconds = std::chrono::duration<double>(Clock::now() - start).count();
             const bool isSent = write(channel[1], &seconds, sizeof seconds) > 0;
@@ -53,7 +54,7 @@ static void doNothing() {}
 
 static void readFirstPort()
 {
-    readNames(_gBoardNumberMap[0].wwpn, WWN_READ_CURRENT);
+    readAndDropNames(_gBoardNumberMap[0].wwpn, WWN_READ_CURRENT);
     usleep(100'000);  // meanwhile, the library reads the names of the other ports
 }
 

@@ -124,15 +124,16 @@ TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
     const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
     sim::writeFlashNames(firstPort, nonVolatile);
 
-    // In an outage, four reads of the flash fail in succession. In each round, the outage begins one read later.
-    constexpr uint32_t FAILING_READS = 4;
-    for (uint32_t callsBeforeOutage = 0; callsBeforeOutage < 6; ++callsBeforeOutage) {
-        SCOPED_TRACE(testing::Message() << callsBeforeOutage << " reads of the flash succeed before the outage");
+    // In an outage, four commands fail in succession: the library reads the names once, and then tries three times to
+    // find out why this has failed. In each round, the outage begins one read of the flash later.
+    constexpr uint32_t FAILING_COMMANDS = 4, ROUNDS = 6;
+    for (uint32_t readsBeforeOutage = 0; readsBeforeOutage < ROUNDS; ++readsBeforeOutage) {
+        SCOPED_TRACE(testing::Message() << readsBeforeOutage << " reads of the flash succeed before the outage");
         runInNewProcess([&] {
             sim::injectFault({.board = firstPort->board,
                               .call = "KDL_IssueDumpMBox",
-                              .skip = callsBeforeOutage,
-                              .times = FAILING_READS,
+                              .skip = readsBeforeOutage,
+                              .times = FAILING_COMMANDS,
                               .startsOutage = true});
             readNames(firstPort, WWN_READ_NON_VOLATILE);  // the result can be either pair of names
             sim::removeAllFaults();
@@ -320,8 +321,9 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
     EXPECT_EQ(getFlashNames(secondPort), getRunningNames(secondPort)) << "the names must not have changed";
 }
 
-// An SLI-3 adapter must not get the same names in flash and as volatile names (see CRizWWN::cannotBeVolatile). This
-// also holds if two processes set these names at the same time: one process in flash, and the other as volatile names.
+// An SLI-3 adapter must not get the same names in flash and as volatile names (see
+// CRizWWN::areForbiddenAsVolatileNames). This also holds if two processes set these names at the same time: one process
+// in flash, and the other as volatile names.
 TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 {
     constexpr int READ_FLASH = 0x17;  // mailbox command
@@ -333,8 +335,8 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
     const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
 
-    // Both processes read the port. The next command is sent by the early process, immediately before it reserves its
-    // names. This command waits until the late process has passed its checks.
+    // Both processes read the port. The next command is sent by the early process, immediately before it writes its
+    // names to the data file, which reserves them. This command waits until the late process has passed its checks.
     sim::HeldCall callBeforeReservation(
         {.board = sli3Port->board, .command = READ_FLASH, .skip = 2 * commandsForReading});
     const ProcessSignal lateProcessHasReadPort, earlyProcessIsStopped, lateProcessHasPassedChecks;
@@ -361,8 +363,8 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 
 TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 {
-    // A process is killed after it has reserved the names, and before it writes them to the adapter. Another port can
-    // then have these names.
+    // A process is killed after it has written the names to the data file, and before it writes them to the adapter.
+    // Another port can then have these names.
     startLocalAdapters();
     sim::injectFault({.board = firstPort->board, .command = WRITE_NON_VOLATILE, .kill = sim::Kill::BeforeCall});
     ChildProcess killedProcess([&] { changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE); });
@@ -557,18 +559,21 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
     const auto changeNamesByTurns = [&](const WwnPair& names, const ProcessSignal& inbox, const ProcessSignal& outbox) {
         StatusPair result(RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, RM_WWN_STATUS_NONE);
         const auto isInProgress = [&] { return result.first == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS; };
-        char message = YOUR_TURN;
-        for (int calls = 0; isInProgress() && message == YOUR_TURN && calls < MAX_CALLS; ++calls) {
-            message = inbox.wait();
+        // The loop ends when this process has received its result, or when the other process has finished. If neither
+        // happens, the loop ends after MAX_CALLS calls, and the test fails.
+        bool hasOtherFinished = false;
+        for (int calls = 0; isInProgress() && !hasOtherFinished && calls < MAX_CALLS; ++calls) {
+            hasOtherFinished = inbox.wait() == I_HAVE_FINISHED;
             result.first = requestChange(firstPort, names, UNCHECKED_NON_VOLATILE, &result.second);
             if (isInProgress())
                 waitForNextNames(firstPort, names);
             outbox.send(YOUR_TURN);
         }
-        // When the other process has finished, it no longer replaces the names.
-        if (isInProgress() && message == I_HAVE_FINISHED)
+        // When the other process has finished, it no longer replaces the names. So this process can wait for its
+        // result.
+        if (isInProgress() && hasOtherFinished)
             result = changeNames(firstPort, names, UNCHECKED_NON_VOLATILE);
-        outbox.send(I_HAVE_FINISHED);
+        outbox.send(I_HAVE_FINISHED);  // the other process may still be waiting for its turn
         return result;
     };
 
@@ -688,14 +693,14 @@ TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 
 TEST_F(PortNames, WritesLogButDoesNotFollowLinks)
 {
-    // Another user has replaced the data file by a link to an important file.
+    // Another user has replaced the data file by a link to an important file. The library must not write to this file.
     constexpr int OTHER_USER = 1;
     std::ofstream("/tmp/victim") << "precious";
     std::filesystem::create_symlink("/tmp/victim", dataFile());
     ASSERT_EQ(lchown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
 
-    // Enable the log of the port names. The library also accepts an option that follows the beginning of a comment,
-    // even after 200 blanks.
+    // Enable the log of the port names. The library searches for this option anywhere in a line. So it also finds the
+    // option in a comment, after 200 blanks.
     const std::string optionsFile = SETTINGS_DIR "rm.conf", formerOptions = readFile(optionsFile);
     std::ofstream(optionsFile, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
 

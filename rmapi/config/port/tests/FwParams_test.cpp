@@ -71,7 +71,8 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
                   "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 "
                   "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY=3 ");
 
-        // Set new values. CGN-MODE 4 also sets CGN-DRV-RESPONSE and CGN-ACR.
+        // Set new values. The value 4 of CGN-MODE stands for a combination of three values, which the list then shows:
+        // CGN-MODE=1, CGN-DRV-RESPONSE=1 and CGN-ACR=2.
         EXPECT_EQ(setParam(*adapter, "Fa-Pwwn", 1), RM_STATUS_OK);
         EXPECT_EQ(setParam(*adapter, "16G-FEC", 0), RM_STATUS_OK);
         EXPECT_EQ(setParam(*adapter, "DYNAMIC-DPORT", 1), RM_STATUS_OK);
@@ -163,7 +164,7 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
         {"16G-FEC", -1, RM_STATUS_ERROR_PARAM_VALUE},
         {"CGN-MODE", 6, RM_STATUS_ERROR_INVALID_ARG},
         {"TOPOLOGY", 4, RM_STATUS_ERROR_PARAM_VALUE},
-        // The last two parameters already have these values.
+        // The last two parameters already have these values. Only for DYNAMIC-DPORT, this is a failure.
         {"16G-FEC", 1, RM_STATUS_OK},
         {"DYNAMIC-DPORT", 0, RM_STATUS_ERROR_SAME_VALUES},
     };
@@ -191,6 +192,7 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
                 EXPECT_NE(setParam(adapter, param.name, param.maximum + 1), RM_STATUS_OK) << param.name;
             }
         }
+        // The names of parameters can also be written in small letters.
         EXPECT_EQ(setParam(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
         EXPECT_EQ(setParam(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
         EXPECT_EQ(countCommands(adapter, SET_FEATURE), 0u);
@@ -213,7 +215,8 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
     listParams(adapter);
 
     // One command reads the object that contains all congestion parameters. The other parameters are not affected. For
-    // a parameter that cannot be read, formatList() returns the status code in place of the value.
+    // a parameter that cannot be read, formatList() returns the status code in place of the value. Here, the code is
+    // RM_STATUS_ERROR (1).
     sim::injectFault({.board = adapter->board,
                       .command = READ_OBJECT,
                       .times = ALL_CALLS,
@@ -226,7 +229,8 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
               "TOPOLOGY=3 ");
     sim::removeAllFaults();
 
-    // Another command fails once, when it reads FA-PWWN. When it reads the topology, it succeeds again.
+    // Another command fails once, when it reads FA-PWWN. When it reads the topology, it succeeds again. For this
+    // command, the status code is the result of the driver library, KDL_MAILBOX_FAILED (2).
     sim::injectFault({.board = adapter->board, .command = READ_CONFIG, .result = KDL_MAILBOX_FAILED, .status = FAILED});
     EXPECT_EQ(formatList(adapter),
               "FA-PWWN:status=2 16G-FEC=1 DYNAMIC-DPORT=0 "

@@ -14,10 +14,10 @@ protected:
 
 }  // namespace
 
-// In this test, the management service of the converged adapters does not run.
 TEST_F(NicSettings, FailWithoutManagementService)
 {
-    // All these settings are read and written by the management service, which does not run on this host.
+    // The library reads and writes all these settings through the management service of the converged adapters. This
+    // service does not run on this host.
     RM_NicQoS qos{.version = 1, .kind = 1, .MaxBitsPerSecond = 100};
     EXPECT_EQ(CRM_NIC_SetBootEnabled(fcoeFunction, ENABLE), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(fcoeFunction, ENABLE, "PXE"), RM_STATUS_ERROR_ILLEGAL_MAC);

@@ -55,11 +55,11 @@ protected:
 using RemoteVports = OtherHost;
 using VirtualMachines = OtherHost;
 
-// A reply with a list of virtual machines.
+// A reply with a list of virtual machines, or with a part of a long list (a page).
 struct ListReply {
     std::optional<uint32_t> count;            // the number of entries that the reply reports
     size_t entries = 0;                       // the real number of entries
-    std::optional<uint32_t> firstIndex = {};  // only in a page
+    std::optional<uint32_t> firstIndex = {};  // the position of the first entry in the long list; only in a page
 };
 // Returns the order that makes the agent send this reply. The identifier of each virtual machine fills its field,
 // without a terminating zero.
@@ -71,8 +71,8 @@ std::string formatListOrder(const ListReply& reply)
         storeBe(bytes, number.value_or(0));
         return number ? hexText(bytes, sizeof bytes) : "";
     };
-    const std::string mark = "00000000", unused = "00000000";
-    return formatAcceptOrder(opcodes::VIRTUAL_MACHINES, mark + unused + format(reply.count) +
+    const std::string twoUnusedWords = "0000000000000000";
+    return formatAcceptOrder(opcodes::VIRTUAL_MACHINES, twoUnusedWords + format(reply.count) +
                                                             formatHex(std::string(reply.entries * ENTRY_SIZE, 'w')) +
                                                             format(reply.firstIndex));
 }
@@ -99,7 +99,8 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "00000000"            // reserved
               "8877665544332211");  // driverValue2, little-endian, because agents do not convert it
 
-    // Read the attributes of the virtual port. The simulated driver fills each field with different bytes.
+    // Read the attributes of the virtual port. The simulated driver fills the fields with the bytes 0x11, 0x12, 0x13
+    // and so on. So the test fails if two fields are confused.
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
@@ -184,8 +185,9 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
 // One reply can contain 17 virtual machines. If the list of the caller is longer, the library requests several pages.
 TEST_F(VirtualMachines, AreListedInPages)
 {
-    // The remote host has 40 virtual machines (MACHINE_COUNT). One reply can contain 17 of them (PAGE_SIZE). The
-    // text "6 from 34, paged" means a request for at most 6 machines, beginning with number 34.
+    // The remote host has 40 virtual machines (MACHINE_COUNT). One reply can contain 17 of them (PAGE_SIZE). The text
+    // "6 from 34, paged" means a request for at most 6 machines, beginning with number 34. If the list of the caller is
+    // too small for all machines, the agent refuses the first request, and there is no second one.
     const struct {
         uint32_t capacity;
         RM_STATUS expectedStatus;
@@ -219,6 +221,9 @@ TEST_F(VirtualMachines, AreListedInPages)
 TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 {
     // In a reply that contains only a part of the list (a page), the count is increased by the constant PAGED.
+    //
+    // The library requests pages only if the capacity is larger than one page. In this case, the caller receives the
+    // count 0 if the first reply is invalid. With a smaller capacity, the count does not change.
     const struct {
         const char* title;  // what the reply of the agent contains
         std::string order;
@@ -311,7 +316,8 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     EXPECT_STREQ(hypervisor.texts[2], L"7.0");
     EXPECT_EQ(hypervisor.number, MACHINE_COUNT);
 
-    // Read the description of one virtual machine.
+    // Read the description of one virtual machine. For the machine "vmN", the test agent reports the number 100 + N,
+    // and a memory of 1024 * (N + 1).
     RM_VM_INFO info;
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
     constexpr uint32_t RUNNING = 5;

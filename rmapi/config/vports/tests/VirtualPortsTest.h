@@ -7,12 +7,13 @@
 
 constexpr HBA_NAME LOCAL_HOST = {};
 
-// These two functions return the names of a virtual port. The last byte of each name is `last`.
+// Returns the WWPN of a virtual port. Its last byte is `last`.
 inline HBA_NAME virtualWwpn(uint8_t last)
 {
     return {{0x28, 0, 0, 0, 0, 0, 0, last}};
 }
 
+// Returns the attributes for a new virtual port. The last byte of its WWPN and of its WWNN is `last`.
 inline RM_VPORT_ATTRIBUTES virtualPortAttributes(uint8_t last)
 {
     return {.version = RM_VPORT_VERSION, .wwpn = virtualWwpn(last), .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, last}}};

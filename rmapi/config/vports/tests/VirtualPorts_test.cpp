@@ -52,8 +52,8 @@ protected:
         wwpn.wwn[1] = index;
         return wwpn;
     }
+    static constexpr int NO_MORE_NAMES = -1;  // a result of readNextIndex()
     // Returns the number of the next generated WWPN, or NO_MORE_NAMES.
-    static constexpr int NO_MORE_NAMES = -1;
     int readNextIndex() const
     {
         HBA_NAME wwpn{}, wwnn{};
@@ -127,8 +127,8 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 
 TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
 {
-    // The port finds two targets with two LUNs each, and two addresses of the fabric. The driver does not mark the
-    // addresses of the fabric.
+    // The port finds two targets with two LUNs each, and two addresses of the fabric. In this test, the driver does not
+    // report the flag "not a target" for the addresses of the fabric. So the library must recognise these addresses.
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     const sim::Target secondTarget = sim::targets(adapter)[1];
     adapter.changeSetting("fabric-address-flags", "0");
@@ -222,6 +222,7 @@ TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
 TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 {
     for (const uint8_t unknownVersion : {0, RM_VPORT_VERSION + 1}) {
+        SCOPED_TRACE(testing::Message() << "version " << int(unknownVersion));
         record = {.version = unknownVersion};
         EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), RM_STATUS_ERROR_VPORT_VERSION);
         EXPECT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_ERROR_VPORT_VERSION);
@@ -332,7 +333,8 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
         sim::removeFault(lastingFault);
     }
 
-    // Now the time limit allows only two reads of the state. A read that fails must not count.
+    // The time limit is one second longer than "nodev-tmo". So with the value 1, the library reads the state only
+    // twice, once per second. It must not count a failed read as one of these two reads.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", TEMPORARILY), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_VPGetAttrib", .result = KDL_FAILED});
     EXPECT_EQ(createPort(++last), RM_STATUS_OK);
@@ -468,8 +470,11 @@ TEST_P(GeneratedNames, AreCountedForEachNewPort)
         EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), isCreated ? Names{generatedWwpn(1)} : Names{});
         EXPECT_EQ(readNextIndex(), isCreated ? 2 : 1);
     };
-    // In each round, an outage begins at a different call, and six calls fail in succession.
-    sim::AdapterCalls outages(sim::AdapterCalls::createOutage(6));
+    // In each round, an outage begins at a different call, and six calls fail in succession. The library tries four
+    // times to write the counter. So an outage can be long enough that the first attempts to remove the new port fail,
+    // too.
+    constexpr uint32_t FAILING_CALLS = 6;
+    sim::AdapterCalls outages(sim::AdapterCalls::createOutage(FAILING_CALLS));
     sim::testWithEachCallFailing({
         .operation = [&] { return createPort(); },
         .check = check,

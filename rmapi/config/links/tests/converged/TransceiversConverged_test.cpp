@@ -51,13 +51,14 @@ private:
     }
 };
 
-// The numbers in the pages of the simulated transceiver have these units.
-constexpr uint16_t CELSIUS = 256;   // 1/256 degree Celsius
-constexpr uint16_t VOLT = 10000;    // 0.1 mV
-constexpr uint16_t MILLIAMP = 500;  // 2 microampere
-constexpr uint16_t MICROWATT = 10;  // 0.1 microwatt
-constexpr uint16_t NANOMETRE = 20;  // 1/20 nm, only in the page of a QSFP
-constexpr bool OVERHEATED = true;
+// The pages of a transceiver contain each value as a multiple of a small unit.
+constexpr uint16_t UNITS_PER_DEGREE = 256;         // the unit is 1/256 degree Celsius
+constexpr uint16_t UNITS_PER_VOLT = 10000;         // the unit is 0.1 mV
+constexpr uint16_t UNITS_PER_MILLIAMPERE = 500;    // the unit is 2 microampere
+constexpr uint16_t UNITS_PER_MICROWATT = 10;       // the unit is 0.1 microwatt
+constexpr uint16_t QSFP_UNITS_PER_NANOMETRE = 20;  // the unit is 1/20 nm in a QSFP, and 1 nm in an SFP
+
+constexpr bool OVERHEATED = true;  // an argument of sim::setTemperature()
 
 }  // namespace
 
@@ -68,11 +69,11 @@ TEST_F(ConvergedTransceiver, SfpHasSameSummaryAsInFibreChannelPort)
     // numbers are in page A2.
     sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
     const Number wavelength = {.offset = 60, .value = 850};
-    const Number temperature = {.offset = 96, .value = 48 * CELSIUS};
-    const Number voltage = {.offset = 98, .value = 33 * VOLT / 10};
-    const Number biasCurrent = {.offset = 100, .value = 7 * MILLIAMP};
-    const Number transmittedPower = {.offset = 102, .value = 600 * MICROWATT};
-    const Number receivedPower = {.offset = 104, .value = 520 * MICROWATT};
+    const Number temperature = {.offset = 96, .value = 48 * UNITS_PER_DEGREE};
+    const Number voltage = {.offset = 98, .value = 33 * UNITS_PER_VOLT / 10};
+    const Number biasCurrent = {.offset = 100, .value = 7 * UNITS_PER_MILLIAMPERE};
+    const Number transmittedPower = {.offset = 102, .value = 600 * UNITS_PER_MICROWATT};
+    const Number receivedPower = {.offset = 104, .value = 520 * UNITS_PER_MICROWATT};
     expectSameSummary({wavelength}, {temperature, voltage, biasCurrent, transmittedPower, receivedPower});
 }
 
@@ -82,11 +83,11 @@ TEST_F(ConvergedTransceiver, QsfpHasSameSummaryAsInFibreChannelPort)
     // a page contains numbers, because their byte order must be converted. A QSFP has all numbers in page A0.
     sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
     port(DIREZOV_G5).changeSetting("transceiver", "qsfp");
-    const Number temperature = {.offset = 22, .value = 48 * CELSIUS};
-    const Number voltage = {.offset = 26, .value = 33 * VOLT / 10};
-    const Number receivedPower = {.offset = 34, .value = 520 * MICROWATT};
-    const Number biasCurrent = {.offset = 42, .value = 7 * MILLIAMP};
-    const Number wavelength = {.offset = 186, .value = 850 * NANOMETRE};
+    const Number temperature = {.offset = 22, .value = 48 * UNITS_PER_DEGREE};
+    const Number voltage = {.offset = 26, .value = 33 * UNITS_PER_VOLT / 10};
+    const Number receivedPower = {.offset = 34, .value = 520 * UNITS_PER_MICROWATT};
+    const Number biasCurrent = {.offset = 42, .value = 7 * UNITS_PER_MILLIAMPERE};
+    const Number wavelength = {.offset = 186, .value = 850 * QSFP_UNITS_PER_NANOMETRE};
     const Numbers noneInPageA2 = {};
     expectSameSummary({temperature, voltage, receivedPower, biasCurrent, wavelength}, noneInPageA2);
 }

@@ -17,13 +17,15 @@ protected:
     service::Node& function = service.at(converged::SRIOV_NIC);
 };
 
-// The management service reports three bytes for each virtual function, whose meaning is unknown. The simulated service
-// always reports 0. If this variable has a value, the function below reports this value instead.
+// The management service reports three bytes for each virtual function, whose meaning is unknown: firstIndicator,
+// secondIndicator and thirdIndicator. The simulated service always reports 0. If this variable has a value, the library
+// receives these three bytes instead.
 std::optional<std::array<uint8_t, 3>> unknownBytes;
 
 }  // namespace
 
-// The linker replaces calls of MAL_GetNIC_SRIOV_VFProps() by calls of this function.
+// In this test program, the linker replaces all calls of MAL_GetNIC_SRIOV_VFProps() by calls of
+// __wrap_MAL_GetNIC_SRIOV_VFProps(). The original function has the name __real_MAL_GetNIC_SRIOV_VFProps().
 extern "C" decltype(MAL_GetNIC_SRIOV_VFProps) __real_MAL_GetNIC_SRIOV_VFProps;
 extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties)
 {
