@@ -19,9 +19,9 @@ const char gSigRegion10[5] = "EFIB";
 int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int, int)
 {
     constexpr uint32_t RETRIES = 3, DELAY_MS = 100;
-    const bool extended = hasNameAndBootCommands(board) || isDirezovCnaUsingBoardNum(board);
+    const bool hasSli4Mailbox = isSli4FcAdapter(board) || isDirezovCnaUsingBoardNum(board);
     return callAndLogDuration(board, "KDL_IssueMboxWithRetry", [&] {
-        if (extended)
+        if (hasSli4Mailbox)
             return KDL_IssueMboxWithRetryV2(board, mailbox, SLI4_MAILBOX_WORDS, RETRIES, DELAY_MS);
         return KDL_IssueMboxWithRetry(board, mailbox, static_cast<uint32_t>(inSize), static_cast<uint32_t>(outSize),
                                       RETRIES, DELAY_MS);
@@ -190,6 +190,7 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
 
 static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)
 {
+    // Region 8 (REGION_BOOT) has a shorter form for OpenBoot hosts. So it can be complete with fewer bytes.
     const uint32_t minSize = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
     const RM_STATUS status = readWholeRegion(board, region, image, size, minSize);
     // A newer adapter may not have this boot region. The region then counts as empty.
@@ -238,9 +239,10 @@ RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const 
     const int result = exchange.issue(board, length);
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    const bool hasNoSpace = result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == FAILED &&
-                            exchange.mailbox.word(RESULT_WORD) == RESULT_NO_SPACE;
-    return hasNoSpace ? RM_STATUS_ERROR_REGION_MISSING : RM_STATUS_ERROR;
+    // If no space is reserved for the region in flash, the region does not exist yet.
+    const bool isMissing = result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == FAILED &&
+                           exchange.mailbox.word(RESULT_WORD) == RESULT_NO_SPACE;
+    return isMissing ? RM_STATUS_ERROR_REGION_MISSING : RM_STATUS_ERROR;
 }
 
 RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image)
@@ -297,10 +299,10 @@ RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
 
 // ---- Reserving space for a region
 
-static RM_STATUS reconstructRegionByDriverLibrary(int board, int region, uint32_t length)
+static RM_STATUS reconstructRegionOfConvergedAdapter(int board, int region, uint32_t length)
 {
     uint32_t result = 0;
-    if (region == REGION_NV_PARAMS)  // converged adapters do not have this region
+    if (region == REGION_NV_PARAMS)  // converged adapters do not have region 0
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_IssueUpdateCfgMBox(board, KDL_REGION_ERASE, region, nullptr, 0, &result))
         return failed;
@@ -345,13 +347,15 @@ static int eraseSector(int board, uint32_t address)
     return mailbox.issue(board);
 }
 
-static int createOrCleanUpRegions(int board, uint8_t request, int region, uint32_t length)
+// Sends the request KDL_REGION_CREATE or KDL_REGION_CLEAN_UP.
+static int sendRegionRequest(int board, uint8_t request, int region, uint32_t length)
 {
-    constexpr uint8_t SINGLE = 0x10;
+    constexpr uint8_t WITHOUT_DATA_BUFFER = 0x10;
     RegionMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
-    mailbox.bytes[REQUEST] = request | SINGLE;
+    mailbox.bytes[REQUEST] = request | WITHOUT_DATA_BUFFER;
     storeLe(mailbox.bytes + REGION, static_cast<uint16_t>(region));
+    // The command contains the length in two fields.
     storeLe(mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
     mailbox.setWord(LENGTH_WORD, length);
     return mailbox.issue(board);
@@ -360,19 +364,22 @@ static int createOrCleanUpRegions(int board, uint8_t request, int region, uint32
 RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
 {
     constexpr uint32_t SECTOR_SIZE = 4096, NO_LENGTH = 0;
-    constexpr int ALL_REGIONS = 0;
-    if (IsDrusselUsingBoardNum(board))
-        return reconstructRegionByDriverLibrary(board, region, length);
+    constexpr int NO_REGION = 0;
+    if (IsDrusselUsingBoardNum(board))  // also true for all other converged adapters
+        return reconstructRegionOfConvergedAdapter(board, region, length);
     uint32_t base = 0;
     if (const RM_STATUS failed = findFlashAddressOfRegion0(board, base))
         return failed;
+    // Each region has a sector of its own. So the other regions keep their contents.
     int result = eraseSector(board, base + static_cast<uint32_t>(region) * SECTOR_SIZE);
+    // The request that creates the region follows a clean-up request, which contains no region.
     if (result == KDL_OK)
-        result = createOrCleanUpRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_LENGTH);
+        result = sendRegionRequest(board, KDL_REGION_CLEAN_UP, NO_REGION, NO_LENGTH);
     if (result == KDL_OK)
-        result = createOrCleanUpRegions(board, KDL_REGION_CREATE, region, length);
+        result = sendRegionRequest(board, KDL_REGION_CREATE, region, length);
     return static_cast<RM_STATUS>(result);
 }
 
+// These two functions print nothing. They exist because the library must export them.
 void BFS_PrintConfigRegion8_X86(const void*) {}
 void BFS_PrintConfigRegion10(const void*) {}

@@ -39,8 +39,8 @@ enum ConfigRegion : uint16_t {
 
 enum ConfigRegionSize : uint32_t {
     REGION_SIZE_WAKEUP = 60,
-    REGION_SIZE_BOOT_X86 = 60,
-    REGION_SIZE_BOOT_OB = 40,
+    REGION_SIZE_BOOT_X86 = 60,  // region 8, if the host is an x86 host
+    REGION_SIZE_BOOT_OB = 40,   // region 8, if the host uses OpenBoot
     REGION_SIZE_BOOT_DEVICES = 88,
     REGION_SIZE_EFI = 256,
 };
@@ -53,8 +53,8 @@ extern const char gSigRegion10[5];
 
 // These functions call the driver library. If TRACE_BOOT is set, they write the duration of the call to the log.
 //
-// Sizes are in words, and the mailbox must have 512 bytes. The last two arguments are ignored: the driver library
-// always makes up to 3 further attempts, with pauses of 100 ms.
+// BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes. The sizes are in 32-bit words. The last two arguments are
+// ignored: while the adapter is busy, the driver library always makes up to 3 further attempts, with pauses of 100 ms.
 RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
 RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
                                     int retries, int delay);
@@ -105,7 +105,7 @@ RM_API RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t lengt
 // Reserves space for the region in the flash of the adapter. The region is empty afterwards.
 RM_API RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
 
-// ---- Region 0: the names of the port. Newer adapters may not have this region.
+// ---- Region 0: the names and the hard AL_PA of the port. Newer adapters may not have this region.
 //
 // Reads the region. If a newer adapter does not have it, reads the names that the adapter is using.
 RM_API RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
@@ -135,5 +135,6 @@ RM_API RM_STATUS BFS_ReadWakeupParams(int board, void* image);
 // Enables or disables booting from the adapter. The caller must hold the semaphore of the port.
 RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
 
+// These two functions print nothing.
 RM_API void BFS_PrintConfigRegion8_X86(const void* image);
 RM_API void BFS_PrintConfigRegion10(const void* image);

@@ -24,8 +24,9 @@ RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
 
 RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
 {
+    // A newer Fibre Channel adapter must always have names. So an empty image is not written.
     constexpr NvParams EMPTY{};
-    if (hasNameAndBootCommands(board) && memcmp(image, &EMPTY, sizeof EMPTY) == 0)
+    if (isSli4FcAdapter(board) && memcmp(image, &EMPTY, sizeof EMPTY) == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     RegionMailbox mailbox{};
     mailbox.command() = MBX_WRITE_NV;
@@ -38,24 +39,24 @@ static bool hasPortName(const NvParams& image)
     return std::any_of(image.wwpn, std::end(image.wwpn), [](uint8_t byte) { return byte != 0; });
 }
 
-// Reads the names of the port from region 0 of the flash. If a newer adapter does not have region 0, reads the names
-// that the port is using, and sets isFromFlash to false. These names may be volatile.
-static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
+// Reads the names of the port from region 0 of the flash. If a newer Fibre Channel adapter does not have region 0,
+// reads the names that the port is using, and sets mayBeVolatile to true. Volatile names must not be written to flash.
+static RM_STATUS readNvParams(int board, NvParams& image, bool& mayBeVolatile)
 {
-    isFromFlash = true;
+    mayBeVolatile = false;
     if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region
         return RM_STATUS_OK;
     const RM_STATUS status = readWholeRegion(board, REGION_NV_PARAMS, &image, sizeof image, sizeof image);
     const bool isAbsent = status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ||
                           (status == RM_STATUS_OK && !hasPortName(image));
-    isFromFlash = !isAbsent || !hasNameAndBootCommands(board);
-    return isFromFlash ? status : BFS_ReadNvParms(board, &image);
+    mayBeVolatile = isAbsent && isSli4FcAdapter(board);
+    return mayBeVolatile ? BFS_ReadNvParms(board, &image) : status;
 }
 
 RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
 {
-    bool isFromFlash;
-    return readNvParams(board, *image, isFromFlash);
+    bool mayBeVolatile;
+    return readNvParams(board, *image, mayBeVolatile);
 }
 
 // Stores the names in the image, in the byte order of the adapter.
@@ -70,6 +71,7 @@ static void storeNamesInImage(int board, const HBA_NAME& wwpn, const HBA_NAME& w
 void BFS_InitConfigRegion0Data(int board, NvParams* image)
 {
     constexpr uint8_t NODE_NAME_FORMAT = 0x20;
+    // The option FILLBYTE in rm.conf defines the value of all bytes that are not set below.
     memset(image, Options.fillByte, sizeof *image);
     HBA_NAME wwpn;
     if (IsDrusselUsingBoardNum(board) || RizGetWwpn(board, &wwpn) != 0)
@@ -105,9 +107,9 @@ RM_STATUS fillDefaultNvParams(int board, NvParams& image)
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 {
     *image = {};
-    bool isFromFlash;
-    RM_STATUS status = readNvParams(board, *image, isFromFlash);
-    if (status == RM_STATUS_OK && !isFromFlash)
+    bool mayBeVolatile;
+    RM_STATUS status = readNvParams(board, *image, mayBeVolatile);
+    if (status == RM_STATUS_OK && mayBeVolatile)
         status = checkNamesAreFactoryNames(board, *image);
     // The caller can write the image even if the region was never written. So the image needs the AL_PA after
     // RM_STATUS_ERROR_REGION_NOT_INITIALIZED too.
@@ -118,8 +120,8 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 
 RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
 {
-    constexpr uint32_t NEW_LENGTH = 60;
-    if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region
+    constexpr uint32_t REGION_LENGTH = 60;  // NvParams is only the first part of the region
+    if (IsDrusselUsingBoardNum(board))      // converged adapters do not have this region
         return RM_STATUS_OK;
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
@@ -136,7 +138,7 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
     const RM_STATUS status = BFS_WriteNvParms(board, &written);
     if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         return status;
-    if (const RM_STATUS failed = BFS_ReconstructRegion(board, REGION_NV_PARAMS, NEW_LENGTH))
+    if (const RM_STATUS failed = BFS_ReconstructRegion(board, REGION_NV_PARAMS, REGION_LENGTH))
         return failed;
     return BFS_WriteNvParms(board, &written);
 }
@@ -144,15 +146,16 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 {
     NvParams image{};
-    bool isFromFlash;
-    RM_STATUS status = readNvParams(board, image, isFromFlash);
+    bool mayBeVolatile;
+    RM_STATUS status = readNvParams(board, image, mayBeVolatile);
     if (status == RM_STATUS_OK && image.alPa == alPa)
         return RM_STATUS_OK;
-    if (status == RM_STATUS_OK && !isFromFlash)
+    if (status == RM_STATUS_OK && mayBeVolatile)
         status = checkNamesAreFactoryNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return alPa ? failed : RM_STATUS_OK;  // without this region, there is no hard AL_PA to remove
+        // Ignore a failure. If the region cannot be written below, BFS_WriteConfigRegion0() creates it again.
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
         return status;
@@ -169,8 +172,9 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     constexpr uint8_t BOOTS = 255;
     if (IsDrusselUsingBoardNum(board))  // converged adapters store this setting elsewhere
         return RM_STATUS_OK;
-    if (!hasNameAndBootCommands(board))
+    if (!isSli4FcAdapter(board))
         return readWholeRegion(board, REGION_WAKEUP, image, REGION_SIZE_WAKEUP, REGION_SIZE_WAKEUP);
+    // Newer Fibre Channel adapters have no wake-up record, but a command that reads the boot setting.
     uint8_t enabled = 0;
     const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
     if (status == RM_STATUS_OK && enabled)
@@ -195,7 +199,7 @@ RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
     uint32_t family = 0;
     if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))  // these adapters do not have the setting
         return RM_STATUS_OK;
-    if (hasNameAndBootCommands(board))
+    if (isSli4FcAdapter(board))
         return updateBootSetting(board, enable);
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))

@@ -11,12 +11,13 @@
 
 uint8_t getFirmwarePartBit(const Aif_header& area)
 {
-    switch (area.zinit_br) {
-        case FILE_TYPE_AWC:
+    const uint32_t imageKind = area.zinit_br;
+    switch (imageKind) {
+        case FILE_TYPE_AWC:  // kernel
             return PART_KERNEL;
-        case FILE_TYPE_DWC:
+        case FILE_TYPE_DWC:  // programs
             return PART_PROGRAMS;
-        case FILE_TYPE_BWC:
+        case FILE_TYPE_BWC:  // boot code
             return PART_BOOT_CODE;
         default:
             return PART_OTHER_AREA;
@@ -43,10 +44,10 @@ namespace {
 // The values that identify an adapter. Each operation reads them only once, because the driver may report another name
 // a moment later.
 struct AdapterIdentity {
-    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. A note about half-written
-    // firmware contains the name in the same form, with the half-written parts in the lower 8 bits.
+    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. In the table of half-written
+    // adapters (HalfWritten.h), the lower 8 bits of the same word contain the half-written parts.
     uint32_t name;
-    uint32_t function;  // the PCI function, as findPciFunction() returns it
+    uint32_t function;  // a number that identifies the adapter's PCI function; see findPciFunction()
     // True if the driver reports the name, and sysfs contains it.
     // Otherwise name and function are the last known values.
     bool isCurrent;
@@ -65,10 +66,10 @@ static AdapterIdentity identifyAdapter(int board)
     return {name, function ? function : getLastPciFunction(board), function != 0};
 }
 
-// All processes share a table of notes about half-written firmware (HalfWritten.h), with one entry for each board
-// number. An adapter normally uses the entry of its own board number. But this entry may contain the note of another
-// adapter, because the driver can change the numbers. Then the adapter uses one of the last entries, because hardly any
-// host has so many ports.
+// All processes share a table of half-written adapters (HalfWritten.h). The index of an entry is a board number. An
+// adapter normally uses the entry of its own board number. But another adapter may already use this entry, because the
+// driver can change the numbers. Then the adapter uses one of the last entries, which are nearly always free, because
+// hardly any host has so many ports.
 //
 // So a search begins with the entry of the adapter's own number, and continues with all entries from the last to the
 // first. The parameter step counts the entries that were searched before.
@@ -78,12 +79,14 @@ static unsigned getIndexToSearch(unsigned step, int board)
     return step == 0 ? unsigned(board) : HolderLock::PORT_COUNT - step;
 }
 
-static uint8_t readParts(unsigned index)
+// The lower 8 bits of an entry contain the half-written parts. An entry without such parts is free.
+static uint8_t readHalfWrittenParts(unsigned index)
 {
     return uint8_t(halfWrittenFlashParts(index));
 }
 
-static uint32_t readName(unsigned index)
+// The upper 24 bits of an entry contain the end of the port's name; see AdapterIdentity::name.
+static uint32_t readAdapterName(unsigned index)
 {
     return halfWrittenFlashParts(index) & ~uint32_t{ALL_PARTS};
 }
@@ -91,89 +94,94 @@ static uint32_t readName(unsigned index)
 static bool isAnyHalfWritten()
 {
     unsigned index = 0;
-    while (index < HolderLock::PORT_COUNT && !readParts(index))
+    while (index < HolderLock::PORT_COUNT && !readHalfWrittenParts(index))
         ++index;
     return index < HolderLock::PORT_COUNT;
 }
 
-// Returns whether the note at this index of the table is about the adapter. Its board number or its name may have
-// changed since the note was written.
-static bool isNoteOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
+// Returns whether the entry with this index belongs to the adapter. The board number or the name of the adapter may
+// have changed since the entry was written.
+static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
     const uint32_t function = halfWrittenPciFunction(index);
     if (function && function == adapter.function)
         return true;
     if (function && adapter.isCurrent && !isPciFunctionGone(function))
         return false;
-    // The PCI functions cannot be compared: one of them is not known, or the adapter of the note was removed, and may
-    // have been inserted again with another PCI function. So the names are compared. But a note contains only the end
-    // of a name. If the port whose board number is this index has a name with the same end, the note belongs to that
-    // port.
-    return readName(index) == adapter.name &&
+    // The PCI functions cannot be compared: one of them is not known, or the adapter of the entry was removed, and may
+    // have been inserted again with another PCI function. So the names are compared. But an entry contains only the end
+    // of a name, and two ports can have names with the same end. In this case, the entry belongs to the port whose
+    // board number is the index of the entry.
+    return readAdapterName(index) == adapter.name &&
            (index == unsigned(board) || identifyAdapter(int(index)).name != adapter.name);
 }
 
-static std::optional<unsigned> findHalfWrittenNote(const AdapterIdentity& adapter, int board)
+// Returns the index of the adapter's entry, or nothing if the adapter has no entry.
+static std::optional<unsigned> findEntry(const AdapterIdentity& adapter, int board)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexToSearch(step, board);
-        if (readParts(index) && isNoteOfAdapter(index, adapter, board))
+        if (readHalfWrittenParts(index) && isEntryOfAdapter(index, adapter, board))
             return index;
     }
     return {};
 }
 
-// Writes a new note into a free entry of the table, and returns the index of this entry.
+// Writes the name and the half-written parts of an adapter into a free entry, and returns the index of this entry.
 // Returns nothing if no entry is free.
-static std::optional<unsigned> createHalfWrittenNote(int board, uint32_t note)
+static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexToSearch(step, board);
         std::atomic<uint32_t>& entry = halfWrittenFlashParts(index);
         uint32_t current = entry;
-        const bool isFree = !uint8_t(current);  // the lower 8 bits contain the half-written parts
+        const bool isFree = !uint8_t(current);  // the lower 8 bits, which contain the half-written parts
         // Another process, which holds another port, may use the same free entry at the same time.
-        if (isFree && entry.compare_exchange_strong(current, note))
+        if (isFree && entry.compare_exchange_strong(current, nameAndParts))
             return index;
     }
     return {};
 }
 
-// Adds and removes parts in the note of an adapter, and returns the parts that are now half-written. Also stores the
-// current name and PCI function in the note, because one of them may change later, and the other one then identifies
-// the adapter. If the adapter has no note yet, creates one.
-static uint8_t changeHalfWrittenParts(int board, uint8_t begun, uint8_t ended)
+// Changes which parts of an adapter are stored as half-written, and returns the parts that are now half-written. Also
+// stores the current name and PCI function, because one of them may change later, and the other one then identifies the
+// adapter. If the adapter has no entry in the table yet, creates one.
+static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
-    if (!readPortMarks(board) || (!begun && !isAnyHalfWritten()))
+    // The table can be used only if this process holds the port. Then it can also read the marks of the port.
+    const bool canUseTable = readPortMarks(board).has_value();
+    if (!canUseTable || (!partsToAdd && !isAnyHalfWritten()))
         return 0;
     const AdapterIdentity adapter = identifyAdapter(board);
-    std::optional<unsigned> index = findHalfWrittenNote(adapter, board);
-    const uint8_t previousParts = index ? readParts(*index) : 0;
-    const auto parts = uint8_t((previousParts | begun) & ~ended);
+    std::optional<unsigned> index = findEntry(adapter, board);
+    const uint8_t previousParts = index ? readHalfWrittenParts(*index) : 0;
+    const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
-        index = createHalfWrittenNote(board, adapter.name | parts);
+        index = createEntry(board, adapter.name | parts);
     if (!index)
         return parts;
     if (!parts)
         halfWrittenPciFunction(*index) = 0;  // the entry is free now
     else if (adapter.isCurrent)
         halfWrittenPciFunction(*index) = adapter.function;
-    const uint32_t name = adapter.isCurrent ? adapter.name : readName(*index);
+    const uint32_t name = adapter.isCurrent ? adapter.name : readAdapterName(*index);
     halfWrittenFlashParts(*index) = name | parts;
     return parts;
 }
 
+static constexpr uint8_t NO_PARTS = 0;
+
 void beginPart(int board, uint8_t parts)
 {
-    changeHalfWrittenParts(board, parts, 0);
+    changeHalfWrittenParts(board, parts, NO_PARTS);
 }
 
 void endPart(int board, uint8_t parts)
 {
-    changeHalfWrittenParts(board, 0, parts);
+    changeHalfWrittenParts(board, NO_PARTS, parts);
 }
 
 uint8_t refreshHalfWrittenParts(int board)
 {
-    return changeHalfWrittenParts(board, 0, 0);
+    return changeHalfWrittenParts(board, NO_PARTS, NO_PARTS);
 }

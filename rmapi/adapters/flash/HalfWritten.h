@@ -1,13 +1,14 @@
-// Keeps a note of the parts of an adapter's firmware that a download has begun to replace, and has not finished.
+// Stores which parts of an adapter's firmware are half-written: a download has begun to replace them, and has not
+// finished.
 //
-// An adapter with such a part is half-written: it still runs, but would not start again. So no function restarts it
-// until a download has written the part completely (see rmapi/adapters/outofservice/Restarts.h). This is also true for
-// a restart that a user requests.
+// An adapter with a half-written part still runs, but would not start again. So no function restarts it until a
+// download has written the part completely (see rmapi/adapters/outofservice/Restarts.h). This is also true for a
+// restart that a user requests.
 //
-// A download notes a part before it erases anything. The notes exist as long as the marks of the port, and only the
-// holder of the port can read them (see common/locks/SemaphoresMarks.h). If the marks cannot be read, no adapter counts
-// as half-written. A note stays with its adapter if the driver changes the adapter's number, or if the port gets
-// another name.
+// All processes of the host share a table with an entry for each half-written adapter. The table is in memory, and
+// exists until the host restarts. Only a process that holds the port can read and change the entry of its adapter. If
+// the table cannot be read, no adapter counts as half-written. An adapter keeps its entry if the driver changes its
+// board number, or if the port gets another name.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +22,8 @@ constexpr uint8_t ALL_OVERLAYS = PART_SLI1 | PART_SLI2 | PART_SLI3;
 constexpr uint8_t ALL_PROGRAMS = PART_PROGRAMS | PART_INITIAL_FIRMWARE | ALL_OVERLAYS;
 constexpr uint8_t ALL_PARTS = 0xFF;
 
-// These functions return the bit of the part to which an area or a program belongs. They return 0 for a program without
-// which the adapter can start.
+// These functions return the bit of the part to which an area or a program belongs. The second function returns 0 if
+// the adapter does not need the program for its start.
 uint8_t getFirmwarePartBit(const Aif_header& area);
 uint8_t getFirmwarePartBit(const ProgramId& program);
 
@@ -30,5 +31,6 @@ uint8_t getFirmwarePartBit(const ProgramId& program);
 // and endPart() when it has written them completely.
 void beginPart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
-// Returns the parts that are half-written, and updates the name and the PCI function in the adapter's note.
+// Returns the parts that are half-written. Also updates the name and the PCI function by which the table identifies the
+// adapter.
 uint8_t refreshHalfWrittenParts(int board);

@@ -36,6 +36,7 @@ uint32_t GetImageType(FILE* file)
     return first == NOP_IMAGE_TYPE ? IMAGE_ABSOLUTE : IMAGE_RELATIVE;
 }
 
+// Finds the adapter family for which an absolute image was built.
 uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
 {
     // The second highest byte of the kernel's program id identifies the family.
@@ -61,7 +62,7 @@ uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
         if (row.id == id)
             return row.family;
     }
-    return word;
+    return word;  // The family is unknown. The word has more than 16 bits, so it never equals a family code.
 }
 
 uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])

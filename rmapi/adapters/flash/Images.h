@@ -30,11 +30,12 @@ constexpr bool isInternalResultCode(uint32_t result)
 }
 
 constexpr uint32_t NOP_IMAGE_TYPE = 0xE1A00000;
+// The kinds of absolute images. The member zinit_br of the header contains the kind.
 enum AifKind : uint32_t {
-    FILE_TYPE_AWC = 0xE1A01001,
-    FILE_TYPE_DWC = 0xE1A02002,
-    FILE_TYPE_BWC = 0xE1A03003,
-    FILE_TYPE_FWC = 0xE1A04004,
+    FILE_TYPE_AWC = 0xE1A01001,  // kernel
+    FILE_TYPE_DWC = 0xE1A02002,  // programs
+    FILE_TYPE_BWC = 0xE1A03003,  // boot code
+    FILE_TYPE_FWC = 0xE1A04004,  // other firmware
 };
 
 struct Aif_header {
@@ -124,7 +125,8 @@ RM_API uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
 
 // These functions convert a program id to a text, for which the buffer needs 32 bytes. GetProgramTypeString() writes
 // the type, such as "Functional Firmware". show_encoded_rev1() writes two letters for the family, and the version:
-// "SB2.11A1". The other functions write only the version: "2.11a1".
+// "SB2.11A1". The other functions write only the version: "2.11a1". GetProgramTypeString() and GetVersionString()
+// always return 0.
 RM_API int GetProgramTypeString(const uint32_t* id, char* out);
 RM_API int GetVersionString(const uint8_t* revision, char* out);
 RM_API void ShowEncodedRevHelper(const uint32_t* id, char* out);

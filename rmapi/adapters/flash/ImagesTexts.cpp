@@ -15,6 +15,7 @@ static bool isUnusedProgramId(uint32_t id)
 
 int GetProgramTypeString(const uint32_t* id, char* out)
 {
+    // Programs that use the library also receive the blanks at the end of some texts. So these blanks must not change.
     constexpr const char* TYPES[] = {
         "Test Program",
         "Utility Program",
@@ -47,28 +48,33 @@ int GetProgramTypeString(const uint32_t* id, char* out)
 
 // ---- Versions
 
-// Writes a version such as "2.11a1". The letter stands for one of four kinds of release, and is followed by a number. A
-// final release has the last kind and the number 0. For a final release, letter and number are omitted.
-static void formatProgramVersion(uint32_t id, const char* kinds, char* out)
+// The letters for the four kinds of release. The index is the kind, as the program id contains it.
+static constexpr char RELEASE_LETTERS[] = "nabx", CAPITAL_RELEASE_LETTERS[] = "NABX";
+
+// Writes a version such as "2.11a1". The letter stands for the kind of release, and is followed by a number. A final
+// release has the last kind and the number 0. For a final release, letter and number are omitted.
+static void formatProgramVersion(uint32_t id, const char* releaseLetters, char* out)
 {
     const uint32_t kind = id >> 4 & 3, release = id & 0xF;
     out += sprintf(out, "%d.%d%d", id >> 12 & 0xF, id >> 8 & 0xF, id >> 6 & 3);
     constexpr uint32_t LAST_KIND = 3;
     if (kind != LAST_KIND || release != 0)
-        sprintf(out, "%c%d", kinds[kind], release);
+        sprintf(out, "%c%d", releaseLetters[kind], release);
 }
 
+// These functions write the version of a program as text.
 int GetVersionString(const uint8_t* revision, char* out)
 {
-    formatProgramVersion(loadLe<uint32_t>(revision), "nabx", out);
+    formatProgramVersion(loadLe<uint32_t>(revision), RELEASE_LETTERS, out);
     return 0;
 }
 
 void ShowEncodedRevHelper(const uint32_t* id, char* out)
 {
-    formatProgramVersion(*id, "nabx", out);
+    formatProgramVersion(*id, RELEASE_LETTERS, out);
 }
 
+// Like ShowEncodedRevHelper(), but writes nothing if the id contains no version.
 void ShowEncodedRev(const uint32_t* id, char* out, int)
 {
     constexpr uint32_t DIGITS = 0xFFC0;
@@ -77,6 +83,7 @@ void ShowEncodedRev(const uint32_t* id, char* out, int)
         ShowEncodedRevHelper(id, out);
 }
 
+// Writes two letters for the family of a program, and its version, for example "SB2.11A1".
 void show_encoded_rev1(const uint8_t* id, char* out)
 {
     // Bits 3 to 7 of the family byte are the index of a row. Each row contains the letter of the family, and the
@@ -114,7 +121,7 @@ void show_encoded_rev1(const uint8_t* id, char* out)
         prefix[1] = letters.kinds[kind - 1];
     }
     memcpy(out, prefix, 2);
-    formatProgramVersion(word, "NABX", out + 2);
+    formatProgramVersion(word, CAPITAL_RELEASE_LETTERS, out + 2);
 }
 
 // ---- The description of a program in the memory of an adapter
@@ -163,7 +170,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
     uint32_t pointer = 0;
     if (const int failed = readMemoryWord(board, pointerAddress, pointer))
         return failed;
-    pointer &= ~3u;
+    pointer &= ~3u;  // round down to the start of a 32-bit word, because the memory can only be read in whole words
     uint64_t textAddress = pointer;
     if (fromFlash == 1) {
         uint32_t linkAddress = 0;

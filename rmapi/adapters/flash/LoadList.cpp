@@ -32,7 +32,9 @@ public:
     uint32_t cursor() const { return m_cursor; }  // pass this value to another Walk, which then continues the list
 
 private:
-    bool addIfNew(uint32_t node)
+    // Stores the address of a node that the walk has reached. Returns false if the walk must end: the node was already
+    // visited, or the list is too long.
+    bool visit(uint32_t node)
     {
         constexpr size_t MAX_CHAIN_LENGTH = 256;
         if (m_visited.size() == MAX_CHAIN_LENGTH ||
@@ -60,8 +62,9 @@ uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
             return EMPTY_CHAIN;
     }
 
-    // Read the next node that contains a program.
-    while (m_cursor != m_chain.head && addIfNew(m_cursor)) {
+    // Read the next node that contains a program. The walk ends at the head of the list. If the list contains a loop,
+    // the walk ends at the first node that was already visited.
+    while (m_cursor != m_chain.head && visit(m_cursor)) {
         uint32_t node[MAX_NODE_WORDS];
         if (const int failed = DumpMemory(m_board, node, m_cursor, m_chain.nodeWords))
             return static_cast<uint32_t>(failed);

@@ -22,6 +22,7 @@ enum Opcode : uint8_t {
 constexpr uint32_t CHUNK = 1024;         // bytes of an object that are sent or received with one command
 constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one data buffer
 constexpr size_t MAX_NAME_LENGTH = OBJECT_NAME_SIZE - 1;
+constexpr size_t MAX_DIRECTORY_LENGTH = MAX_NAME_LENGTH - 1;  // the limit for the name of a directory is lower
 constexpr uint8_t FAILED = 1;             // a response status; the additional status contains the reason
 constexpr uint8_t NO_SUCH_OBJECT = 0xA0;  // an additional status
 
@@ -29,7 +30,8 @@ constexpr uint8_t NO_SUCH_OBJECT = 0xA0;  // an additional status
 // position in the object. In a response, the first word contains the number that the adapter has processed.
 constexpr size_t COUNT = 0, POSITION = 4;
 
-// A command for an object. It can send or receive up to bufferSize bytes of data.
+// A command that reads, writes, lists or deletes objects. An object is a named file in the flash of the adapter. The
+// command can send or receive up to bufferSize bytes of data.
 class ObjectCommand : public ConfigMailbox {
 public:
     ObjectCommand(Opcode opcode, const char* name, uint32_t bufferSize = 0)
@@ -51,7 +53,7 @@ public:
 
     bool issue(int board)
     {
-        constexpr uint32_t RETRY_DELAY_MS = 300'000;
+        constexpr uint32_t RETRY_DELAY_MS = 300'000;  // five minutes; the reason for such a long delay is not known
         m_kdlStatus = ConfigMailbox::issue(board, RETRY_DELAY_MS);
         return m_kdlStatus == KDL_OK && responseStatus() == 0;
     }
@@ -99,11 +101,13 @@ bool isBigEndian()
     return std::endian::native == std::endian::big;
 }
 
+// Reverses the order of n bytes.
 void SwapSizeN(uint8_t* field, int n)
 {
     std::reverse(field, field + n);
 }
 
+// Copies the name of an object into a request, and adds zeros up to a multiple of 4 bytes.
 uint32_t SwapString(uint8_t* destination, const char* name)
 {
     constexpr size_t GROUP = 4;
@@ -146,7 +150,7 @@ RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t*
 {
     if (!count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkObject(board, directory, MAX_NAME_LENGTH - 1))
+    if (const RM_STATUS refused = checkObject(board, directory, MAX_DIRECTORY_LENGTH))
         return refused;
     ObjectCommand command(LIST_OBJECTS, directory);
     const RM_STATUS status = command.sendAndConvertStatus(board, __func__, directory);
@@ -298,24 +302,27 @@ static RM_STATUS getWriteFailure(ObjectCommand& command)
 static RM_STATUS getActivation(ObjectCommand& command, bool canResetPci)
 {
     constexpr size_t CHANGE_STATUS = 4, OTHER_CHANGES = 5;  // offsets in the payload
+    // The values of the change status: what the adapter needs. With RESET_OR_PCI_RESET, it needs a reset of the PCI bus
+    // only if other changes are waiting too. It is not known how OTHER_RESET differs from RESET.
+    enum : uint8_t { NOTHING = 0, REBOOT = 1, RESET_OR_PCI_RESET = 2, RESET = 3, OTHER_RESET = 4, PCI_RESET = 5 };
     const uint8_t change = command.payload()[CHANGE_STATUS];
     const bool hasOtherChanges = command.payload()[OTHER_CHANGES] & 1;
     trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]pWriteSubRsp->change_status: 0x%x\n", change);
     switch (change) {
-        case 0:
+        case NOTHING:
             return RM_STATUS_OK;
-        case 1:
+        case REBOOT:
             return ACTIVATION_REBOOT;
-        case 2:
+        case RESET_OR_PCI_RESET:
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, pWriteSubRsp->csf: 0x%x\n", canResetPci,
                   hasOtherChanges);
             if (!hasOtherChanges)
                 return ACTIVATION_RESET;
             return canResetPci ? ACTIVATION_PCI_RESET : ACTIVATION_PENDING_RESET;
-        case 3:
-        case 4:
+        case RESET:
+        case OTHER_RESET:
             return ACTIVATION_RESET;
-        case 5:
+        case PCI_RESET:
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, status: 0x%x\n", canResetPci,
                   ACTIVATION_PCI_RESET);
             return ACTIVATION_PCI_RESET;
@@ -326,7 +333,7 @@ static RM_STATUS getActivation(ObjectCommand& command, bool canResetPci)
 
 RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written, int commit)
 {
-    constexpr uint32_t LAST = 1u << 31, NO_COMMIT = 1u << 30, PCI_RESET = 1u << 29;
+    constexpr uint32_t LAST_CHUNK = 1u << 31, NO_COMMIT = 1u << 30, CAN_RESET_PCI = 1u << 29;  // added to the length
     if (!data || !written || length < 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     *written = 0;
@@ -338,7 +345,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
         return refused;
 
     const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
-    const uint32_t lastFlags = LAST | (canResetPci ? PCI_RESET : 0);
+    const uint32_t lastFlags = LAST_CHUNK | (canResetPci ? CAN_RESET_PCI : 0);
     const uint32_t size = static_cast<uint32_t>(length);
     for (uint32_t offset = 0;;) {
         const uint32_t chunk = std::min(size - offset, CHUNK);

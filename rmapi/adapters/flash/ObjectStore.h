@@ -25,6 +25,7 @@ enum ObjectActivation : uint32_t {
     ACTIVATION_REBOOT = 0xFFE80000,
     ACTIVATION_RESET = 0xFFE90000,
 };
+// Returns true if the object was written, but the adapter does not use it before a reset or a restart of the host.
 constexpr bool isActivation(RM_STATUS status)
 {
     return status == ACTIVATION_PENDING_RESET || status == ACTIVATION_PCI_RESET || status == ACTIVATION_REBOOT ||

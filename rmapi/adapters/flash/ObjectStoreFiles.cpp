@@ -1,4 +1,5 @@
-// Writes files to objects, and reads the data of VPD objects.
+// Writes files of the host to objects, and reads the data of objects with product data (VPD). An object is a named file
+// in the flash of an adapter.
 #include <unistd.h>
 
 #include <algorithm>
@@ -52,7 +53,8 @@ try {
     constexpr int COMMIT = 1;
     int written = 0;
     const RM_STATUS status = SLI_CFG_WriteObject(board, objectName, content.data(), size, &written, COMMIT);
-    if (status == RM_STATUS_OK || isActivation(status))
+    const bool isWritten = status == RM_STATUS_OK || isActivation(status);
+    if (isWritten)
         trace(TRACE_ADAPTER, "[FFS_DownloadFile] %d bytes written\n", written);
     else
         trace(TRACE_ADAPTER, "[FFS_DownloadFile] Error SLI_CFG_WriteObject returned: %d\n", status);
@@ -64,7 +66,8 @@ try {
 RM_STATUS FFS_DownloadFirmware(int board, const char* path)
 {
     const RM_STATUS status = FFS_DownloadFile(board, FIRMWARE_OBJECT, path);
-    if (status != RM_STATUS_OK && !isActivation(status))
+    const bool isWritten = status == RM_STATUS_OK || isActivation(status);
+    if (!isWritten)
         trace(TRACE_ADAPTER, "[FFS_DownloadFirmware] Error FFS_DownloadFile returned: %d\n", status);
     return status;
 }

@@ -9,8 +9,9 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
-// Returns true for newer Fibre Channel adapters. They have special commands for their names and for the boot setting.
-inline bool hasNameAndBootCommands(int board)
+// Returns true for the newer Fibre Channel adapters, which use SLI-4. They may not have region 0 with the names of the
+// port. Special commands read and write their boot setting, so region 4 is not used.
+inline bool isSli4FcAdapter(int board)
 {
     return isDirezovFC(board) || isZevude(board);
 }
@@ -18,7 +19,7 @@ inline bool hasNameAndBootCommands(int board)
 // Returns true if the driver library has functions that read and write the regions of this adapter.
 inline bool canDriverAccessRegions(int board)
 {
-    return IsDrusselUsingBoardNum(board) || hasNameAndBootCommands(board);
+    return IsDrusselUsingBoardNum(board) || isSli4FcAdapter(board);
 }
 
 // A mailbox for regions. The file rm.conf defines how many words are sent and received. The mailbox has enough space

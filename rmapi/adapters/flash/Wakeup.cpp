@@ -32,7 +32,8 @@ static ProgramId* findSlot(WakeupRecord& record, uint8_t type)
 
 static bool hasExpansionRom(int board)
 {
-    return HasExpansionRom(AdapterFamily(board)) == 0;
+    constexpr int YES = 0;  // HasExpansionRom() returns 0 if the family has an expansion ROM
+    return HasExpansionRom(AdapterFamily(board)) == YES;
 }
 
 // ---- The record in the adapter
@@ -40,20 +41,23 @@ static bool hasExpansionRom(int board)
 uint32_t ReadWakeupParms(int board, WakeupRecord* record)
 {
     constexpr uint32_t WORDS = sizeof *record / 4, START = 0;
-    uint32_t returned = 0;
+    uint32_t bytesRead = 0;
     WakeupRecord read{};
-    if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, START, &returned))
+    if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, START, &bytesRead))
         return failed;
     // An incomplete record must not be used: if it were written back, the adapter would lose its firmware.
-    if (returned < sizeof read)
+    if (bytesRead < sizeof read)
         return static_cast<uint32_t>(MBX_READ_FAILED);
     *record = read;
     return 0;
 }
 
+// Writes the record to the adapter. "function" is the name of the caller for the log.
 static uint32_t writeRecord(int board, const WakeupRecord& record, const char* function)
 {
-    const int result = UpdateConfig(board, &record, REGION_WAKEUP, sizeof record, sizeof record);
+    constexpr uint16_t LENGTH = sizeof record;  // the whole region is written
+    constexpr uint32_t REGION_SIZE = sizeof record;
+    const int result = UpdateConfig(board, &record, REGION_WAKEUP, LENGTH, REGION_SIZE);
     if (!isTracing(TRACE_ADAPTER))
         return static_cast<uint32_t>(result);
 
@@ -73,6 +77,7 @@ static uint32_t writeRecord(int board, const WakeupRecord& record, const char* f
     return static_cast<uint32_t>(result);
 }
 
+// Writes the record to the adapter.
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record)
 {
     return writeRecord(board, *record, __func__);
@@ -82,7 +87,7 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return replaceAmbiguousFailure(failed);
+        return replaceAmbiguousFailure(failed);  // never 1, because 1 means that the adapter loads the program
     const ProgramId* slot = findSlot(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }
@@ -105,8 +110,12 @@ bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record)
     return true;
 }
 
-// Changes the record in memory. If the program is a boot BIOS, also copies it to the expansion ROM.
-static uint32_t setProgramAndUpdateExpansionRom(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
+// The values of the argument noUpdate of processLoadExpRom(): whether it writes the record to the adapter.
+enum { WRITE_RECORD = 0, DO_NOT_WRITE_RECORD = 1 };
+
+// Enters the program into the record in memory. If the program is a boot BIOS, and the adapter has an expansion ROM,
+// also copies the program to this ROM with processLoadExpRom().
+static uint32_t setProgramAndCopyToExpansionRom(int board, const ProgramId& id, WakeupRecord& record, int noUpdate)
 {
     if (!setWakeupProgram(board, id, record))
         return WAKEUP_NO_SLOT;
@@ -118,9 +127,9 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
-    constexpr bool WRITE_TO_ADAPTER = false;
-    if (const uint32_t failed = setProgramAndUpdateExpansionRom(board, *id, record, WRITE_TO_ADAPTER))
+    if (const uint32_t failed = setProgramAndCopyToExpansionRom(board, *id, record, WRITE_RECORD))
         return failed;
+    // If the program was copied to the expansion ROM, the record was already written. Then this call writes it again.
     return writeRecord(board, record, __func__);
 }
 
@@ -128,8 +137,7 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* rec
 {
     if (id->type() == PROGRAM_TEST)
         return 0;
-    constexpr bool NO_UPDATE = true;
-    const uint32_t result = setProgramAndUpdateExpansionRom(board, *id, *record, NO_UPDATE);
+    const uint32_t result = setProgramAndCopyToExpansionRom(board, *id, *record, DO_NOT_WRITE_RECORD);
     if (result == WAKEUP_NO_SLOT)
         trace(TRACE_ADAPTER, "\n[UpdateTempWakeupParms]UNKNOWN type = 0x%08x (not supported yet?)\n\n", id->type());
     return result;
@@ -166,7 +174,7 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 {
     WakeupRecord found;
     if (const uint32_t failed = ReadWakeupParms(board, &found))
-        return replaceAmbiguousFailure(failed);
+        return replaceAmbiguousFailure(failed);  // never 1, because 1 means that the record was changed
     if (readImageWords(file, header, sizeof *header))
         return IMAGE_FILE_ERROR;
     if (!setWakeupProgramsFromImage(file, *header, getFlashBase(AdapterFamily(board)), found))
@@ -177,6 +185,8 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 
 // ---- Expansion ROM
 
+// Copies the boot BIOS of the record to the expansion ROM. Then writes the record to the adapter, unless noUpdate is
+// set.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
     constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes
@@ -200,7 +210,8 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
-    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)  // nothing to copy; noUpdate has no effect here
+    // The adapter has nothing to copy. In this case, the record is always written, even if noUpdate is set.
+    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
         return UpdateAbsWakeupParms(board, record);
     if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
         trace(TRACE_ADAPTER, "progress != EROM_RSP_ERASE_STARTED\n");
@@ -231,6 +242,7 @@ static uint32_t getReadFailure(uint32_t outcome)
     return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;
 }
 
+// Reads from the wake-up record whether the boot BIOS in the expansion ROM is enabled.
 static uint32_t readBootRomState(int board, int& state, BootBiosImages& images)
 {
     state = NONE_OR_UNKNOWN;
@@ -245,6 +257,8 @@ static uint32_t readBootRomState(int board, int& state, BootBiosImages& images)
     return 0;
 }
 
+// Finds each boot BIOS in the flash, and reads whether it is enabled. If there are several, "state" contains the state
+// of the last one.
 static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& images)
 {
     LoadList programs;
@@ -267,13 +281,14 @@ static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& ima
 
 uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
 {
-    constexpr uint32_t ALWAYS_ENABLED_FAMILY = 0xE131;
+    constexpr uint32_t ENABLED_BY_DEFAULT = 0xE131;  // a family
     images = {};
     state = NONE_OR_UNKNOWN;
     const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    if (*family == ALWAYS_ENABLED_FAMILY)
+    // This state remains only if the list of programs is empty or cannot be read.
+    if (*family == ENABLED_BY_DEFAULT)
         state = ENABLED;
     if (HasExpansionRom(*family) != 0)
         return readBootProgramsState(board, state, images);
@@ -292,6 +307,7 @@ int IsBootBiosEnabled(int board, BootBiosImages* images)
     return state;
 }
 
+// Like IsBootBiosEnabled(), but only for adapters with an expansion ROM. Does not read the list of programs.
 int IsBootBiosEnabled2Mb(int board, BootBiosImages* images)
 {
     *images = {};

@@ -66,20 +66,22 @@ uint32_t IsWakeupImage(int board, const ProgramId* id);
 // copies it to the expansion ROM, if the adapter has one.
 uint32_t UpdateWakeupParms(int board, const ProgramId* id);
 // Like UpdateWakeupParms, but changes only the record in memory. UpdateAbsWakeupParms later writes it to the adapter.
-// Ignores test programs.
+// For a program of the type PROGRAM_TEST, does nothing and returns 0.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record);
+// Writes the record to the adapter.
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record);
 // Reads the wake-up record of the adapter, and changes the copy in memory so that it contains the programs of an image.
 // The current position of the file must be the header of the image. Returns 1 if the copy was changed, 0 if the image
 // contains no program for the record, and otherwise an error.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record);
 // Copies the boot BIOS of the record to the expansion ROM. Then writes the record to the adapter, unless noUpdate is
-// set. Returns EXPANSION_ROM_STUCK if the adapter makes no progress.
+// set. But if the adapter reports that there is nothing to copy, always writes the record. Returns EXPANSION_ROM_STUCK
+// if the adapter makes no progress.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate);
 
 uint32_t DisableBootBios(int board);
 // These functions return 1 if the boot BIOS is enabled, and 0 if it is disabled. They return 2 if there is no boot
-// BIOS, or if its state cannot be read.
+// BIOS, or if its state cannot be read. IsBootBiosEnabled2Mb() is only for adapters with an expansion ROM.
 int IsBootBiosEnabled(int board, BootBiosImages* images);
 int IsBootBiosEnabled2Mb(int board, BootBiosImages* images);
 // Like IsBootBiosEnabled, but stores the state in "state". Returns an error if the state is not certain, because
@@ -106,5 +108,7 @@ RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
 // bytes for ReadNvramParamsSLI4().
 uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
-RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);
+// Creates a region, also if it already exists. The region is empty afterwards. The length is in bytes.
+RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t length);
+// Sends the request KDL_REGION_CLEAN_UP.
 RM_API uint32_t CleanupRegionConfig(int board);

@@ -13,13 +13,14 @@
 // ---- Reading
 
 // Offsets in the mailbox commands MBX_DUMP_MEMORY and MBX_UPDATE_CONFIG.
-static constexpr size_t REQUEST = 4, REGION = 8, POSITION = 10;
+static constexpr size_t REQUEST = 4, REGION = 8;
 static constexpr size_t LENGTH_WORD = 4;  // the word with the length of the data
 
 // Reads a piece of a region, and appends it to the output.
 static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset, uint8_t flags, uint8_t* out,
                      uint32_t& size)
 {
+    constexpr size_t POSITION = 10;  // offset in the mailbox
     SliMailbox mailbox{};
     mailbox.command() = MBX_DUMP_MEMORY;
     mailbox.bytes[REQUEST] = KDL_DUMP_REGION | flags;
@@ -70,7 +71,7 @@ uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t 
 uint32_t ReadNvramParams(int board, void* mailbox)
 {
     constexpr int OUT_SIZE = 40;
-    constexpr uint32_t ALL_BITS = 0xFFFFFFFF;
+    constexpr uint32_t ALL_BITS = 0xFFFFFFFF;  // the adapter expects this value; its meaning is not known
     SliMailbox& command = *static_cast<SliMailbox*>(mailbox);
     command = {};
     command.command() = MBX_READ_NV;
@@ -108,8 +109,9 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     if (row == std::end(REGIONS))
         return region | NO_REGION_IMAGE;
 
-    constexpr bool FOLLOWS_FOREIGN_LINKS = true;
-    const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
+    // The caller has chosen the file. So the path may also contain symbolic links of other users.
+    constexpr bool FOLLOWS_LINKS_OF_OTHER_USERS = true;
+    const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_LINKS_OF_OTHER_USERS);
     if (!file)
         return IMAGE_CANNOT_OPEN;
     uint8_t data[68];  // the size of the largest region in the table
@@ -118,26 +120,29 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     return static_cast<uint32_t>(UpdateConfig(board, data, region, row->length, row->length));
 }
 
-static uint32_t createOrCleanUpRegions(int board, uint8_t request, uint16_t region, uint32_t value)
+// Sends the request KDL_REGION_CREATE or KDL_REGION_CLEAN_UP.
+static uint32_t sendRegionRequest(int board, uint8_t request, uint16_t region, uint32_t length)
 {
     constexpr int OUT_SIZE = 32;
+    constexpr size_t LENGTH = 10;  // offset in the mailbox
     SliMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
     mailbox.bytes[REQUEST] = request;
     storeLe(mailbox.bytes + REGION, region);
-    storeLe(mailbox.bytes + POSITION, static_cast<uint16_t>(value));
-    mailbox.setWord(LENGTH_WORD, value);
+    // The command contains the length in two fields.
+    storeLe(mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
+    mailbox.setWord(LENGTH_WORD, length);
     return static_cast<uint32_t>(sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE));
 }
 
-uint32_t InitializeRegion(int board, uint16_t region, uint32_t value)
+uint32_t InitializeRegion(int board, uint16_t region, uint32_t length)
 {
-    return createOrCleanUpRegions(board, KDL_REGION_CREATE, region, value);
+    return sendRegionRequest(board, KDL_REGION_CREATE, region, length);
 }
 
 uint32_t CleanupRegionConfig(int board)
 {
-    constexpr uint16_t ALL_REGIONS = 0;
-    constexpr uint32_t NO_VALUE = 0;
-    return createOrCleanUpRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_VALUE);
+    constexpr uint16_t NO_REGION = 0;
+    constexpr uint32_t NO_LENGTH = 0;
+    return sendRegionRequest(board, KDL_REGION_CLEAN_UP, NO_REGION, NO_LENGTH);
 }

@@ -44,6 +44,7 @@ RM_STATUS RizInitCNAMgmt(uint8_t recreate)
     return RM_STATUS(getInventory().InitCNAMgmt(recreate));
 }
 
+// Deletes the whole inventory, and with it the model of converged adapters.
 RM_STATUS RizClearCNAMgmt()
 {
     return RM_STATUS(getInventory().ClearFeatureList());
@@ -158,7 +159,8 @@ static RM_STATUS copyVpdText(const TextBuffer& out, const HbaPort& port, std::st
     return value.empty() ? RM_STATUS_ERROR : copyText(out, value);
 }
 
-static RM_STATUS copyVpdNumber(const TextBuffer& out, const HbaPort& port)
+// Copies the number of the port as a text.
+static RM_STATUS copyPortNumber(const TextBuffer& out, const HbaPort& port)
 {
     int32_t number = -1;
     const RM_STATUS failed = port.ReadVpdPortNumber(number);
@@ -201,7 +203,7 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
             return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS_ERROR
                                                                : copyVpdText(out, *port, &PortVpd::v3Text);
         case VpdPortNumber:
-            return copyVpdNumber(out, *port);
+            return copyPortNumber(out, *port);
         case AdapterIdString:
             return copyPortNames(out, adapter);
         default:
@@ -209,48 +211,46 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
     }
 }
 
-// Finds a port by its name or its board number, and calls read(port). Returns an error if the output pointer of the
-// caller is null.
-template <typename Id, typename Read>
-static RM_STATUS findPortAndRead(Id id, const void* output, Read read)
+// Finds a port by its name or its board number, and calls one of the functions GetFCAttr...() above for this port. For
+// a text, the last argument is the size of the buffer.
+template <typename Id, typename Value, typename... Size>
+static RM_STATUS readAttribute(Id id, RM_STATUS (*read)(const HbaPort*, uint32_t, Value*, Size...), uint32_t tag,
+                               Value* value, Size... size)
 {
-    if (!output)
+    if (!value)
         return RM_STATUS_ERROR_INVALID_ARG;
     const HbaPort* port = getInventory().GetHbaPortObject(id);
-    return port ? read(port) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return port ? read(port, tag, value, size...) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return findPortAndRead(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+    return readAttribute(port, GetFCAttrInt32, tag, value);
 }
 
 RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value)
 {
-    return findPortAndRead(unsigned(board), value,
-                           [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+    return readAttribute(unsigned(board), GetFCAttrInt32, tag, value);
 }
 
 RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value)
 {
-    return findPortAndRead(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+    return readAttribute(port, GetFCAttrInt64, tag, value);
 }
 
 RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value)
 {
-    return findPortAndRead(unsigned(board), value,
-                           [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+    return readAttribute(unsigned(board), GetFCAttrInt64, tag, value);
 }
 
 RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size)
 {
-    return findPortAndRead(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+    return readAttribute(port, GetFCAttrString, tag, text, size);
 }
 
 RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size)
 {
-    return findPortAndRead(unsigned(board), text,
-                           [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+    return readAttribute(unsigned(board), GetFCAttrString, tag, text, size);
 }
 
 RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)

@@ -47,8 +47,9 @@ RM_API RM_STATUS RizUpdateDriverType(int board, uint32_t type);
 //     RM_STATUS_ERROR_NOT_DOVOVE_PORT       if the inventory does not contain the port
 //     RM_STATUS_ERROR_NOT_SUPPORTED         if the inventory does not have this attribute
 //     RM_STATUS_ERROR                       if the product data of the adapter do not contain the value
-//     RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED   if AdapterIdString is not necessary, because no other adapter has the same
-//                                           serial number
+//     RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED   for the attribute AdapterIdString, if no other adapter has the same serial
+//                                           number. This attribute contains the names of the adapter's ports. It only
+//                                           serves to distinguish adapters with the same serial number.
 //
 // Any other status is the reason why the value could not be read from the adapter.
 RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value);
@@ -93,10 +94,11 @@ RM_API int RizIsBC2(HBA_NAME function);
 // of the hardware. Without a model, RizSetDizaDebugLevel() returns RM_STATUS_ERROR_HW_NOT_SUPPORTED.
 
 RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
-// Counts the NIC and iSCSI functions. Ignore the status: it is an error even if the count is correct.
+// Counts the NIC and iSCSI functions. Always returns an error, even if the count is correct. So ignore the status.
 RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);
 RM_API RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
 RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
+// Finds the tags by which the management service identifies a function; see CRizCNAMgmt::GetTags().
 RM_API RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical,
                                uint32_t* index);
 RM_API RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
@@ -111,9 +113,10 @@ RM_API RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, u
 // Reads a text of the function. `id` selects it: PortSpeedText, MaxBandwidthText or MinBandwidthText. The buffer `text`
 // must have at least 255 bytes.
 RM_API RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused);
+// Reads the state of the beacon if `set` is 0, and switches the beacon on or off if `set` is 1.
 RM_API RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);
-RM_API RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,
-                                char* data, rm_diag_results* results);
+RM_API RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors,
+                                uint32_t infinite, char* pattern, rm_diag_results* results);
 RM_API RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results);
 RM_API RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr);
 RM_API RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count);
@@ -123,7 +126,7 @@ RM_API RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value);
 RM_API RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value);
 RM_API RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state);
 RM_API RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info);
-RM_API RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag);
+RM_API RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int cableLength);
 RM_API RM_STATUS RizCNAEraseConfig(HBA_NAME function, uint32_t kind);
 RM_API RM_STATUS RizSetDizaDebugLevel(uint32_t level);
 RM_API int RizIsDizaRunning();

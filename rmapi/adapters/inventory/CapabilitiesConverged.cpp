@@ -1,22 +1,22 @@
-// The functions of Capabilities.h that return data from the model of converged adapters.
+// The functions of Capabilities.h that call the model of converged adapters. The model describes these adapters as
+// objects in memory (see rmapi/cna/model/CnaMgmt.h).
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// Calls an operation of the model of converged adapters. Returns statusWithoutModel if there is no model.
+// Calls an operation of the model of converged adapters. If the model does not exist, returns statusWithoutModel. This
+// is RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for most operations that read or change settings of the hardware, and
+// RM_STATUS_ERROR_NOT_SUPPORTED for most others.
 template <typename Operation, typename... Arguments>
-static RM_STATUS callConvergedModel(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
+static RM_STATUS callModelOrReturn(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
 {
     CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model ? (model->*operation)(arguments...) : statusWithoutModel;
 }
 
-// The functions below return these statuses if the model of converged adapters does not exist. Functions that read or
-// change settings of the hardware return NO_HARDWARE. Most other functions return NO_MODEL.
-static constexpr RM_STATUS NO_MODEL = RM_STATUS_ERROR_NOT_SUPPORTED;
-static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-
+// Counts the NIC and iSCSI functions. Always returns an error, even if the count is correct. So callers ignore the
+// status.
 RM_STATUS RizGetCNABoardCount(uint32_t* count)
 {
     *count = 0;
@@ -25,7 +25,7 @@ RM_STATUS RizGetCNABoardCount(uint32_t* count)
         return RM_STATUS_ERROR;
     if (model && model->IsDIZARunning())
         *count = model->GetiSCSICount() + model->GetNICCount();
-    return RM_STATUS_ERROR_NOT_SUPPORTED;  // also if the count is correct; callers ignore this status
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 int RizIsDizaRunning()
@@ -37,139 +37,151 @@ int RizIsDizaRunning()
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 {
     CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    return model ? model->GetBoardNum(model->ResolveCurrentMAC(function), board) : NO_MODEL;
+    return model ? model->GetBoardNum(model->ResolveCurrentMAC(function), board) : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetAddress, board, function);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetAddress, board, function);
 }
 
+// Finds the tags by which the management service identifies a function of a converged adapter.
 RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetTags, function, asic, physical, logical, index);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetTags, function, asic, physical, logical,
+                             index);
 }
 
-// Selects the overload that identifies the function by its name (HBA_NAME) or by its board number (uint32_t).
+// CRizCNAMgmt::GetPortDiscoConfigTags() exists twice: the caller identifies the function of the adapter by its name or
+// by its board number. getTagsBy<HBA_NAME> and getTagsBy<uint32_t> select one of the two.
 template <typename Id>
 static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) = &CRizCNAMgmt::GetPortDiscoConfigTags;
 
 RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return callConvergedModel(NO_MODEL, getTagsBy<HBA_NAME>, function, adapter, port);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, getTagsBy<HBA_NAME>, function, adapter, port);
 }
 
 RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
 {
-    return callConvergedModel(NO_MODEL, getTagsBy<uint32_t>, board, adapter, port);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, getTagsBy<uint32_t>, board, adapter, port);
 }
 
 RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetEventLogs, function, log);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetEventLogs, function, log);
 }
 
 RM_STATUS RizClearCNAEventLog(HBA_NAME function)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::ClearEventLogs, function);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::ClearEventLogs, function);
 }
 
 RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
 }
 
 RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
 }
 
 RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
 }
 
 RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
 }
 
 RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::ReadPCIRegisters, function, registers, length);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::ReadPCIRegisters, function, registers,
+                             length);
 }
 
 RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
 }
 
+// Reads the state of the beacon if "set" is 0, and switches the beacon on or off if "set" is 1.
 RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::Beaconing, function, set, state);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::Beaconing, function, set, state);
 }
 
-RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,
-                         char* data, rm_diag_results* results)
+RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors,
+                         uint32_t infinite, char* pattern, rm_diag_results* results)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::CNALoopback, function, test, first, second, third, data, results);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::CNALoopback, function, test, cycles,
+                             stopOnErrors, infinite, pattern, results);
 }
 
 RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::MDIOSelfTest, function, results);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::MDIOSelfTest, function, results);
 }
 
 RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::TDRTest, function, results, tdr);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::TDRTest, function, results, tdr);
 }
 
 RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
 {
-    return callConvergedModel(NO_MODEL, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions, count);
+    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions,
+                             count);
 }
 
 RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::GetAdapterPersonalityInfo, function,
+                             info);
 }
 
 RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::ChangeAdapterPersonality, function,
+                             personality);
 }
 
 static constexpr uint8_t READ_THROTTLE = 0, WRITE_THROTTLE = 1;
 
 RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, READ_THROTTLE, value);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::TxThrottle, function, READ_THROTTLE,
+                             value);
 }
 
 RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, WRITE_THROTTLE, &value);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::TxThrottle, function, WRITE_THROTTLE,
+                             &value);
 }
 
 RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagState, function, state);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::SetVNTagState, function, state);
 }
 
 RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
 }
 
-RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
+RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int cableLength)
 {
-    return callConvergedModel(NO_HARDWARE, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode, flag);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode,
+                             cableLength);
 }
 
 RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 {
-    return callConvergedModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
+    return callModelOrReturn(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
 }
 
 // ---- Functions that read the objects of the model
@@ -183,6 +195,7 @@ RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
     return RM_STATUS_OK;
 }
 
+// Returns 1 for a function of the first generation of converged adapters.
 int RizIsBC2(HBA_NAME name)
 {
     constexpr uint16_t NIC_ID = 0x0700, ISCSI_ID = 0x0702, FCOE_ID = 0x0704;
@@ -207,7 +220,7 @@ RM_STATUS RizCNAEraseConfig(HBA_NAME name, uint32_t kind)
 {
     CnaFunction* function = findConvergedFunction(name);
     if (!function)
-        return NO_HARDWARE;
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     switch (kind) {
         case ERASE_ADAPTER_CONFIG:
             if (!function->m_pPort || !function->m_pAdapter)
@@ -216,7 +229,8 @@ RM_STATUS RizCNAEraseConfig(HBA_NAME name, uint32_t kind)
         case ERASE_PORT_CONFIG:
             return function->m_pPort ? function->m_pPort->EraseConfig() : RM_STATUS_ERROR;
         case ERASE_FUNCTION_CONFIG:
-            return function->GetCNAType() == CNA_FCOE ? NO_HARDWARE : function->EraseConfig();
+            // The configuration of an FCoE function cannot be erased.
+            return function->GetCNAType() == CNA_FCOE ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : function->EraseConfig();
         default:
             return RM_STATUS_ERROR_INVALID_ARG;
     }

@@ -11,6 +11,11 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 
+// Codes of adapter families. The code of a family is also the device id of one of its models.
+static constexpr uint32_t OMBREL = 0xFD00, OMBREL_2_PORTS = 0xFD0D;
+static constexpr uint32_t CASKEL = 0xFE00, CASKEL_2_PORTS = 0xFE0D;
+static constexpr uint32_t PELLIX_KZ8000 = 0xF100, PELLIX_KZ8050 = 0xFC40;
+
 static bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values)
 {
     return std::find(values.begin(), values.end(), value) != values.end();
@@ -36,19 +41,20 @@ static bool hasFcoeChip(PortFacts& facts)
     return isTamrelBoard(facts.family());
 }
 
-// ---- Common capabilities: a port has such a capability, unless EXCEPTIONS or isExcluded() contains another value
+// ---- Common capabilities (tags below 100): most ports have all of them
 
 namespace {
-// The kinds of ports for which EXCEPTIONS contains values.
+// The kinds of ports that do not have all common capabilities. OTHER_KIND stands for all other ports.
 enum Kind : uint8_t { SILVAR, BANDCORE, COMSTAR, KIND_COUNT, OTHER_KIND = KIND_COUNT };
 }  // namespace
 
+// The common capabilities that some of these kinds do not have.
 static constexpr struct {
     RM_Capability feature;
     uint8_t values[KIND_COUNT];  // by Kind
-} EXCEPTIONS[] = {
-    // The three values are for Silvar, Bandcore and COMSTAR ports.
-    // The value 2 means that the port has the capability in another form.
+} VALUES_BY_KIND[] = {
+    // The three values are for Silvar, Bandcore and COMSTAR ports: 0 if the port does not have the capability, and 1 if
+    // it has. The value 2 also means that the port has the capability, but in another form (see RM_CAPABILITIES).
     {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
     {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
     {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},
@@ -60,14 +66,16 @@ static constexpr struct {
 
 static Kind findKind(PortFacts& facts)
 {
+    // The device ids of the Silvar models
     if (isOneOf(facts.port.m_DevId, {0xE180, 0xE100, 0xE10A, 0xE10C, 0xFC50, 0xE131}))
         return SILVAR;
+    // The device ids of FCoE ports of the families Drussel and Brondel
     if (isOneOf(facts.port.m_DevId, {0x0704, 0x0714, 0x0214}))
         return BANDCORE;
     return facts.driver().driverType == DRIVER_TYPE_COMSTAR ? COMSTAR : OTHER_KIND;
 }
 
-// Returns true if the port does not have the capability, whatever EXCEPTIONS contains.
+// Returns true for a common capability that the port does not have. These rules take precedence over VALUES_BY_KIND.
 static bool isExcluded(PortFacts& facts, uint32_t tag)
 {
     switch (tag) {
@@ -75,7 +83,8 @@ static bool isExcluded(PortFacts& facts, uint32_t tag)
         case FEATURE_CEECONFIG:
             return !hasFcoeChip(facts);
         case FEATURE_INTLOOP:  // missing on two Caskel models for blade servers
-            return isOneOf(facts.family(), {0xFE0D, 0xFE00}) && isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
+            return isOneOf(facts.family(), {CASKEL, CASKEL_2_PORTS}) &&
+                   isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
         case FEATURE_PORTDISABLE:  // missing on the models KZ8100-A and KZ8100-C
             return isOneOf(facts.family(), {0xE10A, 0xE10C});
         case FEATURE_ENABLEBFS:  // missing on the model KZ8131
@@ -89,18 +98,19 @@ static bool isExcluded(PortFacts& facts, uint32_t tag)
     }
 }
 
+// Evaluates the rules of a common capability, and returns its value for this port.
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     if (isExcluded(facts, tag))
         return 0;
-    // A port has each common capability, unless EXCEPTIONS contains another value for its kind.
-    const auto* exception =
-        std::find_if(std::begin(EXCEPTIONS), std::end(EXCEPTIONS), [&](const auto& row) { return row.feature == tag; });
-    const Kind kind = exception == std::end(EXCEPTIONS) ? OTHER_KIND : findKind(facts);
-    return kind == OTHER_KIND ? 1 : exception->values[kind];
+    // A port has all other common capabilities, unless VALUES_BY_KIND contains another value for its kind.
+    const auto* row = std::find_if(std::begin(VALUES_BY_KIND), std::end(VALUES_BY_KIND),
+                                   [&](const auto& row) { return row.feature == tag; });
+    const Kind kind = row == std::end(VALUES_BY_KIND) ? OTHER_KIND : findKind(facts);
+    return kind == OTHER_KIND ? 1 : row->values[kind];
 }
 
-// ---- Special capabilities: a port has such a capability only if the rule of the capability returns true
+// ---- Special capabilities (tags from 100): each of them has a rule of its own in the table SPECIAL_RULES
 
 static bool isOemBlade(PortFacts& facts)
 {
@@ -125,12 +135,14 @@ static bool isBlade(PortFacts& facts)
     if (isPellixBlade(facts) || isDirezovFCBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor) ||
         isOemBlade(facts))
         return true;
-    constexpr uint32_t OMBREL_2_PORTS = 0xFD0D, CASKEL_2_PORTS = 0xFE0D;
+    // Most Ombrel and Caskel blades have special subsystem ids. One Caskel blade has the same subsystem id as normal
+    // adapters, so it is recognized by its model name.
+    constexpr uint16_t NORMAL_CASKEL_SUBSYSTEM = 0xFE00;
     if (facts.family() == OMBREL_2_PORTS)
         return isOneOf(ids.subsystem, {0xFD22, 0xFD23, 0xFD24});
     return facts.family() == CASKEL_2_PORTS &&
            (isOneOf(ids.subsystem, {0xFE22, 0xFE24, 0xFE25, 0xFE26}) ||
-            (ids.subsystem == 0xFE00 && facts.vpd().model.find("KZe7743") != std::string::npos));
+            (ids.subsystem == NORMAL_CASKEL_SUBSYSTEM && facts.vpd().model.find("KZe7743") != std::string::npos));
 }
 
 static bool hasTemperatureSensor(PortFacts& facts)
@@ -143,9 +155,11 @@ static bool isComstar(PortFacts& facts)
     return facts.driver().driverType == DRIVER_TYPE_COMSTAR;
 }
 
+// Returns true for adapters that are made for the servers of one manufacturer ("Zov").
 static bool isZovVorsta(PortFacts& facts)
 {
-    return isOneOf(facts.family(), {0xF100, 0xFE00, 0xFE0D, 0xFD00, 0xFD0D}) && facts.vpd().isZov;
+    return isOneOf(facts.family(), {PELLIX_KZ8000, CASKEL, CASKEL_2_PORTS, OMBREL, OMBREL_2_PORTS}) &&
+           facts.vpd().isZov;
 }
 
 static bool supportsDynamicDPort(PortFacts& facts)
@@ -194,10 +208,8 @@ static bool isOfFamily(PortFacts& facts)
     return IS_FAMILY(facts.port.m_DevId) != 0;
 }
 
-// The device ids of two Pellix models. They are also the family codes of these models.
-static constexpr uint32_t KZ8000 = 0xF100, KZ8050 = 0xFC40;
-
-// The rules of the special capabilities. Capabilities that are not in this table exist only for converged adapters.
+// The rules of the special capabilities. All special capabilities that are not in this table (tags from 100) exist only
+// for converged adapters.
 static constexpr struct {
     RM_Capability feature;
     bool (*hasFeature)(PortFacts& facts);
@@ -205,7 +217,7 @@ static constexpr struct {
     {FEATURE_BLADE, isBlade},
     {FEATURE_NVLOG,
      [](PortFacts& facts) {
-         return isOneOf(facts.port.m_DevId, {KZ8000, KZ8050});
+         return isOneOf(facts.port.m_DevId, {PELLIX_KZ8000, PELLIX_KZ8050});
      }},
     {FEATURE_TEMPERATURE, hasTemperatureSensor},
     {FEATURE_COMSTAR, isComstar},
@@ -214,7 +226,7 @@ static constexpr struct {
     {FEATURE_TAMREL, hasFcoeChip},
     {FEATURE_PELLIXENTERPRISE,
      [](PortFacts& facts) {
-         return isOneOf(facts.family(), {KZ8000, KZ8050});
+         return isOneOf(facts.family(), {PELLIX_KZ8000, PELLIX_KZ8050});
      }},
     {FEATURE_PELLIXBLADE, isPellixBlade},
     {FEATURE_SILVAR, [](PortFacts& facts) { return findSilvarFamily(facts.ids()) != 0; }},
@@ -251,6 +263,7 @@ static constexpr struct {
      [](PortFacts& facts) { return isG6OrZevude(facts) && facts.supportsCommand(CRM_QueryNVMeBootParamSupport); }},
 };
 
+// Evaluates the rule of a special capability. Returns 1 if the port has the capability, otherwise 0.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     const auto* rule = std::find_if(std::begin(SPECIAL_RULES), std::end(SPECIAL_RULES),

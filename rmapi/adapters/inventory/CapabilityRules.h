@@ -1,5 +1,5 @@
-// The rules that decide which capabilities a Fibre Channel port has. They exist only for capabilities that have a name
-// in RmAttributes.h.
+// The rules that decide which capabilities a Fibre Channel port has. There are rules only for capabilities that have a
+// name in RmAttributes.h.
 #pragma once
 
 #include <optional>
@@ -43,7 +43,7 @@ public:
     RM_STATUS failure() const { return m_failure; }
     // Returns true if the result of the current rule can be stored.
     bool isCacheable() const { return !m_failure && !m_isProvisional; }
-    // Clears the failure of the previous rule. The caller must call this function before it evaluates a rule.
+    // Call this function before you evaluate the rule of a capability. It clears the failure of the previous rule.
     void startRule()
     {
         m_failure = RM_STATUS_OK;
@@ -73,9 +73,10 @@ private:
     bool m_isProvisional = false;  // the result of the current rule must not be stored
 };
 
-// Returns the value of a capability whose tag is below 100: 0 if the port does not have it, 1 if the port has it, or 2
-// if the port has it in another form.
+// Evaluates the rule of a capability whose tag is below 100. Returns 0 if the port does not have the capability, and 1
+// if the port has it. Some older adapters have a capability in another form. The result is then 2 (see
+// RM_CAPABILITIES).
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag);
-// Returns the value of a capability whose tag is at least 100: 0 or 1. Some of the rules send commands to the
-// adapter, so the caller must have locked the port's m_CommandLock.
+// Evaluates the rule of a capability whose tag is at least 100. Returns 1 if the port has the capability, otherwise 0.
+// Some of these rules send commands to the adapter, so the caller must have locked the port's m_CommandLock.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag);

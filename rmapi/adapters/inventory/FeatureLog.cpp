@@ -24,12 +24,14 @@ std::string getLogDirectory()
     return (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
 }
 
-bool isFileLogEnabled(size_t searched)
+bool isFileLogEnabled(size_t searchedLength)
 {
+    // The number is the flag TRACE_ADAPTER (Log.h). The option must be written exactly like this.
+    constexpr char ENABLING_OPTION[] = "LOG_MODE=0x00008000";
     Lines options;
     readLines(SETTINGS_DIR "rm.conf", options);
-    return std::ranges::any_of(options, [searched](const std::string& line) {
-        return line.substr(0, searched).find("LOG_MODE=0x00008000") != line.npos;
+    return std::ranges::any_of(options, [&](const std::string& line) {
+        return line.substr(0, searchedLength).find(ENABLING_OPTION) != line.npos;
     });
 }
 
@@ -79,7 +81,7 @@ std::string HBAFeatureLogFile::todayDate()
 {
     const time_t now = time(nullptr);
     char text[26] = "";
-    return ctime_r(&now, text) ? text : "\n";
+    return ctime_r(&now, text) ? text : "\n";  // the text of ctime_r() also ends with a new line
 }
 
 // ---- Conversions
@@ -97,6 +99,7 @@ std::string Convert::toString(const uint8_t* bytes, size_t length)
 {
     if (!bytes)
         return "";
+    // A text would not begin with two zeros. So these 6 bytes are a MAC address.
     if (length == MAC_SIZE && bytes[0] == 0 && bytes[1] == 0)
         return hexText(bytes, length);
     const auto* text = reinterpret_cast<const char*>(bytes);
@@ -115,8 +118,11 @@ std::string Convert::MACtoString(const uint8_t* mac)
 
 int32_t Convert::StringToInt32(const std::string& text)
 {
+    // "0x" is expected at the start of the text. If it is at another position, the result has no meaning.
+    constexpr size_t PREFIX_LENGTH = 2;
     const bool hexadecimal = text.find("0x") != std::string::npos;
-    return int32_t(hexadecimal ? strtoll(text.c_str() + 2, nullptr, 16) : strtoll(text.c_str(), nullptr, 10));
+    return int32_t(hexadecimal ? strtoll(text.c_str() + PREFIX_LENGTH, nullptr, 16)
+                               : strtoll(text.c_str(), nullptr, 10));
 }
 
 int Convert::GenerateRandomNear(int value)

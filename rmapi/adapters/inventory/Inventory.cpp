@@ -18,7 +18,7 @@
 
 CRizFeatureList::CRizFeatureList()
 {
-    constexpr size_t SEARCHED_LENGTH = 126;
+    constexpr size_t SEARCHED_LENGTH = 126;  // of each line in rm.conf; the reason for this limit is not known
     const std::string logs = getLogDirectory();
     m_CnaLogPath = logs + "/cnaboardmgmt.log";
     if (!isFileLogEnabled(SEARCHED_LENGTH))
@@ -47,7 +47,7 @@ void abandonInventory()
     gMainFeatureList.discardAfterFork();
 }
 
-// In a forked child, the locks must be replaced (see RenewLocks).
+// Calls RenewLocks() in each forked child.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     if (CRizFeatureList* inventory = gMainFeatureList.find())
         inventory->RenewLocks();
@@ -55,6 +55,8 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 
 void CRizFeatureList::RenewLocks()
 {
+    // Threads of the parent process may have held these locks. So the locks cannot be destroyed: new locks are created
+    // at the same addresses. No other thread can use them, because a forked child has only one thread.
     new (&m_Lock) CRizThreadLock;
     m_BuildingThread = std::thread::id();
     if (const InventoryContents* contents = m_Contents.get())
@@ -67,6 +69,7 @@ int CRizFeatureList::InitFeatureList()
     if (IsInit())
         return 0;
     if (const std::thread::id builder = m_BuildingThread; builder != std::thread::id()) {
+        // Despite this message, only the thread that builds the inventory returns. All others wait for m_Lock.
         logComment(m_pLog.get(),
                    "[InitFeatureList]***Someone else is calling this routine !!! Return now & let the "
                    "other thread finish. ");
@@ -113,18 +116,18 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
 // Removes an empty inventory if the board map now contains ports. An empty inventory is built if a program reads a
 // capability before the board map exists, or if an earlier start of the library has found no ports. Other threads may
 // still use the old inventory and its model of converged adapters, so these objects are not deleted yet.
-void CRizFeatureList::RetireEmptyInventory()
+void CRizFeatureList::RemoveEmptyInventory()
 {
     std::lock_guard lock(m_Lock);
     if (!IsInit() || m_Contents.get()->boardCount > 0 || RizGetDovoveBoardCount() == 0)
         return;
-    m_RetiredObjects.push_back(m_CNAMgmt.take());
-    m_RetiredObjects.push_back(m_Contents.take());
+    m_RemovedObjects.push_back(m_CNAMgmt.take());
+    m_RemovedObjects.push_back(m_Contents.take());
 }
 
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    RetireEmptyInventory();
+    RemoveEmptyInventory();  // the constructor of CRizCNAMgmt builds the inventory again
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();
         for (HbaPort* port : *GetHbaPortList())
@@ -140,7 +143,7 @@ int CRizFeatureList::ClearFeatureList()
     std::lock_guard lock(m_Lock);
     m_CNAMgmt.reset();
     m_Contents.reset();
-    m_RetiredObjects.clear();
+    m_RemovedObjects.clear();
     m_pLog.reset();
     return 0;
 }
@@ -235,6 +238,7 @@ bool is_Morvane(HBA_NAME name)
     return adapter && adapter->m_bMorvane;
 }
 
+// Returns false only if the adapter reports that SR-IOV does not apply to it ("N/A").
 bool RizIsSriovSettable(HBA_NAME name)
 {
     const CnaAdapter* adapter = findConvergedAdapter(name);

@@ -34,7 +34,7 @@ struct AsicContainerBase;
 struct InventoryContents;
 
 enum HbaPortType : uint8_t {
-    PORT_TYPE_OTHER = 0,
+    PORT_TYPE_SLI3 = 0,  // a Fibre Channel port of an older adapter
     PORT_TYPE_BANDCORE_FCOE = 1,
     PORT_TYPE_DIREZOV_FC = 2,
     PORT_TYPE_DIREZOV_FCOE = 3,
@@ -46,7 +46,8 @@ constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
 // The parts of the vital product data (VPD) that the inventory uses.
 struct PortVpd {
     bool isPresent = false;  // false if the adapter has no VPD
-    bool isZov = false;      // the VPD contains the vendor id OEM_VENDOR_VG
+    // The adapter is made for one server manufacturer ("Zov"). Then the VPD contain its vendor id, OEM_VENDOR_VG.
+    bool isZov = false;
     std::string model;
     std::string v3Text;
     std::string serialNumber;
@@ -67,7 +68,7 @@ struct HbaPort {
     std::string m_PcieLinkWidth = "N/A";
     bool m_PcieInfoValid = false;
     HbaAdapter* m_pAdapter = nullptr;
-    uint8_t m_PortType = PORT_TYPE_OTHER;
+    uint8_t m_PortType = PORT_TYPE_SLI3;
     uint32_t m_OrderKey = 0;  // sorts the ports: the number of the physical port, or m_PciFunc if there is no number
 
     // The model of converged adapters sets these members for the FCoE ports that it contains.
@@ -107,8 +108,8 @@ struct HbaPort {
     HbaPort();
     bool IsFcoe() const { return m_PortType == PORT_TYPE_BANDCORE_FCOE || m_PortType == PORT_TYPE_DIREZOV_FCOE; }
     bool IsSli4Fc() const { return m_PortType == PORT_TYPE_DIREZOV_FC || m_PortType == PORT_TYPE_ZEVUDE; }
-    // Sets speed and width of the PCI Express link from the result of ReadPCIELinkStatusCtl(). Returns 1 if the speed
-    // is unknown, otherwise 0.
+    // Sets m_PcieLinkSpeed and m_PcieLinkWidth from the result of ReadPCIELinkStatusCtl(). Returns 1 if the speed is
+    // unknown, otherwise 0.
     int SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl);
 };
 
@@ -239,13 +240,13 @@ public:
 private:
     std::unique_ptr<InventoryContents> Build();
     bool UsesCNAMgmt(const HbaPort* port) const;
-    void RetireEmptyInventory();
+    void RemoveEmptyInventory();
 
     CRizThreadLock m_Lock;
     std::atomic<std::thread::id> m_BuildingThread{};  // the thread that is building the inventory
     Published<InventoryContents> m_Contents;          // null before the inventory has been built
     Published<CRizCNAMgmt> m_CNAMgmt;
-    std::vector<std::shared_ptr<void>> m_RetiredObjects;  // replaced, but other threads may still use them
+    std::vector<std::shared_ptr<void>> m_RemovedObjects;  // not deleted yet, because other threads may still use them
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
     std::string m_CnaLogPath;
 };
@@ -261,4 +262,6 @@ int is_Sriov_SupportedByOs();
 bool is_SecureMgmt_Enabled();
 bool is_Direzov_CNA(HBA_NAME port);
 bool is_Morvane(HBA_NAME port);
+// Returns false only if the adapter reports that SR-IOV does not apply to it ("N/A"). So the result is also true if the
+// adapter is unknown, or if its state cannot be read.
 bool RizIsSriovSettable(HBA_NAME port);

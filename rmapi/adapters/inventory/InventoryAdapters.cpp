@@ -48,7 +48,7 @@ static void readPortNamesAndNumbers(HbaAdapter& adapter)
     // SLI-3 adapters do not report the numbers of their ports, so the ports are counted.
     int32_t position = 0;
     for (HbaPort* port : adapter.m_Ports) {
-        if (port->m_PortType == PORT_TYPE_OTHER)
+        if (port->m_PortType == PORT_TYPE_SLI3)
             port->m_PhysicalPortNumber.getOrRead([=](int32_t& number) {
                 number = position;
                 return RM_STATUS_OK;
@@ -115,10 +115,11 @@ void groupPortsIntoAdapters(InventoryContents& contents)
     createAdapters(contents);
     for (const auto& adapter : contents.adapters)
         readPortNamesAndNumbers(*adapter);
+    // Serial numbers and cards are only needed to distinguish several adapters.
     if (contents.adapters.size() < 2)
         return;
     for (const auto& adapter : contents.adapters) {
-        if (!adapter->m_bHasDirezovFC)
+        if (!adapter->m_bHasDirezovFC)  // only adapters of this family are grouped into cards
             continue;
         if (!isPlaceholderText(adapter->m_SerialNumber))
             addToCardIfShared(contents, *adapter);

@@ -25,6 +25,7 @@ static constexpr struct Names {
     }
 } NAMES;
 
+// Returns false for a tag that does not stand for any capability of a Fibre Channel port.
 static bool hasName(uint32_t tag)
 {
     return tag < FEATURE_COUNT && NAMES.texts[tag];
@@ -55,11 +56,18 @@ static bool dependsOnDriver(uint32_t tag)
     return std::find(std::begin(TAGS), std::end(TAGS), tag) != std::end(TAGS);
 }
 
-// Returns true for capabilities that GetHbaFeatureList() evaluates each time. This range contains all capabilities that
-// depend on the driver, and some others.
+// Returns true for capabilities that GetHbaFeatureList() evaluates at each call, even if a value is stored. This range
+// contains all capabilities that depend on the driver, and some others.
 static bool IsOnDemandDrvListFeature(uint32_t tag)
 {
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
+}
+
+// Checks an element of HbaPort::m_Features. It contains FEATURE_VALUE_UNNAMED until the value of the capability is
+// stored.
+static bool isStored(uint8_t value)
+{
+    return value != FEATURE_VALUE_UNNAMED;
 }
 
 // Returns the stored value of a capability. If no value is stored, or if ignoreStoredValue is set, evaluates the rule
@@ -70,7 +78,7 @@ static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32
 {
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     value = port.m_Features[tag];
-    if (!hasName(tag) || (!ignoreStoredValue && value != FEATURE_VALUE_UNNAMED))
+    if (!hasName(tag) || (!ignoreStoredValue && isStored(value)))
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
@@ -85,7 +93,7 @@ static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriver(tag);
     value = port.m_Features[tag];
-    if (!hasName(tag) || (!canChange && value != FEATURE_VALUE_UNNAMED))
+    if (!hasName(tag) || (!canChange && isStored(value)))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
     if (canChange)
@@ -133,6 +141,8 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         return RM_STATUS_ERROR;  // this thread is building the inventory at the moment
     if (copyHostFeature(*contents, tag, value))
         return RM_STATUS_OK;
+    // A function of a converged adapter is identified by its permanent MAC address. If the caller has passed its
+    // current MAC address, convert it.
     if (GetCNAMgmt())
         name = GetCNAMgmt()->ResolveCurrentMAC(name);
 
@@ -142,13 +152,14 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         return RM_STATUS_OK;
     }
     if (UsesCNAMgmt(port)) {
-        if (!GetCNAMgmt()->isDrusSel(name))
+        const bool isConverged = GetCNAMgmt()->isDrusSel(name);
+        if (!isConverged)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
         return GetCNAMgmt()->GetCNAFeature(name, tag, value);
     }
     if (!port)
         return RM_STATUS_ERROR;
-    const bool cached = port->m_Features[tag] != FEATURE_VALUE_UNNAMED;
+    const bool cached = isStored(port->m_Features[tag]);
     uint8_t capability = 0;
     if (const RM_STATUS failed = readCapability(*port, tag, capability))
         return failed;
@@ -168,7 +179,8 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
 
     HbaPort* port = GetHbaPortObject(name);
     if (UsesCNAMgmt(port)) {
-        if (!GetCNAMgmt()->isDrusSel(name))
+        const bool isConverged = GetCNAMgmt()->isDrusSel(name);
+        if (!isConverged)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
         return GetCNAMgmt()->GetCNAFeatureList(name, count, values);
     }

@@ -23,6 +23,7 @@ HbaPort::HbaPort()
         feature = FEATURE_VALUE_UNNAMED;
 }
 
+// Sets the texts for speed and width of the PCI Express link. The argument is the result of ReadPCIELinkStatusCtl().
 int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 {
     constexpr uint32_t GEN_1 = 1, GEN_2 = 2;
@@ -31,6 +32,7 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
     const uint32_t speed = linkStatusControl >> 16 & 0xF;
     const uint32_t lanes = linkStatusControl >> 20 & 0x3F;
     m_PcieLinkWidth = joinAsText("x", lanes);
+    // There are only texts for the first two generations of PCI Express. For a faster link, the text remains "N/A".
     if (speed != GEN_1 && speed != GEN_2)
         return 1;
     m_PcieLinkSpeed = speed == GEN_1 ? "2.5 GHz" : "5 GHz";
@@ -79,7 +81,7 @@ static uint8_t findPortType(uint16_t deviceId)
         return PORT_TYPE_DIREZOV_FC;
     if (isDirezovFCoEBoard(deviceId))
         return PORT_TYPE_DIREZOV_FCOE;
-    return isZevudeBoard(deviceId) ? PORT_TYPE_ZEVUDE : PORT_TYPE_OTHER;
+    return isZevudeBoard(deviceId) ? PORT_TYPE_ZEVUDE : PORT_TYPE_SLI3;
 }
 
 static void setPciData(HbaPort& port)
@@ -97,9 +99,9 @@ static void setPciData(HbaPort& port)
 static void readPcieLink(HbaPort& port)
 {
     uint32_t link = 0;
+    const int busKind = IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum));  // a BusKind
     // The link registers can be read only for BUS_DIREZOV and the values above it.
-    if (IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum)) >= BUS_DIREZOV &&
-        ReadPCIELinkStatusCtl(port.m_BoardNum, &link) == 0)
+    if (busKind >= BUS_DIREZOV && ReadPCIELinkStatusCtl(port.m_BoardNum, &link) == 0)
         port.m_PcieInfoValid = port.SetPCIELinkStatusCtlRegs(link) == 0;
 }
 
@@ -131,7 +133,7 @@ ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
     static constexpr int32_t NONE = -1;
     // SLI-3 and Bandcore adapters do not report the number of the physical port. For them, InventoryAdapters.cpp or the
     // model of converged adapters stores a number.
-    if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
+    if (m_PortType == PORT_TYPE_SLI3 || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
         const int32_t* number = m_PhysicalPortNumber.getIfCached();
         return {number ? number : &NONE};
     }
@@ -184,14 +186,15 @@ static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
     return RM_STATUS_OK;
 }
 
-// SLI-4 adapters report names for their first four ports. All other ports use their number as name.
+// SLI-4 adapters report names for their first four ports. All other ports use their number as name. The result is the
+// ASCII code of a letter, or a number. Numbers are always smaller than the codes of letters.
 RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
 {
-    name = m_PortName;
+    name = m_PortName;  // set only by the model of converged adapters; -1 for all other ports
     const ReadResult<int32_t> number = PhysicalPortNumber();
     if (!m_pAdapter || !number)
         return number.status;
-    if (m_PortType == PORT_TYPE_OTHER) {
+    if (m_PortType == PORT_TYPE_SLI3) {
         name = *number;
         return RM_STATUS_OK;
     }
@@ -285,7 +288,7 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         // If the driver cannot read the VPD of an SLI-3 adapter, they are read from the adapter itself, because they
         // decide which firmware the adapter accepts. If the adapter has no valid VPD either, the port counts as a port
         // without VPD. Then any firmware is accepted, because a download may be necessary to repair the adapter.
-        if (noResponse && m_PortType != PORT_TYPE_OTHER)
+        if (noResponse && m_PortType != PORT_TYPE_SLI3)
             return noResponse;
         uint8_t data[RM_VPD_SIZE];
         const RM_STATUS failed = checkCommandSupport(vpd.isPresent, [&] {
@@ -307,6 +310,7 @@ ReadResult<PortVpd> HbaPort::Vpd() const
     return {&NO_VPD};
 }
 
+// Reads the port number that users see.
 RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
 {
     // The number can come from several sources: the name of an SLI-4 port, the VPD, and the number of the physical
@@ -320,8 +324,10 @@ RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
         number = vpd->portNumber;
         return RM_STATUS_OK;
     }
-    if (m_PortType == PORT_TYPE_OTHER || !vpd)
+    if (m_PortType == PORT_TYPE_SLI3 || !vpd)
         return vpd.status;
+    // A name from the model of converged adapters takes precedence over the physical number. But the function fails in
+    // both cases if the physical number cannot be read.
     const ReadResult<int32_t> physical = PhysicalPortNumber();
     if (m_PortName != -1)
         number = m_PortName;

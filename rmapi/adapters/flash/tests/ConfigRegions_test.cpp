@@ -648,7 +648,7 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
         EXPECT_EQ(toBytes(image.wwnn), row.wwnn);
         EXPECT_EQ(image.alPa, FILL_BYTE);
         EXPECT_EQ(image.dId[2], FILL_BYTE);
-        store().reset();
+        store().reset();  // restores the original names of all simulated adapters for the next row
     }
 }
 

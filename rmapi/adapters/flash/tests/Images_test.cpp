@@ -125,11 +125,14 @@ TEST(Images, HaveValidChecksum)
 
 namespace {
 
-// Returns a program with this length and id. If the length is not valid, the words end after the header.
+constexpr uint32_t LENGTH_WITHOUT_BODY = 1000;
+
+// Returns a program with this length and id. From LENGTH_WITHOUT_BODY on, the header contains the length, but no body
+// follows. So the program is longer than its file.
 Words createProgram(uint32_t length, uint32_t id)
 {
-    const bool isValid = length > PROGRAM_HEADER_SIZE && length < 1000;
-    Words words((isValid ? length : PROGRAM_HEADER_SIZE) / WORD_SIZE);
+    const bool hasBody = length > PROGRAM_HEADER_SIZE && length < LENGTH_WITHOUT_BODY;
+    Words words((hasBody ? length : PROGRAM_HEADER_SIZE) / WORD_SIZE);
     words[0] = length;
     words[1] = id;
     return words;
@@ -170,9 +173,9 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
         EXPECT_FALSE(programs.next(header)) << "the walk must not continue after its end";
     }
 
-    // The length of the program is 1000, but the file contains only its header.
+    // The file contains only the header of the program.
     Image_header header;
-    const File tooShort = createFile(createProgram(1000, 1));
+    const File tooShort = createFile(createProgram(LENGTH_WITHOUT_BODY, 1));
     EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
 
     // The search begins after the end of the file.

@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr uint32_t SUCCESS = 0;        // what the functions return
+constexpr uint32_t SUCCESS = 0;        // the functions under test return 0 if they succeed
 constexpr uint16_t PLAIN_REGION = 12;  // the functions under test have no special rules for this region
 constexpr uint32_t WORD_SIZE = 4;
 

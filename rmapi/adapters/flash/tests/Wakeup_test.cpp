@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr uint32_t SUCCESS = 0;                             // what most of the functions return
-constexpr uint32_t NOT_LOADED = 0, LOADED = 1;              // results of IsWakeupImage
+constexpr uint32_t SUCCESS = 0;                 // result of a successful call, except for the functions below
+constexpr uint32_t NOT_LOADED = 0, LOADED = 1;  // results of IsWakeupImage
 constexpr int DISABLED = 0, ENABLED = 1, NO_BOOT_BIOS = 2;  // results of IsBootBiosEnabled
 constexpr ProgramId NO_PROGRAM{};
 

@@ -93,6 +93,7 @@ TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
         uint32_t type = UNCHANGED;
         EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port->board, FunctionType, &type), RM_STATUS_OK);
         EXPECT_EQ(type, expected);
+        // Despite its name, this function returns 1 for all converged adapters, and not only for the family Drussel.
         EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port)), expected == FUNCTION_TYPE_FCOE);
     }
 
@@ -285,7 +286,8 @@ TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
         EXPECT_EQ(value, 0u);
     }
 
-    // SynchWithDiza() succeeds, because it does not need a converged adapter.
+    // SynchWithDiza() has two operations: it creates the model again, or it counts the functions of all converged
+    // adapters. Both operations succeed without a converged adapter.
     constexpr int RECREATE_MODEL = 0, COUNT_FUNCTIONS = 1;
     int functions = UNCHANGED;
     EXPECT_EQ(SynchWithDiza(COUNT_FUNCTIONS, &functions), RM_STATUS_OK);

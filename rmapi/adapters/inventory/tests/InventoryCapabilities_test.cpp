@@ -42,28 +42,30 @@ protected:
 // has the value 2. RmAttributes.h lists the numbers of all capabilities. If a number appears twice in a text, its last
 // value counts. So the values of an adapter can be described by their differences from other adapters:
 //
-//     FC + remove({FEATURE_POSTTEST}) + add({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
+//     FC + without({FEATURE_POSTTEST}) + with({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
 
-// Returns a text in which all these capabilities have the same value.
-static std::string setValue(int value, const std::vector<int>& capabilities)
+// Returns a text in which all these capabilities have this value.
+static std::string createText(int value, const std::vector<int>& capabilities)
 {
     std::string text = " ";
     for (const int capability : capabilities)
         text += std::to_string(capability) + "=" + std::to_string(value) + " ";
     return text;
 }
-static std::string add(const std::vector<int>& capabilities)
+// Returns the expected value 1 for capabilities that the port has.
+static std::string with(const std::vector<int>& capabilities)
 {
-    return setValue(1, capabilities);
+    return createText(1, capabilities);
 }
-static std::string remove(const std::vector<int>& capabilities)
+// Returns the expected value 0 for capabilities that the port does not have.
+static std::string without(const std::vector<int>& capabilities)
 {
-    return setValue(0, capabilities);
+    return createText(0, capabilities);
 }
-// The value 2 means that an adapter has the capability in another form. This is the case for some older adapters.
-static std::string addInOtherForm(const std::vector<int>& capabilities)
+// Returns the expected value 2 for capabilities that the port has in another form (see RM_CAPABILITIES).
+static std::string withOtherForm(const std::vector<int>& capabilities)
 {
-    return setValue(2, capabilities);
+    return createText(2, capabilities);
 }
 
 static Values parseValues(const std::string& text)
@@ -98,56 +100,56 @@ static std::string findDifferences(const Values& values, const std::string& expe
 static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
-    remove({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + add({FEATURE_TRUNKING_DIAG_SUPPORTED});
+    without({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + with({FEATURE_TRUNKING_DIAG_SUPPORTED});
 // SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports all features.
 static const std::string SLI_4_FC =
-    FC + remove({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
-    add({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
-         FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
-         FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
-         FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
-// The values that the model of converged adapters returns for all names.
+    FC + without({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
+    with({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
+          FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
+          FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
+          FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
+// The values that the model of converged adapters returns for all ports, even for unknown ones.
 static const std::string CONVERGED =
     "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0" +
-    add({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
-         FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
-         FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
-    addInOtherForm({FEATURE_DIAGDUMP});
+    with({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
+          FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
+          FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
+    withOtherForm({FEATURE_DIAGDUMP});
 // For FCoE functions, the model returns some more capabilities. OAS and QUORVAL depend on the driver.
 static const std::string FCOE =
     CONVERGED +
-    add({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
-         FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE,
-         FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
+    with({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
+          FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE,
+          FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
 
 // ---- Tests
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
     // The expected values are texts. FC, SLI_4_FC and FCOE contain the values that all ports of this kind have. The
-    // rows only describe the differences: add() sets capabilities to 1, remove() to 0, and addInOtherForm() to 2.
+    // rows only describe the differences: with() stands for the value 1, without() for 0, and withOtherForm() for 2.
     const std::string newerThanG5 =
-        add({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
+        with({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
         uint16_t deviceId;
         std::string expected;
     } rows[] = {
         {DRAXIL, FC},
-        {PELLIX, FC + add({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
-        {SILVAR, FC + add({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
-                     addInOtherForm({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
-                     remove({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
-                             FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
+        {PELLIX, FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
+        {SILVAR, FC + with({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
+                     withOtherForm({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     without({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
+                              FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
         {CASKEL, FC},
-        {TAMREL, FC + add({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
-        {DIREZOV_G5, SLI_4_FC + add({FEATURE_DIREZOV_FC})},
+        {TAMREL, FC + with({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
+        {DIREZOV_G5, SLI_4_FC + with({FEATURE_DIREZOV_FC})},
         {DIREZOV_G6,
-         SLI_4_FC + newerThanG5 + add({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
-        {ZEVUDE, SLI_4_FC + newerThanG5 + add({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
-        {ZEVUDE_PLUS, SLI_4_FC + newerThanG5 + add({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
+         SLI_4_FC + newerThanG5 + with({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
+        {ZEVUDE, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
+        {ZEVUDE_PLUS, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
         {DIREZOV_FCOE,
-         FCOE + add({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
-        {BRONDEL_FCOE, FCOE + add({FEATURE_CNA_DDRDMA_TEST})},
+         FCOE + with({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
+        {BRONDEL_FCOE, FCOE + with({FEATURE_CNA_DDRDMA_TEST})},
     };
     startInventory();
     for (const auto& row : rows) {
@@ -157,12 +159,13 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
         EXPECT_EQ(findDifferences(readAll(port), row.expected), "") << "second call";
 
         // The function for a single capability must return the same values. This list contains some capabilities of
-        // each kind.
+        // each kind, and a number that does not stand for any capability.
         const Values expected = parseValues(row.expected);
-        constexpr uint32_t WITHOUT_NAME = 511;
-        for (const uint32_t tag : {uint32_t{FEATURE_FWDOWNLOAD}, uint32_t{FEATURE_CEEDOWNLOAD}, uint32_t{FEATURE_FCOE},
-                                   uint32_t{FEATURE_DIREZOV_FC}, uint32_t{FEATURE_CNA_417},
-                                   uint32_t{FEATURE_OAS_SUPPORTED}, uint32_t{FEATURE_TRUNKING_SUPPORTED}, WITHOUT_NAME})
+        constexpr uint32_t NO_CAPABILITY = 511;
+        for (const uint32_t tag :
+             {uint32_t{FEATURE_FWDOWNLOAD}, uint32_t{FEATURE_CEEDOWNLOAD}, uint32_t{FEATURE_FCOE},
+              uint32_t{FEATURE_DIREZOV_FC}, uint32_t{FEATURE_CNA_417}, uint32_t{FEATURE_OAS_SUPPORTED},
+              uint32_t{FEATURE_TRUNKING_SUPPORTED}, NO_CAPABILITY})
             EXPECT_EQ(readOne(port, tag), expected[tag]) << "capability " << tag;
     }
 }
@@ -175,7 +178,7 @@ TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPor
     startInventory();
     Values values(FEATURE_COUNT, UNREAD);
     inventory.GetCNAMgmt()->GetCNAFeatureList(UNKNOWN_PORT, FEATURE_COUNT, values.data());
-    EXPECT_EQ(findDifferences(values, CONVERGED + add({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
+    EXPECT_EQ(findDifferences(values, CONVERGED + with({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
 }
 
 TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
@@ -187,14 +190,14 @@ TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
     startInventory();
     inventory.ClearFeatureList();
 
-    const std::string featuresOfDriver = add(
+    const std::string featuresOfDriver = with(
         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
     const std::string brondel = FC + featuresOfDriver +
-                                add({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
-                                addInOtherForm({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
-                                remove({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
-                                        FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP,
-                                        FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
+                                with({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
+                                withOtherForm({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+                                without({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
+                                         FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP,
+                                         FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(BRONDEL_FCOE)), brondel), "");
     EXPECT_EQ(findDifferences(readAll(port(DIREZOV_FCOE)), FC + featuresOfDriver), "");
 }
@@ -292,7 +295,7 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
 
     // To read FEATURE_TRUNKING_SUPPORTED, the library needs a command. GetHbaFeature() sends the command only once, and
-    // stores the result.
+    // stores the result. The empty text stands for any function of the driver library that sends the command.
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
@@ -328,11 +331,11 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
         port(deviceId).changeSetting("driver-type", std::to_string(DRIVER_TYPE_COMSTAR));
     startInventory();
     const std::string expected =
-        FC + add({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
-        remove({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
-                FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
-                FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
-                FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
+        FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
+        without({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
+                 FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
+                 FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
+                 FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(PELLIX)), expected), "");
 
     // For some capabilities, there are rules for Silvar adapters and other rules for COMSTAR. The rules for Silvar
@@ -344,7 +347,8 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
 TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 {
     // Silvar adapters have no beacon. The library recognizes them by their device id. It finds this id in the driver's
-    // list of adapters if it cannot be read from the adapter.
+    // list of adapters if it cannot be read from the adapter. The inventory already contains the id. So
+    // the test deletes the inventory, and readOne() builds it again.
     startLocalAdapters();
     inventory.ClearFeatureList();
     sim::injectFault(

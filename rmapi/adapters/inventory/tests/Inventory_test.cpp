@@ -55,7 +55,7 @@ TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
     // Two SLI-3 ports. The second port belongs to an old adapter without product data.
     EXPECT_EQ(inventoryPort(port(SILVAR)).Vpd()->serialNumber, port(SILVAR)->serialNumber);
     const HbaPort& old = inventoryPort(port(DRAXIL));
-    EXPECT_EQ(old.m_PortType, PORT_TYPE_OTHER);
+    EXPECT_EQ(old.m_PortType, PORT_TYPE_SLI3);
     constexpr uint32_t SLI_3 = 3;
     EXPECT_EQ(old.SliMode(), SLI_3);
     EXPECT_FALSE(old.Vpd()->isPresent);
@@ -163,7 +163,8 @@ TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 
 TEST_F(InventoryTest, ContainsPortOfOldDriver)
 {
-    // An old driver returns a shorter record, which does not contain the features of the driver.
+    // An old driver returns a shorter record, of the version KDL_DRV_INFO_NAMES. This record contains the names of the
+    // port, but not the features of the driver.
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("driver-info-version", std::to_string(KDL_DRV_INFO_NAMES));
     startInventory();
@@ -250,7 +251,7 @@ TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
     std::vector<std::thread> threads;
     for (uint32_t& value : values)
         threads.emplace_back([&] {
-            inventory.GetHbaPortObject(name);
+            inventory.GetHbaPortObject(name);  // threads may call this function while the inventory is being built
             EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_DIREZOV_G6, &value), RM_STATUS_OK);
         });
     for (std::thread& thread : threads)
