@@ -33,9 +33,9 @@ struct Names {
 
 constexpr uint32_t REGION_CAPACITY = 1000;
 
-// Returns the status of a read operation. If the operation succeeded, but read too few bytes for the names in the
-// region, returns an error; see checkRegionLength().
-RM_STATUS checkNamesWereRead(RM_STATUS status, ConfigRegion region, uint32_t length)
+// Checks that a successful read operation has returned enough bytes: both names of the port from REGION_NV_PARAMS, or
+// the factory address from another region. Otherwise returns an error; see checkRegionLength().
+RM_STATUS checkEnoughBytesWereRead(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
     return checkRegionLength(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
 }
@@ -49,7 +49,7 @@ RM_STATUS readRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPA
     if (failed)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] KDL_IssueDumpMBox(Region %d) failed (Board:%d, returnStat:%d).\n",
               region, board, failed);
-    return checkNamesWereRead(static_cast<RM_STATUS>(failed), region, length);
+    return checkEnoughBytesWereRead(static_cast<RM_STATUS>(failed), region, length);
 }
 
 // Reads the first 32-bit words of a region.
@@ -58,17 +58,21 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
     constexpr uint16_t START = 0;
     uint32_t length = 0;
     const RM_STATUS status = DumpConfigurationData(board, data, region, words, START, &length);
-    return checkNamesWereRead(status, region, length);
+    return checkEnoughBytesWereRead(status, region, length);
 }
 
-// Reads a region with BFS_ReadConfigRegion() after another function has failed to read the region. failedCall is the
+// Reads a region of an SLI-3 adapter with BFS_ReadConfigRegion(), after another function has failed. failedCall is the
 // name of that other function, for the trace. Returns true if the region was read.
+//
+// Do not call this function for SLI-4 adapters: BFS_ReadConfigRegion() would only repeat the driver call of
+// readRegion().
 bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
     const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
-    if (checkNamesWereRead(status, region, length) != RM_STATUS_OK)
+    if (checkEnoughBytesWereRead(status, region, length) != RM_STATUS_OK)
         return false;
+    // In the trace, returnStat is the status of BFS_ReadConfigRegion(), and not that of the failed call.
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] %s failed (Board:%d, returnStat:%d). BFS_ReadConfigRegion(%d) succeeded.\n",
           failedCall, board, RM_STATUS_OK, region);
     return true;
@@ -84,7 +88,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
     uint8_t address[REGION_CAPACITY] = {};
     RM_STATUS status =
         sli4 ? readRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
-    // Some SLI-3 adapters have the address in the same region as SLI-4 adapters.
+    // Some SLI-3 adapters have the address in the same region as SLI-4 adapters. So read this region, too.
     if (status && !sli4 && readRegionAfterFailure(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
         status = RM_STATUS_OK;
     if (status)
@@ -107,6 +111,7 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
     uint8_t parameters[REGION_CAPACITY] = {};
     RM_STATUS status = sli4 ? readRegion(board, REGION_NV_PARAMS, parameters)
                             : readRegionWords(board, REGION_NV_PARAMS, WORDS, parameters);
+    // For SLI-3 adapters, BFS_ReadConfigRegion() uses another driver call, which may succeed.
     if (status && !sli4 && readRegionAfterFailure(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
         status = RM_STATUS_OK;
     if (status)
@@ -169,7 +174,8 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
 namespace {
 
 // A mailbox that contains the names of a port and its hard addresses. The caller reads the mailbox from the adapter,
-// changes the names or the addresses, and writes the mailbox back.
+// changes the names or the addresses, and writes the mailbox back. Only ChangeAdapterWWN() uses this class, so the
+// traces begin with the name of this function.
 class NvMailbox {
 public:
     explicit NvMailbox(int board) : m_board(board), m_sli4(RizIsSli4(board)) {}
@@ -205,6 +211,7 @@ public:
         return hasNone ? RM_STATUS_OK : status;
     }
 
+    // Clears the addresses in this mailbox, and traces their old values.
     void clearHardAddresses()
     {
         const uint8_t* addresses = m_mailbox.bytes + HARD_ADDRESSES;
@@ -241,6 +248,7 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     recordFailure(m_mailbox);
     const char* call = m_sli4 ? "KDL_IssueMboxWithRetryV2" : "KDL_IssueMboxWithRetry";
     const char* name = m_sli4 ? "mb4" : "mb";
+    // The two traces contain the same values, but have different formats.
     if (m_mailbox.command() == MBX_WRITE_VOLATILE)
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_WRITE_VOLATILE. %s=%d, %s.mbxCommand=0x%x, %s.mbxStatus=0x%x\n",
               call, result, name, m_mailbox.command(), name, m_mailbox.status());
@@ -259,6 +267,8 @@ RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char*
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
               failureText, state, reached);
+        // The caller receives the number of the reached state as its status code. 0 is replaced, because it would mean
+        // success.
         return static_cast<RM_STATUS>(reached ? reached : RM_STATUS_ERROR);
     }
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Board is in %s mode...\n", successText);
@@ -291,6 +301,8 @@ RM_STATUS restartWithoutSelfTest(int board)
         if (result == KDL_OVERHEATED)
             return RM_STATUS_ERROR_HBA_OVERHEAT;
 
+        // A mailbox status for which there is no RM_STATUS is returned unchanged. 0 would mean success, so it is
+        // replaced.
         const uint16_t reason = mailbox.status();
         status = convertMailboxStatus(reason, reason ? reason : RM_STATUS_ERROR);
         // The adapter is too hot, has failed or does not reply. So the command is not repeated.
@@ -305,6 +317,8 @@ RM_STATUS restartWithoutSelfTest(int board)
     return status;
 }
 
+// Waits until a restarted adapter accepts commands, but at most 100 seconds. After that time, the caller sends its next
+// command in any case, and reports the failure of this command if the adapter is still not ready.
 void waitUntilReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
@@ -324,7 +338,8 @@ void waitUntilReady(int board)
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] waittime spent=%d (x100 ms). Calling MBX_WRITE_VOLATILE...\n", waits);
 }
 
-// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names.
+// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names. `environment` changes the state
+// of the adapter. Its class is named after dumps, which need such a state, too.
 RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,
@@ -360,6 +375,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     if (const RM_STATUS failed = parameters.read())
         return failed;
     parameters.setNames(names);
+    // The port uses the names in flash again only if the volatile names and the volatile addresses are all zero.
     const bool restoresFlashNames = names.wwpn == HBA_NAME{} && names.wwnn == HBA_NAME{};
     if (restoresFlashNames)
         parameters.clearHardAddresses();
@@ -384,7 +400,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
 
 RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
 {
-    constexpr int MODE_MASK = 0xFFFF;
+    constexpr int MODE_MASK = 0xFFFF;  // the upper 16 bits of the parameter are ignored; their meaning is not known
     switch (mode & MODE_MASK) {
         case RIZ_WRITE_WWN_VOLATILE:
             return changeVolatileNames(board, {wwpn, wwnn});
@@ -395,7 +411,7 @@ RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
     }
 }
 
-// ---- Printing names
+// ---- Writing names. "ObjectHba" is the label of the port to which an operation applies.
 
 void printfWwn(HBA_NAME name)
 {

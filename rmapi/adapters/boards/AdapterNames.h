@@ -28,7 +28,8 @@ RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode);
 // adapters store a name as two 32-bit numbers with the least significant byte first. SLI-4 adapters use the order of
 // the network.
 HBA_NAME convertWwnByteOrder(bool sli4, const void* name);
-// Reads the address that the adapter got in the factory, in the byte order of the adapter.
+// Reads the IEEE address that the adapter got in the factory, in the byte order of the adapter. The default names of
+// the port are made from this address.
 RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8]);
 
 // The value that GetBoardTemp() stores if the adapter has reached its critical temperature.
@@ -44,7 +45,7 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature);
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no such data.
 RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity);
 
-// Prints "ObjectHba=10:00:..." to standard output, without a line end.
+// These functions write the name of a port after the label "ObjectHba=", and no line end. In the log, the label marks
+// the port to which an operation applies. printfWwn() writes to standard output, and logPrintfWwn() to the log.
 void printfWwn(HBA_NAME name);
-// Writes the text of printfWwn() to the log.
 void logPrintfWwn(HBA_NAME name);

@@ -159,6 +159,7 @@ HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
     return handle;
 }
 
+// In spite of its name, this function returns an open handle, which the caller must close.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
 {
     HBA_NAME fcoePort;
@@ -305,7 +306,7 @@ RM_STATUS RizInitBoardMap(int count)
         board.hbaapi_boardNumber = -1;
         copyListedPort(board, ports);
     }
-    recordBoardOwners(events);
+    recordPortsOfBoards(events);
     // Set the count last, because other threads treat the map as empty while its count is 0. Otherwise they could build
     // the inventory from an incomplete map.
     constexpr uint8_t KEEP_MODEL = 0;
@@ -320,6 +321,8 @@ void RizResetBoardMap()
     RizClearCNAMgmt();
 }
 
+// Called in a forked child. Unlike RizClearCNAMgmt(), abandonInventory() does not lock or delete the inventory, because
+// threads of the parent process may have been changing it during fork().
 void abandonBoardMap()
 {
     _gBoardMapCount = 0;
@@ -437,7 +440,7 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64])
 static uint32_t countConvergedFunctions()
 {
     uint32_t count = 0;
-    RizGetCNABoardCount(&count);  // returns an error even if the count is correct
+    RizGetCNABoardCount(&count);  // ignore its status, which is never RM_STATUS_OK
     return count;
 }
 

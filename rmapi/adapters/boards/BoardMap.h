@@ -101,7 +101,8 @@ constexpr int FIND_BY_PORT_NAME = 1;
 // Finds an adapter by the name of a port, and opens it. With any other mode than FIND_BY_PORT_NAME, `name` is a node
 // name. Then the function acquires the semaphore of each port, one after the other, to read the node names.
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = FIND_BY_PORT_NAME);
-// Opens the adapter of a port. For a function of a converged adapter, opens the FCoE port of the same adapter.
+// Opens the adapter of a port. In spite of its name, the function returns a handle, and not a board number. For a
+// function of a converged adapter, opens the FCoE port of the same adapter.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
 uint32_t GetNumberOfHbaAdapters();
 
@@ -127,7 +128,7 @@ private:
 
 // ---- Lists of ports
 
-// Returns the number of ports in the map plus the number of functions of converged adapters.
+// Returns the number of ports in the board map plus the number of functions of converged adapters.
 uint32_t GetLocalDovovePortCount();
 // Lists the board numbers of all local ports, including functions of converged adapters. Before the call, *count is the
 // capacity of the list; after the call, it is the number of ports. Returns RM_STATUS_ERROR_MORE_DATA if the list is too
@@ -139,8 +140,8 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 // The kind of bus by which an adapter is connected. It depends on the family of the adapter. For BUS_DIREZOV and the
 // values above it, the PCI Express link registers can be read.
 enum BusKind {
-    BUS_UNKNOWN = -1,
-    BUS_DRAXIL = 0,  // also for unknown families
+    BUS_UNKNOWN = -1,  // the port is not known
+    BUS_DRAXIL = 0,    // also if the port is known, but not its family
     BUS_OSKELT = 1,
     BUS_KETTIR = 2,
     BUS_OMBREL = 3,
@@ -150,7 +151,7 @@ enum BusKind {
     BUS_BANDCORE = 7,
     BUS_ZEVUDE = 8,
 };
-// These functions return the BusKind of an adapter.
+// In spite of their names, these functions return the BusKind of an adapter, and not true or false.
 int IsPCIExpressUsingDeviceID(uint32_t family);
 int IsPCIExpressUsingBoardNum(int board);
 int IsPCIExpressUsingHbaName(HBA_NAME port);
@@ -166,7 +167,7 @@ int ValidateWwn(const HBA_NAME* name);
 int GetHbaChannelNumber(int board);
 // Returns true if the WWN contains the company id of the manufacturer whose adapters this library supports.
 bool IsDovovePort(const HBA_NAME* port);
-// Always returns true.
+// Always returns true, also for ports of other manufacturers. Only IsDovovePort() checks the WWN.
 bool IsDovoveHBA(const HBA_NAME* port);
 // Lists the names of all local ports; the parameter host is ignored. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
 // list is too small. Then list->count is the capacity that it needs.
@@ -183,6 +184,6 @@ int findProcess(const char* name, const char* caller, bool isDaemon = false);
 int GetDizaPid();
 // Returns the process id of the daemon that replies to remote requests, or 0.
 int GetAdmServerPid();
-// Operation 0 rebuilds the model of converged adapters. Operation 1 stores the number of functions of all converged
-// adapters in *out.
+// Operation 0 creates the model of converged adapters again. Operation 1 stores the number of functions of all
+// converged adapters in *out. "Diza" is the name of the management service for these adapters.
 RM_STATUS SynchWithDiza(int operation, int* out);

@@ -17,6 +17,7 @@ static bool readVpd(int board, KdlVpdInfo& vpd)
 
 // ---- Bus kind
 
+// Returns the BusKind of a family.
 int IsPCIExpressUsingDeviceID(uint32_t family)
 {
     static constexpr struct {
@@ -44,6 +45,7 @@ static bool isKettirWithCaskelBus(int board, uint32_t family)
                                    strncmp(vpd.model, "KZ7434Ex-E", sizeof vpd.model) == 0);
 }
 
+// Returns the BusKind of an adapter.
 int IsPCIExpressUsingBoardNum(int board)
 {
     if (board < 0)
@@ -55,31 +57,32 @@ int IsPCIExpressUsingBoardNum(int board)
     return isKettirWithCaskelBus(board, family) ? int(BUS_CASKEL) : bus;
 }
 
+// Returns the BusKind of an adapter.
 int IsPCIExpressUsingHbaName(HBA_NAME port)
 {
     return IsPCIExpressUsingBoardNum(RizGetBoardNumber(&port));
 }
 
-// ---- Target mode, which no port uses on Linux
+// ---- Target mode
 
 int IsTargetModeUsingBoardNum(int)
 {
-    return 0;
+    return 0;  // on Linux, no port works as a SCSI target
 }
 
 int IsTargetModeUsingHbaApiBoardNum(int)
 {
-    return 0;
+    return 0;  // on Linux, no port works as a SCSI target
 }
 
 int IsTargetModeUsingWWN(const HBA_NAME*)
 {
-    return 0;
+    return 0;  // on Linux, no port works as a SCSI target
 }
 
 int UpdateTargetModeInBoardMap()
 {
-    return 0;
+    return 0;  // there is nothing to update: on Linux, no port works as a SCSI target
 }
 
 // ---- Names and channels
@@ -105,6 +108,8 @@ int ValidateWwn(const HBA_NAME* name)
     }
 }
 
+// An FCoE chip has two channels, one for each port of its adapter. Channel 1 belongs to the port with the number "1",
+// and channel 0 to the other port. The function also returns 0 if the number cannot be read.
 int GetHbaChannelNumber(int board)
 {
     KdlVpdInfo vpd;
@@ -118,7 +123,7 @@ bool IsDovovePort(const HBA_NAME* port)
 
 bool IsDovoveHBA(const HBA_NAME*)
 {
-    return true;
+    return true;  // all ports are accepted; IsDovovePort() checks the manufacturer
 }
 
 RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)

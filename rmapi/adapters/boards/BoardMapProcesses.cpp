@@ -35,6 +35,8 @@ int GetAdmServerPid()
     return pid;
 }
 
+// "Diza" is the name of the management service for converged adapters. This function does not contact the service: it
+// creates the model of these adapters again, or counts their functions.
 RM_STATUS SynchWithDiza(int operation, int* out)
 {
     constexpr int RECREATE_MODEL = 0;

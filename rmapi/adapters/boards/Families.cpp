@@ -150,7 +150,9 @@ int isDirezovFCBoard(uint32_t family)     { return isFamilyInGroup(DIREZOV_FC, f
 int isDirezovBoard(uint32_t family)       { return isFamilyInGroup(DIREZOV_FC | DIREZOV_CNA, family); }
 int isZevudePlusBoard(uint32_t family)    { return isFamilyInGroup(ZEVUDE_PLUS, family); }
 int isZevudeBoard(uint32_t family)        { return isFamilyInGroup(ZEVUDE, family); }
-int isZevudeFCBladeBoard(uint32_t)        { return 0; }
+int isZevudeFCBladeBoard(uint32_t)        { return 0; }  // no blades of this family are known
+
+// Unlike the functions above, this function returns 0 for yes.
 int HasExpansionRom(uint32_t family)      { return isFamilyInGroup(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
 
@@ -163,7 +165,8 @@ uint32_t getSliLevelOfDevice(uint16_t device)
 
 int isTamrelBoard(uint32_t family)
 {
-    return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
+    static constexpr uint32_t WITH_FCOE_CHIP[] = FCOE_CHIP_FAMILIES;
+    return std::ranges::count(WITH_FCOE_CHIP, family) != 0;
 }
 
 // ---- Checks by all PCI ids
@@ -185,7 +188,7 @@ enum Variant : uint32_t {
     KETTIR_BLADE = 1 << 11,
     OMBREL_BLADE = 1 << 12,
     CASKEL_BLADE = 1 << 13,
-    DUAL_DUAL_CHANNEL_PELLIX = 1 << 14,
+    DUAL_DUAL_CHANNEL_PELLIX = 1 << 14,  // two chips with two ports each
     DUAL_DUAL_CHANNEL_CASKEL = 1 << 15,
     BANDCORE_COPPER_PHY = 1 << 16,
     DRUSSEL_ZJ_AV = 1 << 17,
@@ -196,7 +199,8 @@ enum Variant : uint32_t {
     DIREZOV_CNA_BLADE = DIREZOV_FCOE_BLADE | DIREZOV_NIC_BLADE,
 };
 
-// The PCI ids of a variant. A variant can have several rows.
+// A row of the table VARIANTS: the PCI ids by which a special model is recognized. The same model can have several
+// rows.
 struct VariantIds {
     Variant variant;
     int (*isDevice)(uint32_t device);
@@ -344,16 +348,19 @@ int isCaskelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t s
     return isVariant(CASKEL_BLADE, device, subsystem, subsystemVendor);
 }
 
+// Recognizes adapters with two chips, each of which has two ports.
 int isDualDualChannelPellix(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
     return isVariant(DUAL_DUAL_CHANNEL_PELLIX, device, subsystem, subsystemVendor);
 }
 
+// Recognizes adapters with two chips, each of which has two ports.
 int isDualDualChannelCaskel(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
     return isVariant(DUAL_DUAL_CHANNEL_CASKEL, device, subsystem, subsystemVendor);
 }
 
+// Recognizes the Drussel models that the server manufacturer OEM_VENDOR_ZJ sells.
 int isDrusselZJxAVBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
 {
     return isVariant(DRUSSEL_ZJ_AV, device, subsystem, subsystemVendor);
@@ -441,11 +448,13 @@ int IsSilvar(int board, uint32_t* family)
     return 1;
 }
 
+// The driver library uses the numbers 0 to 255 for FC and FCoE ports. NIC and iSCSI functions have larger numbers.
 int isFCorFCoEAdapterByBoardNum(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
 
+// In spite of its name, this function also returns 1 for the other families of Bandcore: Brondel and Morvane.
 int IsDrusselUsingBoardNum(int board)
 {
     HBA_NAME function;
@@ -454,6 +463,7 @@ int IsDrusselUsingBoardNum(int board)
     return isDrussel(board) || isBrondel(board) || isMorvane(board);
 }
 
+// In spite of its name, this function returns 1 for all functions of converged adapters.
 int IsDrusselUsingHbaName(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_CNA);

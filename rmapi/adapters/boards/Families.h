@@ -136,6 +136,9 @@ int isZevudeBoard(uint32_t family);
 int isZevudeFCBladeBoard(uint32_t family);
 
 // ---- Checks by all PCI ids
+//
+// A "dual dual channel" adapter has two chips with two ports each. isDrusselZJxAVBoard() recognizes the Drussel models
+// of the server manufacturer OEM_VENDOR_ZJ.
 
 int isPellixBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
 int isDirezovFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
@@ -163,9 +166,10 @@ uint32_t findSilvarFamily(const PciIds& ids);
 
 // ---- Checks by board number
 
-// Returns 1 for the numbers 0 to 255, which the board map contains. Larger numbers are functions of converged adapters.
+// Returns 1 for the numbers 0 to 255. The driver library uses them for FC and FCoE ports. Larger numbers are NIC and
+// iSCSI functions of converged adapters.
 int isFCorFCoEAdapterByBoardNum(int board);
-// These two functions return 1 for every converged adapter, not only for the family Drussel.
+// In spite of their names, these two functions also return 1 for other converged adapters than Drussel.
 int IsDrusselUsingBoardNum(int board);
 int IsDrusselUsingHbaName(HBA_NAME port);
 int isPellixBlade(int board);

@@ -20,6 +20,7 @@ static uint16_t getChipId(uint32_t word)
     return uint16_t(word >> 12);
 }
 
+// In a word without a chip id, only the lowest 4 bits can be set.
 static bool containsChipId(uint32_t word)
 {
     return word >> 4;
@@ -121,7 +122,7 @@ int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
     if (status != 0)
         return status;
     *size = words[0];
-    *second = words[1];
+    *second = words[1];  // the meaning of this word is not known
     return 0;
 }
 
@@ -246,7 +247,8 @@ RM_STATUS readFamily(int board, uint32_t& family)
     const bool isSli4Device = getSliLevelOfDevice(device) == KDL_SLI_4;
     BoardInspection inspection(board);
     // For some device ids, the family is known without a command to the adapter. All device ids that begin with the
-    // byte F3 belong to the family 0xF300.
+    // byte F3 belong to the family 0xF300. The id 0xF085 belongs to two families, which a flag of the driver
+    // distinguishes.
     if (device >> 8 == 0xF3)
         family = 0xF300;
     else if (device == 0xF085)
@@ -274,7 +276,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
 
 uint32_t GetAdapterFamily(int board)
 {
-    if (board >= MAX_BOARDS)
+    if (board >= MAX_BOARDS)  // the function returns 0 for such a number
         printf("GetAdapterFamily: board >= MAXHOSTADAPTERS. board=%d\n", board);
     uint32_t family = 0;
     return isFCorFCoEAdapterByBoardNum(board) && readFamily(board, family) == RM_STATUS_OK ? family : 0;

@@ -62,6 +62,7 @@ int readPciIds(int board, PciIds& ids)
             .revision = config[PCI_REVISION_ID],
             .singleFunction = config[PCI_HEADER_TYPE] != MULTI_FUNCTION_HEADER,
         };
+    // In the trace, HeaderType is not the PCI header type, but 1 for a device with a single function.
     trace(TRACE_ADAPTER,
           "[ReadHbaPciIds] Board(%d). returnStat=%d. DeviceID=0x%x, VendorID=0x%x, SubVendorID=0x%x, "
           "SubSystemID=0x%x, HeaderType=0x%x\n",
@@ -80,6 +81,7 @@ static int findPciIds(int board, PciIds& ids)
         trace(TRACE_ADAPTER, "[GetPciIds] Failed to retrieve cached data.  Calling ReadHbaPciIds\n");
         status = readPciIds(board, ids);
     }
+    // In the trace, HeaderType is not the PCI header type, but 1 for a device with a single function.
     trace(TRACE_ADAPTER,
           "[GetPciIds] rmStatus=0x%x. Board(%d). DeviceID=0x%x, VendorID=0x%x, SubVendorID=0x%x, SubSystemID=0x%x, "
           "RevisionID=0x%x, HeaderType=0x%x\n",
@@ -168,7 +170,8 @@ static void copyCapability(const Place (&places)[N], const ConfigSpace& space, u
 
 static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
-    constexpr int MAX_ENTRIES = 16;  // prevents an endless loop if the entries form a circle
+    // A valid list is shorter. The limit prevents an endless loop if the entries form a circle.
+    constexpr int MAX_ENTRIES = 16;
     uint32_t offset = space.bytes[PCI_CAPABILITY_LIST];
     for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(CAPABILITIES, space, offset, record);
@@ -178,7 +181,8 @@ static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 
 static void copyExtendedCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
-    constexpr int MAX_ENTRIES = 3839;  // prevents an endless loop if the entries form a circle
+    // A valid list is shorter. The limit prevents an endless loop if the entries form a circle.
+    constexpr int MAX_ENTRIES = 3839;
     uint32_t offset = PCI_CFG_SPACE_SIZE;
     for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(EXTENDED_CAPABILITIES, space, offset, record);
@@ -252,6 +256,8 @@ static bool hasPort(const fs::path& function, const std::string& portName)
 
 int GetDomainNumber(HBA_NAME port)
 {
+    // On Linux, the first function always returns -1. So the result always comes from the second function, and the
+    // limit has no effect.
     constexpr int MAX_DOMAIN = 254;
     const int domain = GetDomainNumUsingLibSysFS(port);
     return domain >= 0 && domain <= MAX_DOMAIN ? domain : GetDomainNumUsingSysDir(port);
@@ -259,7 +265,7 @@ int GetDomainNumber(HBA_NAME port)
 
 int GetDomainNumUsingLibSysFS(HBA_NAME)
 {
-    return -1;
+    return -1;  // Linux does not have the library that this function needs
 }
 
 int GetDomainNumUsingSysDir(HBA_NAME port)

@@ -5,6 +5,8 @@
 
 static constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
 
+// The HBA API can report that its data are stale, and still return them. If the attributes contain the name of the
+// port, they were returned, and can be used.
 static bool containsPortName(const HBA_PORTATTRIBUTES& attributes)
 {
     return !(toHbaName(attributes.PortWWN) == HBA_NAME{});
@@ -48,8 +50,8 @@ PortSemaphore::~PortSemaphore()
     releaseHbaSemaphore(m_port);
 }
 
-HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator)
-    : m_adapter(port), m_separator(separator)
+HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeExitNumber)
+    : m_adapter(port), m_textBeforeExitNumber(textBeforeExitNumber)
 {
     if (m_adapter)
         m_semaphore.emplace(port, m_adapter.handle(), caller);
@@ -63,10 +65,10 @@ RM_STATUS HbaApiPort::status() const
 }
 
 // Calls read(). If the data are stale, refreshes them and calls read() once more. If the data are still stale after
-// that, isUsable() decides whether they are accepted. The numbers in exits appear in the trace, and say how the read
-// ended.
+// that, isUsable() decides whether they are accepted. One of the numbers in exits appears in the trace, and says how
+// the read operation ended.
 template <typename Read, typename Usable>
-RM_STATUS HbaApiPort::readAndRefreshIfStale(TracedExits exits, Read read, Usable isUsable)
+RM_STATUS HbaApiPort::readAndRefreshIfStale(ExitNumbersForTrace exits, Read read, Usable isUsable)
 {
     HBA_STATUS status = read();
     int exit = exits.firstReadFailed;
@@ -77,38 +79,33 @@ RM_STATUS HbaApiPort::readAndRefreshIfStale(TracedExits exits, Read read, Usable
         if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
             status = HBA_STATUS_OK;
     }
-    m_semaphore->setExitNumberForTrace(status == HBA_STATUS_OK ? exits.success : exit, m_separator);
+    m_semaphore->setExitNumberForTrace(status == HBA_STATUS_OK ? exits.success : exit, m_textBeforeExitNumber);
     return status;
 }
 
-static bool acceptStaleData()
-{
-    return true;
-}
-
-static bool rejectStaleData()
-{
-    return false;
-}
+// Arguments for the parameter isUsable of readAndRefreshIfStale(), which says whether stale data are usable.
+static constexpr auto ALWAYS_USABLE = [] { return true; };
+static constexpr auto NEVER_USABLE = [] { return false; };
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, rejectStaleData);
+        ExitNumbersForTrace{.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
+        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, NEVER_USABLE);
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        {.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4, .success = 5},
-        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, acceptStaleData);
+        ExitNumbersForTrace{.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4, .success = 5},
+        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, ALWAYS_USABLE);
 }
 
+// Accepts stale attributes only if they contain the name of the port.
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        {.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3, .success = 4},
+        ExitNumbersForTrace{.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3, .success = 4},
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
         [&] { return containsPortName(attributes); });
 }
@@ -116,6 +113,6 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readAndRefreshIfStale(
-        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, acceptStaleData);
+        ExitNumbersForTrace{.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
+        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, ALWAYS_USABLE);
 }

@@ -21,11 +21,11 @@ public:
     PortSemaphore& operator=(const PortSemaphore&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // When the semaphore is released, the trace contains this number, such as "(5)". Each number stands for one place
-    // where the caller can return.
-    void setExitNumberForTrace(int number, const char* separator)
+    // When the semaphore is released, the trace contains this number, such as "(5)", after the given text. Each number
+    // stands for one place where the caller can return.
+    void setExitNumberForTrace(int number, const char* textBefore)
     {
-        snprintf(m_exit, sizeof m_exit, "%s(%d)", separator, number);
+        snprintf(m_exit, sizeof m_exit, "%s(%d)", textBefore, number);
     }
 
 private:
@@ -39,8 +39,9 @@ private:
 // the HBA API reports that its data are stale, refreshes them and reads them once more.
 class HbaApiPort {
 public:
-    // The caller's name and the separator appear only in traces; see PortSemaphore.
-    HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator = "");
+    // `caller` is the name of the calling function. It appears only in traces, like the text before the exit number;
+    // see PortSemaphore.
+    HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeExitNumber = "");
 
     // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
     // semaphore could not be acquired. The other functions may be called only if the status is RM_STATUS_OK.
@@ -57,17 +58,17 @@ public:
 
 private:
     // The numbers for PortSemaphore::setExitNumberForTrace(). They show how a read operation ended. Each read()
-    // function and readNamed() have their own numbers.
-    struct TracedExits {
+    // function and readNamed() have their own numbers. Some of them use the same number for two failures.
+    struct ExitNumbersForTrace {
         int secondReadFailed;  // after the refresh
         int dataUnusable;      // the data were still stale after the refresh
         int firstReadFailed;
         int success;
     };
     template <typename Read, typename Usable>
-    RM_STATUS readAndRefreshIfStale(TracedExits exits, Read read, Usable isUsable);
+    RM_STATUS readAndRefreshIfStale(ExitNumbersForTrace exits, Read read, Usable isUsable);
 
     LocalAdapterHandle m_adapter;
     std::optional<PortSemaphore> m_semaphore;
-    const char* m_separator;
+    const char* m_textBeforeExitNumber;
 };

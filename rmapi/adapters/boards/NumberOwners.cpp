@@ -109,13 +109,15 @@ std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return false;
     }
+    // If sysfs contains the name, another PCI function has this name, and so the number belongs to another port. But if
+    // the PCI function of the original port is unknown, the original port itself may have got this name.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
     return isInSysfs && owner.sysfsPort.function ? std::optional(true) : std::nullopt;
 }
 
 }  // namespace
 
-void recordBoardOwners(uint64_t events)
+void recordPortsOfBoards(uint64_t events)
 {
     const std::vector<SysfsPort> ports = readSysfsPorts();
     for (int board = 0; board < MAX_BOARDS; ++board) {
@@ -151,6 +153,9 @@ bool verifyBoardOwner(int board)
     owner.isReplaced = isReplaced.value_or(owner.isReplaced);
     if (hasName && !owner.isReplaced)
         owner.lastName = currentName;
+    // If the port was found, the result is valid until the next device event. But if the PCI function of the port is
+    // still unknown, the check is repeated after a pause, because sysfs may contain the port by then.
+    //
     // The number of events must be stored last. If another thread calls fork() before this, the child process does not
     // rely on an incomplete result, but repeats the check.
     if (isReplaced == false && owner.sysfsPort.function) {

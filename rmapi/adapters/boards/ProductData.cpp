@@ -53,12 +53,13 @@ private:
             return false;
         switch (tag) {
             case IDENTIFIER:
+                // The identifier has no keyword. So its tag becomes the key, and is repeated to fill both bytes.
                 add({IDENTIFIER, IDENTIFIER}, m_in.text(length), uint8_t(length));
                 return m_in.ok();
             case READ_ONLY:
                 return convertKeywords(m_in.position() + length);
             case READ_WRITE:
-                return convertFirstKeyword();
+                return convertFirstKeyword();  // the converted data do not contain the other writable keywords
             default:
                 return false;
         }
@@ -137,6 +138,7 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::fill_n(data, length, 0);
     std::copy(entries.begin(), entries.end(), data);
+    // Shorter entries are followed by zeros, up to the length of the raw data.
     length = std::max(length, uint32_t(entries.size() - 1));
     return RM_STATUS_OK;
 }
@@ -185,7 +187,7 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
 
 static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint32_t& length)
 {
-    constexpr uint32_t REGION_LIMIT = 1000;
+    constexpr uint32_t BYTES_TO_READ = 1000;  // SLI-3 adapters return at most 1024 bytes of a region
     if (board >= MAX_BOARDS)
         return CRM_NIC_iSCSI_GetVPD(port, data, &length);
     const uint32_t family = AdapterFamily(board);
@@ -201,7 +203,7 @@ static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint
     if (GetBoardTemp(board, &temperature) == RM_STATUS_ERROR_HBA_OVERHEAT)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
     trace(TRACE_ADAPTER, "EPT: CRM_GetVPD: Board=%d, Region=14", board);
-    return BFS_ReadConfigRegion(board, REGION_VPD, REGION_LIMIT, &length, data);
+    return BFS_ReadConfigRegion(board, REGION_VPD, BYTES_TO_READ, &length, data);
 }
 
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)

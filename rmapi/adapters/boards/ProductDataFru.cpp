@@ -37,11 +37,13 @@ RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length)
     return convertFruImage(image, buffer, length);
 }
 
+// Reads the image in 13 pieces of 116 bytes. The last 28 bytes of the image do not fill a whole piece. They contain no
+// field, and are not read. So the caller receives 1508 bytes. *capacity does not change.
 RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
 {
-    constexpr uint32_t MAX_PIECE = 116;    // bytes that fit into a mailbox
-    constexpr uint32_t IMAGE_SIZE = 1536;  // the last bytes, which do not fill a whole piece, are not read
-    constexpr size_t DATA = 12;            // offset of the data in the mailbox
+    constexpr uint32_t MAX_PIECE = 116;  // bytes that fit into a mailbox
+    constexpr uint32_t IMAGE_SIZE = 1536;
+    constexpr size_t DATA = 12;  // offset of the data in the mailbox
     constexpr size_t LENGTH_WORD = 1, OFFSET_WORD = 2;
     if (!buffer || !capacity)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -38,6 +38,7 @@ int strWwn2HbaName(HBA_NAME* name, const char* text)
     const std::string digits = text + 2;
     if (digits.size() < DIGITS || digits.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos)
         return 1;
+    // Further digits are ignored.
     storeBe<uint64_t>(name->wwn, strtoull(digits.substr(0, DIGITS).c_str(), nullptr, 16));
     return 0;
 }

@@ -16,7 +16,8 @@
 
 #define KDL_MAX_BOARDS 256
 
-/* Results of several functions. If a mailbox command has failed, the mailbox contains the reason. */
+/* Results of several functions. KDL_MAILBOX_FAILED and KDL_NOT_SUPPORTED are the same number. Only functions that send
+ * a mailbox command return KDL_MAILBOX_FAILED. The mailbox then contains the reason. */
 enum {
     KDL_OK = 0,
     KDL_FAILED = 1,
@@ -31,7 +32,7 @@ enum {
 /* Bits of KdlAdapter.flags. */
 #define KDL_HOST_X86 0x200u        /* the byte order of the host is little-endian */
 #define KDL_HOST_BIG_ENDIAN 0x100u /* the byte order of the host is big-endian */
-#define KDL_BOARD_VARIANT 0x20000u /* a variant of the board that has the same PCI ids */
+#define KDL_BOARD_VARIANT 0x20000u /* a special model that has the same PCI ids as another model */
 
 typedef struct KdlAdapter {
     uint8_t reserved0[28];
@@ -148,9 +149,9 @@ RM_API int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, ui
 /* Like KDL_IssueMboxWithRetry, for the extended mailbox of SLI-4 adapters. The command and the reply have the same
  * length. */
 RM_API int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay);
-/* Like KDL_IssueMboxWithRetry, but the data are in a separate buffer. The mailbox has 256 bytes, and the mode is 5.
- * The library sends inWords words of data, and receives at most outWords words. The word at byte 16 of the mailbox
- * then contains the number of bytes received. */
+/* Like KDL_IssueMboxWithRetry, but the data are in a separate buffer. The mailbox has 256 bytes. The parameter mode
+ * must be 5; other modes are not known. The library sends inWords words of data, and receives at most outWords words.
+ * The word at byte 16 of the mailbox then contains the number of bytes received. */
 RM_API int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords,
                                     uint32_t outWords, uint32_t retries, uint32_t delay);
 
@@ -212,7 +213,7 @@ RM_API int GetVPDInfo(int board, KdlVpdInfo* info);
 
 typedef struct KdlLinkEvents {
     uint32_t transitions;   /* number of link changes since the driver started */
-    uint32_t reserved[255]; /* The exact length of this record is not known. The library never writes more bytes. */
+    uint32_t reserved[255]; /* space for members that are not known, but that the library may write */
 } KdlLinkEvents;
 
 RM_API int GetLinkInfo(int board, KdlLinkEvents* events);
@@ -246,7 +247,7 @@ typedef struct KdlTrunkInfo {
     /* bits 4 to 7: the links 0 to 3 belong to the port's trunk. Bits 0 to 3: these links are up. */
     uint8_t linkMasks;
     uint8_t reserved1[4];
-    uint16_t speed; /* a code for the speed of the trunk */
+    uint16_t speed; /* a code for the speed of the trunk; mapTrunkSpeed() (RmParams.h) converts it to Gbit/s */
     uint8_t reserved2[40];
 } KdlTrunkInfo;
 static_assert(sizeof(KdlTrunkInfo) == 48, "size");
@@ -254,8 +255,8 @@ static_assert(offsetof(KdlTrunkInfo, speed) == 6, "offset");
 
 RM_API int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);
 
-/* Reads the congestion data if the mode is 0. If the buffer is too small, the function returns KDL_MORE_DATA, and
- * stores the size that is needed in *length. */
+/* Reads the congestion data. The parameter mode must be 0; other modes are not known. If the buffer is too small, the
+ * function returns KDL_MORE_DATA, and stores the size that is needed in *length. */
 RM_API int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t mode);
 
 /* ---- Events --------------------------------------------------------------------------------------------------- */
@@ -301,7 +302,8 @@ static_assert(sizeof(KdlBinding) == 32, "size");
 typedef struct KdlBindingList {
     /* Before the call: the capacity. After the call: the number of entries, or the capacity needed. */
     uint32_t count;
-    KdlBinding entries[1]; /* the buffer must have one entry more than its capacity */
+    /* The library can write one more entry than the capacity. The buffer must have space for it. */
+    KdlBinding entries[1];
 } KdlBindingList;
 static_assert(sizeof(KdlBindingList) == 36, "size");
 static_assert(offsetof(KdlBindingList, entries) == 4, "offset");
@@ -388,7 +390,7 @@ typedef struct KdlVport {
     uint8_t driverByte;
     uint8_t driverFlags;
     uint8_t driverByte2;
-    uint64_t driverValue __attribute__((aligned(8))); /* has the same offset on i386 */
+    uint64_t driverValue __attribute__((aligned(8))); /* so the record has the same size on 32-bit hosts */
     uint64_t driverValue2;
     uint32_t readiness; /* KDL_NPIV_* */
     uint8_t reserved1[32];
@@ -455,7 +457,7 @@ typedef struct KdlNodeList {
 static_assert(sizeof(KdlNodeList) == 8, "entries begin at byte 8");
 
 RM_API int KDL_VPCreate(int board, const char* name, KdlVport* port);
-/* Deletes a virtual port. The mode is 2, and the reserved argument is 0. */
+/* Deletes a virtual port. The parameter mode must be 2, and the reserved parameter 0. Other modes are not known. */
 RM_API int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t mode, uint32_t reserved);
 RM_API int KDL_VPGetList(int board, KdlVportList* list);
 RM_API int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* port);
@@ -492,8 +494,8 @@ typedef struct KdlElsDestination {
 } KdlElsDestination;
 static_assert(sizeof(KdlElsDestination) == 16, "size");
 
-/* Sends an ELS command. Returns KDL_NO_LINK, or KDL_UNREACHABLE if the destination cannot be reached. If the
- * destination rejects the command, this also counts as a reply. */
+/* Sends an ELS command, and receives the reply. Returns KDL_OK if a reply was received, even if the destination rejects
+ * the command. Returns KDL_NO_LINK if the link is down, and KDL_UNREACHABLE if the destination cannot be reached. */
 RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
                           void* reply, uint32_t* replyLength);
 /* Sends a CT request to the fabric, and receives the reply. */
@@ -516,8 +518,8 @@ static_assert(sizeof(KdlFwLogConfig) == 8, "size");
 typedef struct KdlFwLogRead {
     uint32_t reserved0;
     uint32_t offset;
-    /* Before the call, the number of bytes to read. After the call, the number of bytes read. If it is 0, the library
-     * fills only the next two fields. */
+    /* Before the call, the number of bytes to read. After the call, the number of bytes read. If the caller sets this
+     * member to 0, the library reads no data, and fills only the next two members. */
     uint32_t size;
     uint32_t writeOffset;
     uint32_t wrapCount;
@@ -542,8 +544,8 @@ typedef struct KdlAuthConfig {
 } KdlAuthConfig;
 static_assert(sizeof(KdlAuthConfig) == 12, "entries begin at byte 12");
 
-/* The functions for authentication can also return 0x8001 to 0x8040. With a key of 0xFF bytes, KDL_GetAuthConfigV2
- * reads all entries. */
+/* The functions for authentication can also return codes from 0x8001 to 0x8040. mapDhchapStatus() (Dhchap.h) converts
+ * these codes into status codes of the API. With a key of 0xFF bytes, KDL_GetAuthConfigV2 reads all entries. */
 RM_API int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t flag);
 RM_API int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config);
 /* With flag 1 and no configuration, the function deletes all entries. */
@@ -607,7 +609,7 @@ static_assert(sizeof(KdlFcfList) == 8, "entries begin at byte 8");
 
 typedef struct KdlQosLinkSpeed {
     uint16_t speed;         /* in units of 10 Mbit/s. 0xFFFF: no limit. */
-    uint16_t reserved[511]; /* The exact length of this record is not known. The library never writes more bytes. */
+    uint16_t reserved[511]; /* space for members that are not known, but that the library may write */
 } KdlQosLinkSpeed;
 
 RM_API int KDL_FCoEGetParams(int board, KdlFipParams* params);

@@ -180,7 +180,8 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // The mailbox or the driver is busy. If this was the last attempt, the function returns lastFailure.
+        // The mailbox or the driver is busy. If this was the last attempt, the function returns lastFailure: the
+        // mailbox status if the mailbox is busy, or the result of the driver library if the driver is busy.
         lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
         riz_usleep(PAUSE_US);
     }
@@ -213,7 +214,8 @@ constexpr uint32_t SENSOR = 0x04, SENSOR_WORDS = 0x14, TEMPERATURE = 0x1040;
 
 // clang-format off
 constexpr RepeatedCommand
-    //                         command             flags   words 1 to 4                 retries  pause  words
+    // The last columns are optional: the number of 32-bit words to send, and the number of words to receive.
+    //                         command             flags   words 1 to 4                 retries  delayMs  sent, returned
     READ_NAMES                {MBX_READ_NV,        0,     {ALL, ALL, ALL},                    10,     500},
     READ_NAMES_SLI4           {MBX_READ_NV,        0,     {},                                 10,     100, EXTENDED},
     WRITE_NAMES               {MBX_WRITE_NV,       0,     {},                                 10,    6000},
@@ -266,21 +268,26 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus)
     }
 }
 
-static thread_local RM_STATUS noResponseStatus = RM_STATUS_OK;
+static thread_local RM_STATUS reasonForMissingReply = RM_STATUS_OK;
 
 RM_STATUS getNoResponseStatus()
 {
-    return noResponseStatus;
+    return reasonForMissingReply;
 }
 
 void recordCommandResult(int result, uint16_t mailboxStatus)
 {
     const bool hasReplied = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
-    noResponseStatus = hasReplied ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
-    if (result == KDL_OVERHEATED)
-        noResponseStatus = RM_STATUS_ERROR_HBA_OVERHEAT;
-    else if (result != KDL_OK)  // the driver library sometimes returns the mailbox status as its result
-        noResponseStatus = convertMailboxStatus(result, convertMailboxStatus(mailboxStatus, noResponseStatus));
+    RM_STATUS reason = hasReplied ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
+    if (result == KDL_OVERHEATED) {
+        reason = RM_STATUS_ERROR_HBA_OVERHEAT;
+    } else if (result != KDL_OK) {
+        // The mailbox status says why the adapter did not reply. The driver library sometimes returns this status as
+        // its result. convertMailboxStatus() does not change the reason if its first argument is any other number.
+        reason = convertMailboxStatus(mailboxStatus, reason);
+        reason = convertMailboxStatus(result, reason);
+    }
+    reasonForMissingReply = reason;
 }
 
 // ---- Rings, links, configuration
@@ -295,6 +302,7 @@ int InitLink(int board, const uint8_t* record)
     return sendRecord(board, INIT_LINK, record);
 }
 
+// Takes the link down.
 int DownLink(int board, const void*)
 {
     return sendRecord(board, DOWN_LINK);
@@ -399,6 +407,7 @@ int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
     return sendMailboxAndRecordFailure(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
 }
 
+// Like ReadRev(), for SLI-4 adapters.
 int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 {
     constexpr uint32_t RETRIES = 10;
@@ -456,11 +465,13 @@ int DeleteLoadEntry(int board, const uint8_t programId[8])
     return sendRecord(board, DELETE_LOAD_ENTRY, programId);
 }
 
+// Reads the locally administered address (ULA).
 int ReadUla(int board, uint32_t out[2])
 {
     return readRecord(board, READ_ULA, out);
 }
 
+// Changes the locally administered address (ULA), and restarts the adapter.
 int WriteUla(int board, const uint32_t in[2])
 {
     ExclusiveAccess access(board);  // its destructor restarts the adapter
@@ -486,6 +497,7 @@ int Restart(int board, int, int)
     return 0;
 }
 
+// Takes the adapter away from the driver. The adapter restarts automatically when the caller returns it to the driver.
 int AutomaticRestart(int board, int, int)
 {
     if (!approveRestart(board))
@@ -496,6 +508,8 @@ int AutomaticRestart(int board, int, int)
     return failed;
 }
 
+// Takes the adapter away from the driver, like AutomaticRestart(). But this function does not wait until the adapter is
+// ready: it only pauses for 2 ms.
 int InitializeDraxil(int board)
 {
     constexpr uint32_t PAUSE_US = 2000;
@@ -508,6 +522,8 @@ int InitializeDraxil(int board)
 
 int SetPolledMode(int board)
 {
+    // The control registers that enable polled mode, in the order in which they must be written. The meaning of each
+    // value is not known.
     constexpr struct {
         uint32_t offset, value;
     } REGISTERS[] = {{12, 0}, {0, 0xFFFFFFFF}, {20, 0xFFFF}};
@@ -521,8 +537,8 @@ int SetPolledMode(int board)
     return 0;
 }
 
-// Reads the register KDL_HOST_STATUS up to 500 times, until the adapter has set a bit. isSet becomes false if all reads
-// are needed, even if the last one finds the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
+// Reads the register KDL_HOST_STATUS until the adapter has set a bit, but at most 500 times. isSet becomes true if one
+// of the first 499 reads finds the bit. The last read does not count. Returns 0, or MBX_REGISTER_READ_FAILED.
 static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
 {
     uint32_t status = 0;
@@ -536,6 +552,7 @@ static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
     return 0;
 }
 
+// Returns the state of the adapter: 1, 2 or 3. Returns a negative number (MBX_...) after a failure.
 int GetAdapterState(int board)
 {
     enum { NO_MAILBOX = 1, NO_FIRMWARE = 3 };
@@ -543,6 +560,8 @@ int GetAdapterState(int board)
     int failed = waitForHostStatus(board, KDL_HOST_STATUS_MAILBOX_READY, isMailboxReady);
     if (!failed && isMailboxReady)
         failed = waitForHostStatus(board, KDL_HOST_STATUS_FIRMWARE_READY, isFirmwareReady);
+    // If the self test has failed, the caller receives its error, and not the state. The error can explain why the
+    // adapter is not ready.
     if (!failed)
         failed = CheckPostStatus(board);
     if (failed)
@@ -570,6 +589,8 @@ int CheckPostStatus(int board)
     return MBX_SELF_TEST_FAILED | error;
 }
 
+// The "virtual" address is an address of the x86 real mode: its upper 16 bits are the segment, and its lower 16 bits
+// the offset.
 uint32_t MapVirtualToPhysical(uint32_t address)
 {
     constexpr uint32_t BYTES_PER_SEGMENT = 16;

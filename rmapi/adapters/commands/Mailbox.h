@@ -147,8 +147,8 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus);
 
 // ---- Link, rings and resources. The records contain the bytes of the mailbox from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);
-int InitLink(int board, const uint8_t* record);  // uses only byte 4 of the record
-int DownLink(int board, const void* unused);
+int InitLink(int board, const uint8_t* record);     // uses only byte 4 of the record
+int DownLink(int board, const void* unused);        // takes the link down
 int ConfigLink(int board, const uint32_t* record);  // 8 words
 int ConfigRing(int board, const uint8_t* record);   // 8 bytes
 int ResetRing(int board, const void* unused);
@@ -163,7 +163,8 @@ int ReadXri(int board, uint8_t out[32]);
 int ReadStatus(int board, uint8_t out[48], int clear);
 int ReadLinkStatus(int board, uint8_t out[92]);
 int ResetPortStatistics(int board);
-// ReadRev() and ReadRev4() fill the whole mailbox with the reply. They return MBX_READ_FAILED if the command fails.
+// Read the revisions of the firmware and of the chip. ReadRev4() is for SLI-4 adapters, and ReadRev() for older ones.
+// Both functions fill the whole mailbox with the reply. They return MBX_READ_FAILED if the command fails.
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
 int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 
@@ -184,6 +185,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words);
 // RM_STATUS_ERROR_INVALID_ARG if "length" is more than 236.
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total);
 int DeleteLoadEntry(int board, const uint8_t programId[8]);
+// Read and change the locally administered address (ULA). WriteUla() also restarts the adapter.
 int ReadUla(int board, uint32_t out[2]);
 int WriteUla(int board, const uint32_t in[2]);
 
@@ -208,7 +210,8 @@ constexpr int ADAPTER_READY = 2;
 // failed, and MBX_MEMORY_READ_FAILED if the result cannot be read.
 int CheckPostStatus(int board);
 
-// Converts an address with a segment (upper 16 bits) and an offset (lower 16 bits) to a linear address.
+// Converts an address of the x86 real mode, which has a segment (upper 16 bits) and an offset (lower 16 bits), to a
+// linear address.
 uint32_t MapVirtualToPhysical(uint32_t address);
 
 // GetResetNeededStatus_V0() and GetResetNeededStatus_V1() read whether the adapter needs a reset before it runs new

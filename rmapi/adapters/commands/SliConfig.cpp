@@ -10,11 +10,16 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
                                             uint32_t additionalStatus)
 {
     constexpr uint32_t ANY = 0xFFFFFFFF;
-    constexpr uint32_t FAILED = 1;
-    constexpr uint32_t ACCEPTED = 0x4001;
-    constexpr uint32_t ALREADY_SET = 103;
-    // The first row that matches determines the status. The columns response and additional contain the status and the
-    // reason from the adapter's response.
+    // Values of mailboxStatus. ACCEPTED means that the adapter has processed the command.
+    constexpr uint32_t FAILED = 1, ACCEPTED = 0x4001;
+    // Values of responseStatus
+    constexpr uint32_t REFUSED = 1, NOT_SUPPORTED = 2, BAD_FIELD = 3, MORE_DATA = 4, OLD_FIRMWARE = 68, BUSY = 126;
+    // Values of additionalStatus: why the adapter has refused the command
+    constexpr uint32_t OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75, ALREADY_SET = 103, NO_SWITCH = 167;
+
+    // The first row that matches determines the status. ALREADY_SET means that the adapter already has the requested
+    // setting. Most rows report this as success. But the caller of SC_Perform_FCSetTrunkMode() must receive
+    // RM_STATUS_ERROR_TRUNKING_SAME_MODE.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;
@@ -22,16 +27,16 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
         {KDL_OK, ANY, 0, ANY, RM_STATUS_OK},
         {KDL_OK, ANY, ANY, ALREADY_SET, RM_STATUS_OK},
         {KDL_OK, ANY, ANY, ANY, RM_STATUS_ERROR_MAILBOX_FAILED},
-        {KDL_MAILBOX_FAILED, ACCEPTED, 1, ALREADY_SET, RM_STATUS_OK},
-        {KDL_MAILBOX_FAILED, FAILED, 126, ANY, RM_STATUS_ERROR_TEST_RUNNING},
-        {KDL_MAILBOX_FAILED, FAILED, 4, ANY, RM_STATUS_ERROR_MORE_DATA},
-        {KDL_MAILBOX_FAILED, FAILED, 1, 167, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
-        {KDL_MAILBOX_FAILED, FAILED, 2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, 1, 28, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, 1, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
-        {KDL_MAILBOX_FAILED, FAILED, 3, ANY, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, ANY, 68, ANY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, 1, 75, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, ACCEPTED, REFUSED, ALREADY_SET, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, FAILED, BUSY, ANY, RM_STATUS_ERROR_TEST_RUNNING},
+        {KDL_MAILBOX_FAILED, FAILED, MORE_DATA, ANY, RM_STATUS_ERROR_MORE_DATA},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_SWITCH, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
+        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, UNKNOWN_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, OLD_SWITCH, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
+        {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, ANY, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, ANY, OLD_FIRMWARE, ANY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, 0, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ACCEPTED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
@@ -240,7 +245,10 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
     const RM_STATUS status = exchange.read(board);
     isSet = exchange.succeeded() && exchange.payload()[INDICATOR] & 1;
-    return status || exchange.succeeded() ? status : RM_STATUS_ERROR_MAILBOX_FAILED;
+    // read() returns RM_STATUS_OK for some commands that the adapter has refused.
+    if (status == RM_STATUS_OK && !exchange.succeeded())
+        return RM_STATUS_ERROR_MAILBOX_FAILED;
+    return status;
 }
 
 int SLI_CFG_GetOEMIndicator(int board)
@@ -284,7 +292,10 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
           "[SLI_CFG_GetPortName] pSubRsp->port0_name=%d, pSubRsp->port1_name=%d, pSubRsp->port2_name=%d, "
           "pSubRsp->port3_name=%d\n",
           names[0], names[1], names[2], names[3]);
-    return status || exchange.succeeded() ? status : RM_STATUS_ERROR_MAILBOX_FAILED;
+    // read() returns RM_STATUS_OK for some commands that the adapter has refused.
+    if (status == RM_STATUS_OK && !exchange.succeeded())
+        return RM_STATUS_ERROR_MAILBOX_FAILED;
+    return status;
 }
 
 RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
@@ -297,6 +308,8 @@ RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
     const uint8_t* details = exchange.payload();
     const auto read16Bits = [&](size_t offset) { return loadLe<uint16_t>(details + offset); };
     const auto read32Bits = [&](size_t offset) { return loadLe<uint32_t>(details + offset); };
+    // The arguments are offsets in the reply. PhyConfig contains the fields in the order of the reply, except that the
+    // fields at 8 and 10 are exchanged, and those at 12 and 14.
     *config = {
         {read16Bits(0), read16Bits(2), read32Bits(4), read16Bits(10), read16Bits(8), read16Bits(14), read16Bits(12)}};
     return RM_STATUS_OK;
@@ -370,6 +383,8 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 
 // ---- Features
 
+// Sets a feature. `length` is the length of its parameters. requestLength is the length that the header of the request
+// contains. Most features have a larger requestLength, which includes the two words before the parameters.
 static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
                             const void* parameters)
 {
@@ -410,6 +425,7 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     ConfigRequest request = GET_PROFILE.request;
     request.areaSize = static_cast<uint32_t>(std::min(area, ConfigMailbox::MAX_AREA_SIZE));
     Exchange exchange(GET_PROFILE, request);
+    // The meaning of these three bytes is not known. The library always sets them to 0.
     exchange.header()[15] = first;
     exchange.header()[14] = second;
     exchange.header()[3] = third;

@@ -80,11 +80,18 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     ProfileDescriptor changed = *function;
-    changed.bytes[3] &= 0x3F;                 // clears two flags whose meaning is not known
-    constexpr uint8_t KEEP_VALUE = 0xFF;      // the adapter does not change a field that contains this value
-    constexpr uint8_t OTHER_SETTINGS = 0x07;  // bits of the byte ROM_SETTING that must not change
-    for (size_t offset : {12, 13, 14, 16, 17})
+    // A request to change the profile does not contain two of the flags that the adapter returns. Their meaning is not
+    // known.
+    constexpr size_t FLAGS = 3;
+    constexpr uint8_t FLAGS_OF_REQUEST = 0x3F;
+    changed.bytes[FLAGS] &= FLAGS_OF_REQUEST;
+    // The adapter does not change a field that contains KEEP_VALUE. The request must only change the setting of the
+    // ROM.
+    constexpr uint8_t KEEP_VALUE = 0xFF;
+    constexpr size_t OTHER_FIELDS[] = {12, 13, 14, 16, 17};
+    for (size_t offset : OTHER_FIELDS)
         changed.bytes[offset] = KEEP_VALUE;
+    constexpr uint8_t OTHER_SETTINGS = 0x07;  // bits of the byte ROM_SETTING that must not change
     changed.bytes[ROM_SETTING] =
         static_cast<uint8_t>((changed.bytes[ROM_SETTING] & OTHER_SETTINGS) | (enable ? ROM_ON : ROM_OFF));
     return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);

@@ -65,15 +65,17 @@ static bool isComplete(const AdapterModelDesc& desc)
            desc.baseModelSize >= MIN_SIZE && desc.deviceId && desc.vendorId && desc.subDeviceId && desc.subVendorId;
 }
 
-static bool matches(const ModelRow& row, uint32_t vendor, const AdapterModelDesc& desc)
+// familyVendor is the PCI vendor id of the adapters of this family. The last row of a family has no additional
+// condition, and also matches adapters with another vendor id.
+static bool matches(const ModelRow& row, uint32_t familyVendor, const AdapterModelDesc& desc)
 {
     if ((row.device != ANY && row.device != desc.deviceId) || (row.hasTwoPorts && !desc.dualPort))
         return false;
     if (row.isBoard == ANY_BOARD)
         return true;
     const bool hasValidIds = desc.subDeviceId <= UINT16_MAX && desc.subVendorId <= UINT16_MAX;
-    return hasValidIds && desc.vendorId == vendor &&
-           row.isBoard(static_cast<uint16_t>(desc.deviceId), static_cast<uint16_t>(vendor),
+    return hasValidIds && desc.vendorId == familyVendor &&
+           row.isBoard(static_cast<uint16_t>(desc.deviceId), static_cast<uint16_t>(familyVendor),
                        static_cast<uint16_t>(desc.subDeviceId), static_cast<uint16_t>(desc.subVendorId));
 }
 

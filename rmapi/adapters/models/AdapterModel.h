@@ -8,7 +8,9 @@ struct AdapterModelDesc {
     uint32_t vendorId;
     uint32_t subDeviceId;
     uint32_t subVendorId;
-    uint32_t modelSize;  // sizes of the text buffers below; each size must be at least 256
+    // The caller sets these four members to the sizes of the texts below, which are always 256. The record is invalid
+    // if one of them is smaller. Larger numbers have no effect.
+    uint32_t modelSize;
     uint32_t familyDescSize;
     uint32_t modelDescSize;
     uint32_t baseModelSize;

@@ -41,6 +41,7 @@ static constexpr ModelName NAMES[] = {
 };
 // clang-format on
 
+// In spite of its name, this function copies the short model name of a family, and not a type.
 int GetAdapterType(uint32_t family, char* name)
 {
     constexpr uint32_t CODE_BITS = 0xFFFFFF;

@@ -12,13 +12,13 @@ void PortGuard::setMark()
 void PortGuard::dismiss()
 {
     if (disarm() && m_hasMarked)
-        clearMark();
+        clearOutOfServiceMark();
 }
 
 RM_STATUS PortGuard::clearMarkOnSuccess(RM_STATUS status) const
 {
     if (status == RM_STATUS_OK)
-        clearMark();
+        clearOutOfServiceMark();
     return status;
 }
 
@@ -38,10 +38,12 @@ int DumpEnvironment::enter(uint32_t mode)
 RM_STATUS DumpEnvironment::end()
 {
     if (!disarm())
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     m_onlineResult = retryUntilOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
-    if (m_onlineResult == KDL_ENV_ONLINE)
-        return clearMarkOnSuccess(RM_STATUS_OK);
+    if (m_onlineResult == KDL_ENV_ONLINE) {
+        clearOutOfServiceMark();
+        return RM_STATUS_OK;
+    }
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
     return clearMarkOnSuccess(convertKdlResult(resetPort(m_board)));
@@ -62,7 +64,7 @@ int ExclusiveAccess::enter()
 RM_STATUS ExclusiveAccess::end()
 {
     if (!disarm())
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     return clearMarkOnSuccess(convertKdlResult(endExclusiveAccess(m_board, m_attempts)));
 }
 
@@ -72,18 +74,21 @@ int LoopbackMode::enter(uint32_t mode)
 {
     constexpr uint32_t TIMEOUT = 15;  // seconds
     setMark();
+    // If m_link has a value, only this link of a trunk changes its mode. Otherwise the whole port does.
     return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
 }
 
 RM_STATUS LoopbackMode::end()
 {
     if (!disarm())
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     if (m_link)
         m_endResults.link = enter(KDL_LOOPBACK_OFF);  // switches off the loopback of this link
     m_endResults.mode = KDL_EndLoopback(m_board);
-    if (m_endResults.mode == KDL_OK)
-        return clearMarkOnSuccess(RM_STATUS_OK);
+    if (m_endResults.mode == KDL_OK) {
+        clearOutOfServiceMark();
+        return RM_STATUS_OK;
+    }
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
     m_endResults.reset = resetPort(m_board);
@@ -96,11 +101,12 @@ RM_STATUS LinkDiagnosticState::enter()
 {
     setMark();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
-    // A command that reports a failure may still have changed the state. So the port must leave the state.
+    // A command that reports a failure may still have changed the state. So the port must leave the state at once.
+    // After that, end() must do nothing, because it could also reset the port.
     if (status != RM_STATUS_OK && disarm()) {
         m_leaveResult = clearMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
         if (!RizIsSli4(m_board))
-            clearMark();  // older adapters do not support this state, and so they cannot be in it
+            clearOutOfServiceMark();  // older adapters do not support this state, and so they cannot be in it
     }
     return status;
 }
@@ -108,7 +114,7 @@ RM_STATUS LinkDiagnosticState::enter()
 RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
 {
     if (!disarm())
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
     return clearMarkOnSuccess(needsReset ? convertKdlResult(resetPort(m_board)) : RM_STATUS_OK);
@@ -125,10 +131,11 @@ int StoppedFirmwareLog::enter(KdlFwLogConfig& config)
     return result;
 }
 
+// Starts the firmware log again.
 int StoppedFirmwareLog::end()
 {
     if (!disarm())
-        return KDL_OK;
+        return KDL_OK;  // end() has already done its work, or must do nothing
     KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
     return KDL_FwLogConfig(m_board, &config);
 }

@@ -37,7 +37,7 @@ public:
     PortGuard(const PortGuard&) = delete;
     PortGuard& operator=(const PortGuard&) = delete;
 
-    // After this call, end() does nothing. If this guard has marked the port, the mark is cleared.
+    // After this call, end() does nothing. If this guard has marked the port as out of service, the mark is cleared.
     void dismiss();
 
 protected:
@@ -48,20 +48,22 @@ protected:
     }
     ~PortGuard() = default;
 
+    // Marks the port as out of service, for all processes.
     void setMark();
-    // Makes later calls of end() do nothing. Returns true only at the first call.
-    bool disarm() { return std::exchange(m_isArmed, false); }
-    void clearMark() const { clearPortMarks(m_board, m_mark); }
-    // Clears the mark if the status is RM_STATUS_OK. Returns the status that was passed.
+    // Makes later calls of end() do nothing. Returns false if they already did nothing, because this function was
+    // called before.
+    bool disarm() { return std::exchange(m_isEndEnabled, false); }
+    void clearOutOfServiceMark() const { clearPortMarks(m_board, m_mark); }
+    // If the status is RM_STATUS_OK, the port is back in service, and its mark is cleared. Returns the status.
     RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;
 
     const int m_board;
     const Reset m_reset;
 
 private:
-    const uint8_t m_mark;
+    const uint8_t m_mark;  // the PortMark for the state of this guard
     bool m_hasMarked = false;
-    bool m_isArmed = true;
+    bool m_isEndEnabled = true;
 };
 
 // Takes an adapter offline, or starts it in a special mode. This is needed for dumps, for the self test, and before the
@@ -141,7 +143,8 @@ public:
     // Enters the diagnostic state. After a failure, enter() leaves the state again, and end() does nothing. enter()
     // never resets the port, because a port that does not support the diagnostic state is still in service.
     RM_STATUS enter();
-    void keepStateAfterGuard() { disarm(); }  // a later guard ends the state and clears the mark
+    // The port remains in the diagnostic state, and marked as out of service. A later guard ends the state.
+    void keepStateAfterGuard() { disarm(); }
     // Resets the port if the state cannot be ended, or if resetAnyway is true.
     RM_STATUS end(bool resetAnyway = false);
     RM_STATUS leaveResult() const { return m_leaveResult; }  // the status of the command that ended the state
@@ -150,8 +153,8 @@ private:
     RM_STATUS m_leaveResult = RM_STATUS_OK;
 };
 
-// Pauses the recording of the firmware log, because the log must not change while it is read. end() starts the
-// recording again.
+// Pauses the recording of the firmware log, because the log must not change while it is read. end() ends this pause:
+// the recording starts again.
 class StoppedFirmwareLog : public PortGuard {
 public:
     StoppedFirmwareLog(int board, uint8_t logLevel) : PortGuard(board, NO_MARK), m_logLevel(logLevel) {}

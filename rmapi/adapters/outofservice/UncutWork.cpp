@@ -12,6 +12,7 @@
 
 namespace {
 
+// The uncut work of this process, which must not be interrupted.
 struct Work {
     std::mutex mutex;
     std::condition_variable ended;
@@ -23,8 +24,9 @@ struct Work {
 
 ProcessWide<Work, AfterFork::Keep> gWork;
 
-// The number of UncutWork objects of this thread. A signal handler can call exit() while the thread has such an object.
-// exit() must not wait for this object, because the thread cannot finish its work before the signal handler returns.
+// The number of UncutWork objects of this thread. exit() waits until the uncut work of all other threads has finished.
+// But a signal handler can call exit() during the uncut work of its own thread. exit() must not wait for this work,
+// because the thread cannot finish it before the signal handler returns.
 thread_local int gCountOfThisThread;
 
 Work& getWork()
@@ -44,6 +46,7 @@ sigset_t blockTerminationSignals()
     return previousMask;
 }
 
+// Begins work that must not be interrupted.
 UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
     // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
@@ -58,6 +61,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     m_canBegin = canBegin();
 }
 
+// The work has finished, and the process may end.
 UncutWork::~UncutWork()
 {
     Work& work = getWork();
@@ -83,6 +87,7 @@ bool UncutWork::canBegin()
     return !getWork().isEnding;
 }
 
+// Called before the process or the library ends.
 void UncutWork::forbidNewWork()
 {
     getWork().isEnding = true;
@@ -99,6 +104,7 @@ void UncutWork::forbidNewWorkAndWait()
     work.ended.wait(lock, [&] { return work.count <= gCountOfThisThread; });
 }
 
+// Called when the library starts again.
 void UncutWork::allowNewWork()
 {
     getWork().isEnding = false;

@@ -1,5 +1,6 @@
-// An UncutWork object protects work that must not be interrupted, because no other process could repair the damage.
-// Examples are a download, after which the adapter might not start again, and the dump of an older adapter.
+// "Uncut" work must not be interrupted, because no other process could repair the damage. Examples are a download,
+// after which the adapter might not start again, and the dump of an older adapter. An UncutWork object protects such
+// work.
 //
 // While the object exists, exit() and RM_ExitLib() wait until the object is destroyed. They do not wait if the thread
 // that created the object calls them. This thread does not receive the signals that request a process to end.

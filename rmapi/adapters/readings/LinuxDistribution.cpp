@@ -89,7 +89,7 @@ int GetLinuxDistribution(char* text, uint32_t size)
     static constexpr struct {
         const char* path;
         std::string (*describe)(const std::string& release);
-        size_t maxLength;  // longer texts are ignored
+        size_t maxLength;  // a longer description is not copied, but the function still returns 0
     } RELEASES[] = {
         {"/etc/os-release", describeOsRelease, std::string::npos},
         {"/etc/redhat-release", describeRedHatRelease, 9},

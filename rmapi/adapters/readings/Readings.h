@@ -16,7 +16,7 @@ constexpr bool isSli4FcType(uint32_t functionType)
 // Data of an SLI-3 adapter. The last members say which of the other members could be read.
 struct AddlHbaAttributes {
     uint32_t deviceId;
-    char smFirmwareText[32];
+    char smFirmwareText[32];  // the name of the program that the adapter is running
     char sli1Revision[32];
     char sli2Revision[32];
     char sli3Revision[32];

@@ -1,4 +1,4 @@
-// Reads and resets the counters of an adapter that the HBA API does not provide.
+// Reads counters that the HBA API does not provide, and resets the counters of a port.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"

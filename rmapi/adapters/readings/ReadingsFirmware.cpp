@@ -1,4 +1,4 @@
-// Reads the firmware versions, the address and the state of the boot BIOS of an adapter.
+// Reads the firmware versions, the IEEE address and the state of the boot BIOS of an adapter.
 #include <algorithm>
 
 #include "common/Log.h"
@@ -13,7 +13,11 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/readings/Readings.h"
 
-static constexpr size_t ADDRESS_START = 2;  // the address in flash has 8 bytes, of which the first two are not used
+// The flash contains the IEEE address in a field of 8 bytes. The first two bytes of this field are not used.
+static constexpr size_t ADDRESS_START = 2;
+
+// The steps of these functions are traced together with the acquisition and the release of the port's semaphore.
+static constexpr TraceBit TRACE_WHILE_HOLDING_PORT = TRACE_SEMAPHORE;
 
 // ---- SLI-3 adapters
 
@@ -46,10 +50,11 @@ static void formatRevision(const SliMailbox& reply, RevisionWord word, char* tex
     ShowEncodedRev(&revision, text, board);
 }
 
+// Reads the revisions of the programs. smFirmwareText receives the name of the program that the adapter is running.
 static bool readFirmwareRevisions(int board, AddlHbaAttributes& record)
 {
     SliMailbox reply{};
-    trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev: ");
+    trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling ReadRev: ");
     if (ReadRev(board, &reply, DEFAULT_FORM) != 0)
         return false;
     const uint32_t program = reply.word(REV_PROGRAM);
@@ -73,7 +78,7 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
 {
     SliMailbox reply{};
     bool isSupported;
-    trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
+    trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
     const auto sendCommand = [&] { return RM_STATUS(ReadRev(board, &reply, SLI3_FORM)); };
     if (checkCommandSupport(isSupported, sendCommand) != RM_STATUS_OK)
         return false;
@@ -85,10 +90,10 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
     return true;
 }
 
-static bool readAddress(int board, AddlHbaAttributes& record)
+static bool readIeeeAddress(int board, AddlHbaAttributes& record)
 {
     uint8_t address[8] = {};
-    trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadFlashIEEEAddress: ");
+    trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling ReadFlashIEEEAddress: ");
     if (ReadFlashIEEEAddress(board, address) != RM_STATUS_OK)
         return false;
     // The adapter stores the address as two 32-bit numbers with the least significant byte first.
@@ -104,13 +109,13 @@ static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
 {
     constexpr int NO_BOOT_BIOS = 2;
     BootBiosImages images;
-    trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling IsBootBiosEnabled: ");
+    trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling IsBootBiosEnabled: ");
     if (readBootBiosState(board, record.bootBiosState, images) != 0)
         return false;
     if (record.bootBiosState == NO_BOOT_BIOS)
         return true;
     WakeupRecord wakeup;
-    trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadWakeupParms: ");
+    trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling ReadWakeupParms: ");
     if (ReadWakeupParms(board, &wakeup) != 0)
         return false;
 
@@ -138,7 +143,7 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
     record->hasRevisions = readFirmwareRevisions(board, *record) && readSli3Revision(board, *record);
-    record->hasIeeeAddress = readAddress(board, *record);
+    record->hasIeeeAddress = readIeeeAddress(board, *record);
     record->deviceId = getBoardPciInfo(board).device;
     record->hasBootBios = readBootBiosStateAndVersion(board, *record);
     return RM_STATUS_OK;
@@ -162,12 +167,12 @@ static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
     return true;
 }
 
-static void readAddressAndVersionsSLI4(int board, AddlHbaAttributesSLI4& record)
+static void readIeeeAddressAndVersionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
     constexpr size_t ADDRESS_LENGTH = 6, VERSION_SIZE = 32;
     constexpr uint8_t UNKNOWN_ADDRESS = 0xFF;
     uint8_t address[8] = {};
-    trace(TRACE_SEMAPHORE, "getAddlHbaAttributesSLI4: calling ReadFlashIEEEAddress: ");
+    trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributesSLI4: calling ReadFlashIEEEAddress: ");
     if (ReadFlashIEEEAddress(board, address) == RM_STATUS_OK)
         std::copy(address + ADDRESS_START, std::end(address), record.ieeeAddress);
     else
@@ -194,12 +199,12 @@ RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Addl
         return RM_STATUS_ERROR_HBA_BUSY;
     record->hasRevisions = readRevisionsSLI4(board, *record);
     if (isSli4FcType(functionType))
-        readAddressAndVersionsSLI4(board, *record);
+        readIeeeAddressAndVersionsSLI4(board, *record);
     record->secureFwState = NOT_SUPPORTED;
     if (hasFeature(*port, FEATURE_SECURE_FW_SUPPORTED)) {
         uint32_t state;
         trace(TRACE_ADAPTER, "getAddlHbaAttributesSLI4: calling IsSecureFwEnabled: ");
-        IsSecureFwEnabled(board, &state);
+        IsSecureFwEnabled(board, &state);  // also sets the state after a failure
         record->secureFwState = int32_t(state);
     }
     return RM_STATUS_OK;

@@ -17,7 +17,7 @@ RM_STATUS readPortKindAndRefresh(const HBA_NAME& port, uint32_t group, PortKind&
         {FEATURE_CNA_NIC, PortKind::Nic},
         {FEATURE_CNA_FCOE, PortKind::Fcoe},
     };
-    RM_STATUS firstFailure = RM_STATUS_OK;
+    RM_STATUS firstFailure = RM_STATUS_OK;  // returned even if a later feature determines the kind
     kind = PortKind::Fc;
     for (const auto& candidate : CONVERGED) {
         uint32_t value = 0;
@@ -98,6 +98,9 @@ RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
 {
     // The HBA API does not report whether a port is configured to stay down after a restart. For such a port, this
     // function replaces the state.
+    //
+    // Some ports do not have this setting. Then the state does not change, and the function returns RM_STATUS_OK or
+    // RM_STATUS_ERROR_NOT_SUPPORTED. The callers treat these two codes in the same way.
     uint32_t canBeDisabled = 0;
     if (_IntGetHBAFeature(port, FEATURE_PORTDISABLE, &canBeDisabled) != RM_STATUS_OK || canBeDisabled == 0)
         return RM_STATUS_OK;
@@ -108,7 +111,7 @@ RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     uint64_t features = 0;
     if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK)
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // it is unknown whether the port has the setting, so the state does not change
     if (!(features & KDL_FEATURE_PERSIST_LINK_DOWN))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
@@ -130,7 +133,8 @@ RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
 
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes)
 {
-    HbaApiPort api(port, "buildPortAttributes");
+    static constexpr char CALLER_IN_TRACES[] = "buildPortAttributes";
+    HbaApiPort api(port, CALLER_IN_TRACES);
     if (const RM_STATUS failed = api.status())
         return failed;
     handle = api.handle();

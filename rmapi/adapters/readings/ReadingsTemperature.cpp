@@ -43,6 +43,8 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
               result, mailbox.status());
         return RM_STATUS_ERROR_HBA_OVERHEAT;
     }
+    // Only overheating is reported as an error. After any other failure, the caller receives the temperature 0, which
+    // means that it is unknown.
     trace(TRACE_ADAPTER, "[GetBoardTemp]Board(%d) - failed to retrieve temperature. ReturnStat=%d. MbxStatus=0x%x\n",
           board, result, mailbox.status());
     return RM_STATUS_OK;

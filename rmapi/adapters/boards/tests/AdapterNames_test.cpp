@@ -51,6 +51,8 @@ ReadNames readNames(const sim::Port& port, int mode)
 
 constexpr ReadNames NEW_NAMES = {RM_STATUS_OK, NEW_WWPN, NEW_WWNN};
 
+constexpr char ANY_FUNCTION[] = "";  // makes sim::callCount() count the calls of all functions
+
 bool isOnline(const sim::Port& port)
 {
     return KDL_SetDumpEnv(port->board, KDL_ENV_QUERY) == KDL_ENV_ONLINE && port->link == sim::LinkState::Up;
@@ -141,8 +143,8 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
 
 TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
 {
-    // A port uses volatile names until it loses its power. The flash also contains its own names and its hard address
-    // (AL_PA).
+    // The flash of a port contains the names and the hard address (AL_PA) that the port usually uses. If the port gets
+    // volatile names, it uses these instead until it loses its power. The contents of the flash do not change.
     constexpr uint8_t HARD_ALPA = 0xEF;
     for (const uint16_t deviceId : ADAPTERS) {
         sim::Port& port = this->port(deviceId);
@@ -208,6 +210,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
     // different call fails. After that, the port must be online. store().reset() restores the original names.
     int failedChanges = 0;
+    std::string changesOfEachAdapter;  // the number of failed changes for each adapter and mode
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
@@ -215,6 +218,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         // the adapter has the new names.
         // The modes for reading have the same values, so the test also passes these modes to readNames().
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
+            const int previousFailures = failedChanges;
             const auto changeNames = [&] {
                 store().reset();
                 return ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, mode);
@@ -223,6 +227,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
                 EXPECT_EQ(status == RM_STATUS_OK, readNames(port, mode) == NEW_NAMES);
                 failedChanges += status != RM_STATUS_OK;
             });
+            changesOfEachAdapter += std::string("\n") + port->model + ", mode " + std::to_string(mode) + ": " +
+                                    std::to_string(failedChanges - previousFailures);
         }
 
         // If ReadAdapterWWN() reports success, it must return the right names.
@@ -243,13 +249,16 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     }
 
     // The library repeats most calls after a failure, and then the change of the names succeeds. It does not repeat the
-    // calls below, so a change fails once for each of them. In each mode, a change reads the names and then writes
-    // them.
+    // calls below, so a change fails once for each of them:
+    // - In both modes, one call reads the names, and one call writes them.
+    // - Only if the names in flash change, one call reads the hard addresses, because they must be written again.
+    // - Only if an SLI-3 adapter gets volatile names, one call takes it offline, and one call starts the warm start.
     constexpr int MODES = 2;
     constexpr int READING_AND_WRITING_NAMES = ADAPTER_COUNT * MODES * 2;
     constexpr int READING_HARD_ADDRESSES = ADAPTER_COUNT;
     constexpr int GOING_OFFLINE_AND_WARM_START = SLI3_ADAPTER_COUNT * 2;
-    EXPECT_EQ(failedChanges, READING_AND_WRITING_NAMES + READING_HARD_ADDRESSES + GOING_OFFLINE_AND_WARM_START);
+    EXPECT_EQ(failedChanges, READING_AND_WRITING_NAMES + READING_HARD_ADDRESSES + GOING_OFFLINE_AND_WARM_START)
+        << "failed changes:" << changesOfEachAdapter;
 }
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
@@ -340,7 +349,7 @@ TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
 
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_VOLATILE), row.status);
 
-        EXPECT_EQ(sim::callCount(port->board, "", MBX_RESTART), row.attempts);
+        EXPECT_EQ(sim::callCount(port->board, ANY_FUNCTION, MBX_RESTART), row.attempts);
         EXPECT_EQ(sim::callCount(port->board, "ReadCtlReg"), 0u) << "there must be no wait for a restarted adapter";
         sim::removeFault(fault);
         EXPECT_TRUE(isOnline(port));
@@ -368,7 +377,7 @@ TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
         uint32_t temperature = 1;
         EXPECT_EQ(GetBoardTemp(port->board, &temperature), RM_STATUS_OK);
         EXPECT_EQ(temperature, hasSensor ? WARNING << 16 | CRITICAL << 8 | CELSIUS : 0u);
-        EXPECT_EQ(sim::callCount(port->board, "", MBX_DUMP_MEMORY), hasSensor);
+        EXPECT_EQ(sim::callCount(port->board, ANY_FUNCTION, MBX_DUMP_MEMORY), hasSensor);
 
         // The command fails. The failure is recorded in gErrorData, but the function only returns the temperature 0.
         gErrorData = ErrorData{};
@@ -399,8 +408,8 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     ASSERT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_OK);
     EXPECT_EQ(capacity, SIZE);
 
-    // The data contain the serial number at byte 84. It has 12 characters: the 10 characters that the scenario defines,
-    // and two blanks. The second half is stored before the first half.
+    // The data contain the serial number at byte 84. This field has 12 characters: the 10 characters of the simulated
+    // adapter's serial number, and two blanks. The second half is stored before the first half.
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
 
@@ -412,7 +421,7 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     sim::resetCallCounts();
     capacity = 1000;
     EXPECT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_FRU), 9u);
+    EXPECT_EQ(sim::callCount(port->board, ANY_FUNCTION, MBX_READ_FRU), 9u);
 
     // A Draxil adapter does not have this VPD.
     capacity = SIZE;

@@ -79,6 +79,7 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         ASSERT_TRUE(adapter);
         ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
+        // In spite of its name, this function also opens the port, and returns a handle.
         EXPECT_TRUE(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&name)));
 
         // The port has a semaphore, which can be acquired. Its value is 1 while it is free, and 0 while it is held.

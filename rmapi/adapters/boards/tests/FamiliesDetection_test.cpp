@@ -241,7 +241,8 @@ TEST_F(FamiliesDetectionTest, ReadsChipIdWithSecondFormOfCommand)
                       .result = KDL_MAILBOX_FAILED,
                       .status = ANY_STATUS});
     EXPECT_EQ(findFamily(board), DRAXIL);
-    EXPECT_EQ(sim::callCount(board->board, "", MBX_READ_REV), 2u);
+    constexpr char ANY_FUNCTION[] = "";  // counts the calls of all functions that send the command
+    EXPECT_EQ(sim::callCount(board->board, ANY_FUNCTION, MBX_READ_REV), 2u);
 }
 
 TEST_F(FamiliesDetectionTest, ReturnsZeroForUnknownBoards)

@@ -51,7 +51,8 @@ TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
     const int board = port(CASKEL)->board;
     PciIds ids;
     // ReadHbaPciIds() and GetPciIds() have the same parameters, and all pointers are required. The test passes a null
-    // pointer for the revision.
+    // pointer for the revision. Both functions then return -1. For an unknown board, only ReadHbaPciIds() returns -1:
+    // GetPciIds() returns the status of the inventory.
     const auto read = [&](auto function, int board, uint8_t* revision) {
         return function(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, revision,
                         &ids.singleFunction);
@@ -284,9 +285,10 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The second extended capability begins 4 bytes before the end of the space. Both extended capabilities have the
-    // same id. So the 4 bytes of the second capability replace the first 4 bytes of the first capability in the record.
-    // The second capability points to an offset beyond the end of the space.
+    // The function copies extended capabilities only from a space that is at least as long as the record. This space
+    // has the smallest possible length. The second extended capability begins 4 bytes before its end. Both extended
+    // capabilities have the same id. So the 4 bytes of the second capability replace the first 4 bytes of the first
+    // capability in the record. The second capability points to an offset beyond the end of the space.
     constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4;
     space = makeSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);

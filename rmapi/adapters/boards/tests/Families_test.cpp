@@ -230,15 +230,19 @@ TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 
 TEST(Families, RecognizesModelsThatDependOnOtherIds)
 {
-    // Most functions ignore the vendor of the device, which is the second argument. isDirezovFCNICBoard() checks the
-    // vendor.
-    EXPECT_TRUE(isDirezovFCNICBoard(0xE200, MAKER, 0xE264, MAKER));
-    EXPECT_FALSE(isDirezovFCNICBoard(0xE200, CNA_PCI_VENDOR_ID, 0xE264, MAKER));
+    // The arguments are device, vendor, subsystem and subsystem vendor. Most functions ignore the vendor of the device.
+    // isDirezovFCNICBoard() checks the vendor.
+    constexpr uint16_t FC_NIC_SUBSYSTEM = 0xE264;
+    EXPECT_TRUE(isDirezovFCNICBoard(DIREZOV_G5, MAKER, FC_NIC_SUBSYSTEM, MAKER));
+    EXPECT_FALSE(isDirezovFCNICBoard(DIREZOV_G5, CNA_PCI_VENDOR_ID, FC_NIC_SUBSYSTEM, MAKER));
 
-    // isBandcoreCopperPhyBoard() checks only the device and the subsystem.
-    EXPECT_TRUE(isBandcoreCopperPhyBoard(0x0710, 0xE743));
-    EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0710, 0xE742));
-    EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0720, 0xE743));
+    // isBandcoreCopperPhyBoard() checks only the device and the subsystem. The device must belong to the family
+    // Brondel.
+    constexpr uint16_t BRONDEL_NIC = 0x0710, MORVANE_NIC = 0x0720;
+    constexpr uint16_t COPPER_SUBSYSTEM = 0xE743, OTHER_SUBSYSTEM = 0xE742;
+    EXPECT_TRUE(isBandcoreCopperPhyBoard(BRONDEL_NIC, COPPER_SUBSYSTEM));
+    EXPECT_FALSE(isBandcoreCopperPhyBoard(BRONDEL_NIC, OTHER_SUBSYSTEM));
+    EXPECT_FALSE(isBandcoreCopperPhyBoard(MORVANE_NIC, COPPER_SUBSYSTEM));
 }
 
 TEST(Families, FindsShortModelNameOfFamily)

@@ -99,7 +99,7 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
 TEST(VpdFormat, CorrectsByteOrder)
 {
     // Some adapters return the bytes of each 32-bit word in reverse order. CRM_ConvertVPD() must restore the right
-    // order.
+    // order. The key of the converted entry consists of the tag 0x82, which is repeated to fill both bytes.
     std::string raw = makeResource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);

@@ -159,7 +159,8 @@ TEST_F(MailboxCalls, SendsRecordsAndReadsThemBack)
 {
     const int board = sli3->board;
 
-    // Write and read the settings of the link. The adapter does not use the words 0 and 2 of the record.
+    // Write the settings of the link with ConfigLink(), and read them with PartSlim(). The adapter does not use the
+    // words 0 and 2 of the record.
     const uint32_t link[8] = {0x11111111, 0x12121212, 0x13131313, 0x14141414,
                               0x15151515, 0x16161616, 0x17171717, 0x18181818};
     ASSERT_EQ(ConfigLink(board, link), SUCCESS);
@@ -216,10 +217,12 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
     // The firmware is deleted from the flash, but it runs until the next restart. Word 7 of the revision contains the
-    // first half of its program id. The second attempt to delete the program must fail, because the flash does not
-    // contain it any more.
+    // first half of its program id. In simulated adapters, the second half of an id is the position of the program in
+    // the flash, and the firmware is the first program. The second attempt to delete the program must fail, because the
+    // flash does not contain it any more.
     constexpr size_t FIRMWARE = 7;
-    const uint32_t programId[2] = {revision.word(FIRMWARE), 1};
+    constexpr uint32_t FIRST_PROGRAM = 1;
+    const uint32_t programId[2] = {revision.word(FIRMWARE), FIRST_PROGRAM};
     EXPECT_NE(programId[0], 0u);
     EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(programId)), SUCCESS);
     ASSERT_EQ(ReadRev(sli3->board, &revision, SLI3_FORM), SUCCESS);

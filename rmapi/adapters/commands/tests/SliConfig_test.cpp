@@ -32,8 +32,10 @@ constexpr int GET_PORT_NUMBER = commandId(sim::CONFIG_COMMON, 0x3A),
               GET_PROFILE = commandId(sim::CONFIG_COMMON, 0xA4), SET_DPORT_MODE = commandId(sim::CONFIG_FCOE, 0x27),
               READ_EEPROM = commandId(sim::CONFIG_VENDOR, 0x03);
 
-// Makes the adapter refuse the next command with this code. The functions then return RM_STATUS_ERROR_HW_NOT_SUPPORTED.
-// If commandsBefore is not 0, this number of commands succeeds first.
+constexpr char ANY_FUNCTION[] = "";  // makes sim::callCount() count the calls of all functions
+
+// Makes the adapter refuse the next command whose code is `command`. The function that sends the command then returns
+// RM_STATUS_ERROR_HW_NOT_SUPPORTED. If commandsBefore is not 0, this number of commands succeeds first.
 void refuseNext(int board, int command, uint32_t commandsBefore = 0)
 {
     sim::injectFault({.board = board,
@@ -55,6 +57,10 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
 {
     // A command has four results: what the driver library returns, the status of the mailbox, the status of the
     // adapter, and the reason of the adapter. Together they determine the status code for the caller.
+    //
+    // ALREADY_SET means that the adapter already has the requested setting. With the adapter status FAILED, the result
+    // depends on the mailbox status: RM_STATUS_ERROR_TRUNKING_SAME_MODE for FAILED, RM_STATUS_ERROR_INTERNAL_CALL for
+    // 0, and RM_STATUS_OK for all others.
     //
     // Statuses of the adapter, and its reasons
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
@@ -284,8 +290,8 @@ TEST_F(SliConfig, ReadsEepromInPieces)
     ASSERT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_OK);
     EXPECT_EQ(length, EEPROM_SIZE);
 
-    // The EEPROM contains the serial number at byte 84. It has 12 characters: the 10 characters that the scenario
-    // defines, and two blanks. The second half is stored before the first half.
+    // The EEPROM contains the serial number at byte 84. This field has 12 characters: the 10 characters of the
+    // simulated adapter's serial number, and two blanks. The second half is stored before the first half.
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
 
@@ -297,7 +303,7 @@ TEST_F(SliConfig, ReadsEepromInPieces)
     sim::resetCallCounts();
     length = 1000;
     EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(sim::callCount(board, "", READ_EEPROM), 8u);
+    EXPECT_EQ(sim::callCount(board, ANY_FUNCTION, READ_EEPROM), 8u);
 
     // The adapter refuses the second piece.
     length = sizeof data;
@@ -330,7 +336,7 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     ASSERT_EQ(SC_GetXROMPresentation(board, &enabled, &fixed), RM_STATUS_OK);
     EXPECT_EQ(enabled, 1);
     EXPECT_EQ(fixed, 0);
-    EXPECT_EQ(sim::callCount(board, "", GET_PROFILE), 2u);
+    EXPECT_EQ(sim::callCount(board, ANY_FUNCTION, GET_PROFILE), 2u);
 
     // The ROM is disabled. This changes only one byte of the profile. So the profile is read before and after the
     // change, and compared.

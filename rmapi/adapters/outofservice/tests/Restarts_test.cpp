@@ -223,30 +223,30 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     };
     beginDownload(halfWritten);
 
-    // Two changes before each check
+    // Before each check, two things change. The name or the PCI function of the adapter remains the same.
     rename();
     exchangeNumbers();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     exchangeNumbers();
     changePciFunction();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its name";
     exchangeNames();
     exchangeNumbers();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
 
-    // One change before each check
+    // Before each check, one thing changes.
     rename();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its name";
     exchangeNames();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its name";
     exchangeNumbers();
-    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    EXPECT_EQ(findRefusedAdapters(), "half-written") << "its name and its PCI function have not changed";
 
-    // Two changes, and the library is not started again
+    // Two things change, and the library is not started again.
     exchangeNames();
     exchangeNumbers();
     EXPECT_TRUE(canRestart(other));
@@ -271,8 +271,10 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(other);
 
-    // The driver exchanges the board numbers again. canRestart() also stores the current name of the adapter if it is
-    // half-written. In this case, canRestart() must not mistake the other adapter for the half-written adapter.
+    // The driver exchanges the board numbers again. While the driver does not report the name of the other adapter, the
+    // result of canRestart() for this adapter does not matter. But canRestart() also stores the current name of a
+    // half-written adapter. It must not store the name of the other adapter by mistake. Otherwise the half-written
+    // adapter would not be recognized when the library starts again.
     exchangeNumbers();
     hideName(other, TWO_READS);
     canRestart(other);

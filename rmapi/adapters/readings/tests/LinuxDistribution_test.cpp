@@ -31,7 +31,7 @@ TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
     // readDistribution() writes a release file with this content, and returns the text that GetLinuxDistribution()
     // makes from this file. The text contains the name and the version, in the order in which the file contains them.
-    // The file can have quotation marks, which are removed.
+    // Each of them is followed by a blank. The file can have quotation marks, which are removed.
     EXPECT_EQ(readDistribution(OS_RELEASE,
                                "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
                                "VERSION_ID=\"8.4\"\nID=rhel\n"),
@@ -46,13 +46,13 @@ TEST(LinuxDistribution, IsReadFromReleaseFile)
               "SL11.3");
 }
 
-TEST(LinuxDistribution, IsCutIfTooLongAndEmptyIfUnknown)
+TEST(LinuxDistribution, IsCutOrNotCopiedIfTooLongAndEmptyIfUnknown)
 {
     // The small buffer has space for 7 characters and the terminating zero.
     constexpr uint32_t SMALL_BUFFER = 8, LARGE_BUFFER = 64;
     constexpr int NOT_FOUND = 1;
     EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", SMALL_BUFFER), "A long ");
     EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"), UNCHANGED)
-        << "a version that is too long must be ignored";
+        << "an abbreviation of more than 9 characters must not be copied";
     EXPECT_EQ(readDistribution(nullptr, "", LARGE_BUFFER, NOT_FOUND), "") << "the host has no release file";
 }
