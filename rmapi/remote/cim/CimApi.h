@@ -154,7 +154,9 @@
 CIM_CALLS(CIM_DECLARE)
 #undef CIM_DECLARE
 
-// These two functions always return RM_STATUS_OK, and do not change the variables of the caller.
+// RM_GetHBAFeature() and RM_GetHBAFeatureList() call these two functions for a CIM host. No capabilities can be read
+// from such a host. Nevertheless, the functions always return RM_STATUS_OK, and the caller keeps the values that its
+// variables had before the call.
 RM_API RM_STATUS CIM_GetHbaFeature(...);
 RM_API RM_STATUS CIM_GetHbaFeatureList(...);
 
@@ -166,6 +168,7 @@ RM_API RM_STATUS CIM_GetHbaFeatureList(...);
 RM_STATUS InitCimLookupTable();
 RM_STATUS DeleteCimLookupTable();
 RM_STATUS ClearCimLookupTable();
+// Adds a host to the table, removes it, or replaces its credentials. The operation is an RM_CimOperation.
 RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
 RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials);
 RM_STATUS GetCimCount(uint32_t* count);

@@ -85,7 +85,7 @@ private:
 static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
     constexpr uint64_t PERSISTENT_LINK_DOWN = 0x400, DHCHAP = 0x4;  // flags of the attribute DriverFeatureList
-    const bool isOlder = from.kind == FUNCTION_TYPE_FC;
+    const bool isOlder = from.kind == FUNCTION_TYPE_FC;             // an adapter before SLI-4
     block.add({
         {DriverFeatureList, PERSISTENT_LINK_DOWN | (isOlder ? 0 : DHCHAP)},
         {HBATemperature, from.temperature},
@@ -125,7 +125,7 @@ static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& fr
             {SpFwName, from.spFwName},
             {UlpFwVersion, from.ulpFwVersion},
             {UlpFwName, from.ulpFwName},
-            {IeeeAddress, from.ieeeAddress},
+            {IeeeAddress, from.ieeeAddress},  // repeated: the format of this block has it at two positions
             {NodeWWN, from.standard.NodeWWN},
             {NodeSymbolicName, from.standard.NodeSymbolicName},
             {FabricName, from.fabricName},
@@ -160,11 +160,12 @@ static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& fr
 }
 
 // Adds the attributes that all types of PCI functions have. Some attributes in the list below have a condition after
-// their value. They are added only if the condition is true.
+// their value. They are added only if the condition is true. `family` is the family of the adapter, as far as the local
+// host knows it.
 static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
-    const bool isOlder = from.kind == FUNCTION_TYPE_FC;
+    const bool isOlder = from.kind == FUNCTION_TYPE_FC;  // an adapter before SLI-4
     // For these three types of PCI functions, the attribute SliMode contains the type if the SLI mode is unknown.
     const bool canReplaceSliMode =
         from.kind == FUNCTION_TYPE_FCOE || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE;
@@ -196,7 +197,7 @@ static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32
         {OpFwRevision, from.opFwRevision},
         {OperationalName, from.operationalName},
         {HostName, from.hostName},
-        {AttributeLevel, family},
+        {AttributeLevel, family},  // CIM hosts have no attribute level; the family of the adapter takes its place
     });
 }
 
@@ -302,7 +303,8 @@ public:
     ProductDataWriter(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
 
     // Adds an entry, unless its data are empty. If fewer than minFreeBytes bytes of the buffer would remain free after
-    // the entry, does not write the entry, and lets finish() return an error.
+    // the entry, does not write the entry, and lets finish() return an error. The default value is larger than
+    // necessary: only the zero byte that ends the product data must still fit.
     void add(std::string_view key, std::string_view data, size_t minFreeBytes = 3)
     {
         if (data.empty())
@@ -337,6 +339,7 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     static constexpr const char* VENDOR_KEYS[2][5] = {{"V1", "V2", "V3", "V4", "V5"}, {"VB", "V1", "V2", "V4", "V5"}};
     static constexpr char IDENTIFIER_KEY[] = "\x82\x82";
     constexpr size_t KEY_LENGTH = 2;
+    // An entry stores the length of its text in one byte. So longer texts are shortened.
     const auto text = [](const VPDData::Text& field) { return fieldText(field).substr(0, UINT8_MAX); };
     const std::string_view identifier = text(from.identifier);
     const bool isNicOrIscsi =

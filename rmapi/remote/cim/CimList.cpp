@@ -67,6 +67,7 @@ RM_STATUS ClearCimLookupTable()
     });
 }
 
+// Adds, removes or replaces the entry of a host. The operation is an RM_CimOperation.
 RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation)
 {
     if (!credentials)

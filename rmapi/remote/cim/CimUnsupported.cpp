@@ -1,34 +1,37 @@
+// Placeholders for the management of CIM hosts, which is not supported on Linux. CimUnsupported.h describes them.
 #include "rmapi/remote/cim/CimUnsupported.h"
 
 RM_STATUS UpdateNodeCount(CIMCredentials, RM_NodeAddrList*)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;  // a placeholder: CIM servers are not supported on Linux
 }
 
 RM_STATUS GetHBAAttributes(CIMCredentials, HBA_NAME, void*, uint32_t*, uint16_t*, uint16_t)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;  // a placeholder: CIM servers are not supported on Linux
 }
 
 RM_STATUS GetPortAttributes(CIMCredentials, HBA_NAME, void*, uint32_t*, uint16_t*, uint16_t)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;  // a placeholder: CIM servers are not supported on Linux
 }
 
 RM_STATUS GetPortStatistics(CIMCredentials, HBA_NAME, void*, uint32_t*, uint16_t*, uint16_t)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;  // a placeholder: CIM servers are not supported on Linux
 }
 
 RM_STATUS FillCNAPortAttributes(const HBA_ATTRIBUTES&, void*, uint32_t*, uint16_t*, uint16_t)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;  // a placeholder: CIM servers are not supported on Linux
 }
 
 RM_STATUS FillLunAttributes(const LunInfo&, void*, uint32_t*, uint16_t*, uint16_t)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // a placeholder: CIM servers are not supported on Linux, so there are no attributes to add
 }
+
+// These two placeholders run no tests, because CIM servers are not supported on Linux.
 
 void RunDiagTests(void*) {}
 

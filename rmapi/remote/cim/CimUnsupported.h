@@ -1,5 +1,6 @@
-// Functions that would read attributes from a CIM server, and run tests on it. This is not supported on Linux. The
-// functions are exported, so they must exist. They ignore their arguments.
+// Placeholders for functions that read attributes from a CIM server, and run tests on its adapters. Management through
+// a CIM server is not supported on Linux. So these functions ignore their arguments and do nothing, and no other code
+// calls them.
 #pragma once
 
 #include "RmCim.h"
@@ -8,7 +9,7 @@
 struct HBA_ATTRIBUTES;
 struct LunInfo;
 
-// The next functions always return RM_STATUS_ERROR_NOT_SUPPORTED.
+// These five placeholders always return RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS UpdateNodeCount(CIMCredentials credentials, RM_NodeAddrList* list);
 RM_STATUS GetHBAAttributes(CIMCredentials credentials, HBA_NAME port, void* block, uint32_t* count, uint16_t* used,
                            uint16_t size);
@@ -19,9 +20,9 @@ RM_STATUS GetPortStatistics(CIMCredentials credentials, HBA_NAME port, void* blo
 RM_STATUS FillCNAPortAttributes(const HBA_ATTRIBUTES& attributes, void* block, uint32_t* count, uint16_t* used,
                                 uint16_t size);
 
-// Always returns RM_STATUS_OK, and does not add any attributes to the block.
+// This placeholder always returns RM_STATUS_OK, but does not add any attributes to the block.
 RM_STATUS FillLunAttributes(const LunInfo& lun, void* block, uint32_t* count, uint16_t* used, uint16_t size);
 
-// Main functions of threads that would run a test. They return at once.
+// Placeholders for the main functions of threads that run a test. They return at once, without a test.
 void RunDiagTests(void* argument);
 void RunDiagTrunkedTests(void* argument);

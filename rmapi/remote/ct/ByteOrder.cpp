@@ -14,7 +14,8 @@
 // ---- Words of CT requests
 
 // The numbers that getSwapCounts() returns for the commands from firstOpcode to lastOpcode. For a command that is not
-// in this list, getSwapCounts() returns 1 for the request and 1 for the reply.
+// in this list, getSwapCounts() returns 1 for the request and 1 for the reply. The tables in rmapi/remote/requests show
+// to which request an opcode belongs.
 static constexpr struct {
     uint16_t firstOpcode;
     uint16_t lastOpcode;
@@ -46,6 +47,7 @@ void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords
     const auto* row = std::ranges::find_if(SWAP_COUNTS, [opcode](const auto& counts) {
         return counts.firstOpcode <= opcode && opcode <= counts.lastOpcode;
     });
+    // For a command that is not in the list, only the first word of each payload is converted.
     const bool isListed = row != std::end(SWAP_COUNTS);
     *requestWords = isListed ? row->requestWords : 1;
     *replyWords = isListed ? row->replyWords : 1;
@@ -165,6 +167,7 @@ uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, 
 SENT_FIELDS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
             FIELD(PortWWN), FIELD(FcpLun))
 
+// Converts the target mappings that an agent has sent for RM_GetFcpTargetMapping() into host order.
 int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t size)
 {
     trace(TRACE_ENTRY, "\n\nSwapRcvdGftmData:");
@@ -195,6 +198,7 @@ static void logNode(const char* position, const RM_NodeInfoEntry& node)
     LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", position, formatWwn(node.wwnn).c_str());
 }
 
+// Always returns 1, which means success.
 int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t size)
 {
     const bool isLittleEndian = gHostEndian == 0;

@@ -31,12 +31,14 @@ enum SwapBlockKind {
 // Like swapAttrBlock(), for an attribute block of version 2. kind is a value of SwapBlockKind.
 RM_API uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, uint32_t kind);
 
-// Converts the target mappings of a reply. size is the size of all mappings in bytes. Returns 1 if the mappings have
-// been converted. Returns 0, and converts nothing, if size is not a multiple of the size of a mapping.
+// Converts the target mappings that an agent has sent for RM_GetFcpTargetMapping() into host order. size is the size of
+// all mappings in bytes. Returns 1 if the mappings have been converted. Returns 0, and converts nothing, if size is not
+// a multiple of the size of a mapping.
 RM_API int SwapRcvdGftmData(RM_FcpScsiEntry* destination, const RM_FcpScsiEntry* source, uint32_t size);
 
-// Converts a list of targets or bindings, in either direction. size is the size of the list in bytes; an incomplete
-// entry at its end is ignored. Source and destination may be the same list. Always returns 1.
+// Converts a list of targets or bindings from host order to network order, or back. size is the size of the list in
+// bytes; an incomplete entry at its end is ignored. Source and destination may be the same list. Always returns 1,
+// which means success.
 int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* source, uint32_t size);
 
 // ---- Functions that convert one record
@@ -97,10 +99,12 @@ SWAP_CNA_LISTS(SWAP_DECLARE_LIST)
 #undef SWAP_DECLARE_RECORD
 #undef SWAP_DECLARE_LIST
 
-// Like swap_NicConfig(), but also copies the IPv6 settings if the source has any.
+// Like swap_NicConfig(), but also copies the IPv6 settings if the source has any. Otherwise, all IPv6 fields of the
+// destination keep their values, even Ipv6Available. So the caller must clear Ipv6Available before the call.
 RM_API void swap_NicConfigIPv6(_RM_NIC_CONFIG* destination, const _RM_NIC_CONFIG* source);
 // Converts the bandwidth limits of a port. The record contains limits of one kind (see RmIscsiNetwork.h), and only
-// these are converted. The caller passes the record's fields `valid` and `kind` in host order as arguments.
+// these are converted. The caller passes the record's fields `valid` and `kind` in host order as arguments, because the
+// source itself can be in network order.
 RM_API void swap_QoSInfo(_RM_QOS_INFO* destination, const _RM_QOS_INFO* source, uint16_t valid, uint16_t kind);
 
 // Each of these two functions converts an array of eight words, one for each priority group.
@@ -110,7 +114,7 @@ RM_API void swap_CnaCeePriorityBmp(uint32_t* destination, const uint32_t* source
 // settings the record contains, and so which fields are converted.
 RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_SETTING* source, uint32_t selector);
 // Converts a list of FCoE forwarders. Both lists must have space for one entry, even if the source is empty, because
-// the first entry is always copied.
+// the function always copies the first entry together with the header of the list.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
 struct CT_Req;

@@ -25,6 +25,8 @@ SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS(Configured, Topology), WORDS(FABLEnabled, 
 
 SENT_FIELDS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
 SENT_FIELDS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
+// The list for RM_BOOT_PARAMS_EFI above does not contain reserved2. But in this second version of the record, reserved2
+// is converted too.
 SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
 // Copies the record, and then converts the fields that SENT_FIELDS() lists for it.
@@ -67,6 +69,9 @@ struct BootRecord {
 };
 }  // namespace
 
+// Values of the parameter secondVersion. There are two versions of the record for EFI.
+static constexpr bool FIRST_VERSION = false, SECOND_VERSION = true;
+
 // Returns the size and the converter of the settings record of a boot type. For an unknown type, the size is 0.
 static BootRecord findBootRecord(uint32_t type, bool secondVersion)
 {
@@ -102,11 +107,11 @@ static RM_STATUS copyBootRecord(void* to, const void* from, const BootRecord& re
 
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
-    return copyBootRecord(to, from, findBootRecord(type, false), swap);
+    return copyBootRecord(to, from, findBootRecord(type, FIRST_VERSION), swap);
 }
 
 RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);
-    return copyBootRecord(to, from, findBootRecord(type, true), swap);
+    return copyBootRecord(to, from, findBootRecord(type, SECOND_VERSION), swap);
 }

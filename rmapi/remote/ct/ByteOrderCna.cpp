@@ -14,6 +14,7 @@ SENT_FIELDS(RM_CEE_PFC, FIELD(PriorityBitMap), FIELD(feature))
 SENT_FIELDS(RM_CEE_PG_SETTINGS, FIELD(feature), FIELDS_TO(Bandwidth, PG15PriorityMembership))
 SENT_FIELDS(RM_CEE_APP_ENTRY, FIELDS_TO(ProtocolSelector, PriorityBitMap))
 SENT_FIELDS(RM_CEE_APP_TLV, FIELD(feature), FIELD(entries))
+// Members whose names end with "Third" are reserved (see RmDcb.h), but they are sent too.
 SENT_FIELDS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIELD(pfcThird), FIELD(pfcOperational),
             FIELD(pgOperational), FIELD(pgThird), FIELD(pgAdministered), FIELD(tlvOperational), FIELD(tlvThird),
             FIELD(tlvAdministered))
@@ -26,20 +27,20 @@ void swap_CnaCeePgBandwidth(uint32_t* to, const uint32_t* from)
 
 void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
 {
-    swap_CnaCeePgBandwidth(to, from);
+    swap_CnaCeePgBandwidth(to, from);  // both arrays consist of one 32-bit word for each priority group
 }
 
 namespace {
-// The settings for congestion notification. Each of their three sets (see RM_CeeSelector) is sent with different
-// fields.
+// The settings for congestion notification. There are three sets of them: the values in force, the configured values,
+// and the values of the link partner (CEE_THIRD, see RM_CeeSelector). Each set is sent with different fields.
 SELECTION(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
           FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
 SELECTION(QcnAdministered, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
-SELECTION(QcnThird, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
+SELECTION(QcnOfLinkPartner, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
           FIELD(ReadyBitMap))
 }  // namespace
-SENT_FIELDS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered), FIELD_PART(third, QcnThird),
-            FIELD_PART(operational, QcnOperational))
+SENT_FIELDS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered),
+            FIELD_PART(third, QcnOfLinkPartner), FIELD_PART(operational, QcnOperational))
 
 void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, uint32_t selector)
 {
@@ -49,7 +50,7 @@ void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, ui
         case CEE_ADMINISTERED:
             return convertFields(to, from, QcnAdministered::FIELDS);
         case CEE_THIRD:
-            return convertFields(to, from, QcnThird::FIELDS);
+            return convertFields(to, from, QcnOfLinkPartner::FIELDS);
     }
 }
 
@@ -62,8 +63,8 @@ SENT_FIELDS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FI
 
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
-    // Copy the header of the list and the first entry, even if the list is empty. The loop converts only the entries
-    // that the list contains. So the first entry of an empty list keeps its byte order.
+    // Always copy the header of the list together with the first entry. If the list is empty, the loop below does not
+    // convert this entry. That does no harm, because the entry has no meaning in an empty list.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
         convertRecord(&to->entries[entry], &from->entries[entry]);

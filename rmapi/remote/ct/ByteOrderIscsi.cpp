@@ -56,7 +56,7 @@ void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 {
     swap_NicConfig(to, from);
     if (!from->Ipv6Available)
-        return;
+        return;  // the IPv6 fields keep their values, even Ipv6Available, which the caller clears before the call
     to->Ipv6Available = from->Ipv6Available;
     to->Ipv6AutoAssign = from->Ipv6AutoAssign;
     to->Ipv6LinkLocalAddress = from->Ipv6LinkLocalAddress;
@@ -71,6 +71,8 @@ SELECTION(QosLimitsOfKind1, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
 SELECTION(QosLimitsOfKind2, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
 }  // namespace
 
+// The record itself also contains `valid` and `kind`. But it can be in network order, so the caller passes their values
+// in host order. RmIscsiNetwork.h describes the two kinds of limits.
 void swap_QoSInfo(_RM_QOS_INFO* to, const _RM_QOS_INFO* from, uint16_t valid, uint16_t kind)
 {
     convertFields(to, from, QosHead::FIELDS);

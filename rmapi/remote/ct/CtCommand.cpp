@@ -28,6 +28,7 @@ enum AgentRefusal : uint8_t {
     AGENT_INSUFFICIENT_CREDENTIALS = 0x23,
 };
 
+// RM_SetOOBTimeout() calls this function. It changes nothing, because gOOB_Timeout is the same for all requests.
 RM_STATUS SetOOBTimeout(uint32_t)
 {
     return RM_STATUS_OK;
@@ -123,6 +124,8 @@ public:
     }
     ~Frame()
     {
+        // convertToNetworkOrder() has reversed the bytes of these words. Reverse them again, so that the caller gets
+        // its request back in host order.
         convertCtByteOrder(m_bytes, m_convertedWords);
         if (m_bytes == m_command.request)
             return;
@@ -150,7 +153,7 @@ private:
 // Replaces the message with a copy that also contains the login of the user.
 RM_STATUS Frame::addLogin()
 {
-    constexpr int UNUSED_ARGUMENT = 2;
+    constexpr int UNUSED_ARGUMENT = 2;  // the function ignores this argument, so any number would do
     uint8_t key[4];
     if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, UNUSED_ARGUMENT, key)) {
         trace(TRACE_SECURITY,
@@ -251,7 +254,8 @@ static RM_STATUS sendRequestOnce(const CtCommand& command, const RM_IP_INFO& pee
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
     int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
     // The connection may have been opened for an earlier request, and the agent may have restarted since then. So the
-    // request is sent again on a new connection. This second attempt always has the time limit of the caller.
+    // request is sent again on a new connection. The time limit of this second attempt is always the limit of the
+    // caller, and never gOOB_Timeout.
     if (sendStatus == OOB_CONNECTION_LOST) {
         if (RM_STATUS status = connection.reopen())
             return status;
@@ -295,6 +299,8 @@ static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_I
 {
     constexpr int MAX_ATTEMPTS = 3;
     constexpr std::chrono::seconds LONGEST_WAIT(30);
+    // If secure management is enabled, "active" commands need a login. These are the commands that change something on
+    // the remote host.
     const bool needsLogin = getSecureEnabled() && isActiveGsCommand(loadPreamble(command.request).command, ACTIVE_ALL);
     std::optional<HostTurn> turn;
     if (needsLogin) {
@@ -331,6 +337,8 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     if (RM_STATUS status = sendUntilDigestAccepted(command, peer, &outcome))
         return status;  // not logged, because hosts that are switched off would fill the log
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
+    // Without the trace flag, only failures are logged. RM_STATUS_ERROR_AUTHENTICATION is not logged, but none of the
+    // functions above returns this status at present.
     if (isTracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
         logCtOutcome(command, peer, outcome);
     return outcome;

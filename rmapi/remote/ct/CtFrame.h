@@ -62,10 +62,11 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
 // once. So an attacker cannot record a request and send it again. Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply
 // has no key, the status of the agent if it reports one, or a failure of IssueMgmtCmd().
 RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unused, uint8_t key[4]);
-RM_STATUS SetOOBTimeout(uint32_t seconds);  // has no effect, and returns RM_STATUS_OK
-uint32_t GetOOBTimeout();
+// RM_SetOOBTimeout() calls this function. It does not change the time limit, and always returns RM_STATUS_OK.
+RM_STATUS SetOOBTimeout(uint32_t seconds);
+uint32_t GetOOBTimeout();  // returns gOOB_Timeout
 
-extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in seconds
+extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in seconds; always 30
 
 // One request and its reply. Use this class if the class Request cannot describe your request:
 //

@@ -1,4 +1,4 @@
-// Writes requests to agents, and their replies, to the log.
+// Writes log entries about the requests that are sent to agents, and about the replies.
 #include <algorithm>
 #include <string>
 #include <vector>
@@ -64,7 +64,7 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
     }
 
     if (isReply)
-        LogMessage(LogFp, "");
+        LogMessage(LogFp, "");  // an empty line between the request and its reply
     LogWords(LogFp, loggedBytes.data(), uint32_t(loggedBytes.size()), caption);
 }
 

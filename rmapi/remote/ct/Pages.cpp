@@ -103,6 +103,8 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     const uint32_t size = exchange.replyLength(), length = size - REPLY_DATA;
     if (size > CT_REPLY_SIZE)
         return logBadCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
+    // If the reply is too short to contain the number of entries, `length` can be negative. The text for this case does
+    // not describe the problem correctly, but texts in the log must not change.
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
         return logBadCount("returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
     return RM_STATUS_OK;
@@ -122,7 +124,7 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
         payload.raw(m_request.host);
         return;
     }
-    payload.u32be(0);
+    payload.u32be(0);  // an unused word, which only requests of version 2 have
     payload.raw(m_request.port);
     // Requests of version 2 end before the end of the host address. So only the first bytes of the address are sent.
     payload.bytes(m_request.host.wwn, payload.remaining());

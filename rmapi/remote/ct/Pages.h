@@ -35,8 +35,8 @@ struct PagedListFormat {
     bool marksLastPage = false;             // the agent sets a flag in the last page
     bool logsBadReplies = false;            // replies with a wrong length are written to the log
     const char* brokenEntryText = nullptr;  // printed to standard output if a page ends in the middle of an entry
-    // The opcode of the request for the number of entries if PageRequest::targetKind is set. Requests for pages always
-    // use `opcode`.
+    // In version 2 of the requests (see PageRequest::targetKind), the request for the number of entries has this
+    // opcode. All other requests have the opcode in the member `opcode`.
     uint16_t countOpcodeV2 = 0;
     // The name of the request in the trace lines. Null means the name of the calling function.
     const char* traceName = nullptr;

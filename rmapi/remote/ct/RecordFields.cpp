@@ -23,8 +23,8 @@ static void convertField(uint8_t* to, const uint8_t* from, const RecordField& fi
             *to = uint8_t((*to & ~field.unit) | (*from & field.unit));
             break;
         case RecordField::RECORDS:
-            for (size_t record = 0; record < field.size; record += field.unit)
-                convertFields(to + record, from + record, {field.fields, field.fieldCount}, swapsBytes);
+            for (size_t offset = 0; offset < field.size; offset += field.unit)
+                convertFields(to + offset, from + offset, {field.fields, field.fieldCount}, swapsBytes);
             break;
         case RecordField::ZEROS:
             memset(to, 0, field.size);
@@ -44,8 +44,8 @@ uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordFie
     for (const RecordField& field : fields) {
         const uint8_t* const from = static_cast<const uint8_t*>(record) + field.offset;
         if (field.kind == RecordField::RECORDS) {
-            for (size_t record = 0; record < field.size; record += field.unit)
-                wire = packFields(wire, from + record, {field.fields, field.fieldCount});
+            for (size_t offset = 0; offset < field.size; offset += field.unit)
+                wire = packFields(wire, from + offset, {field.fields, field.fieldCount});
             continue;
         }
         convertField(wire, from, field, true);
@@ -59,8 +59,8 @@ const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const R
     for (const RecordField& field : fields) {
         uint8_t* const to = static_cast<uint8_t*>(record) + field.offset;
         if (field.kind == RecordField::RECORDS) {
-            for (size_t record = 0; record < field.size; record += field.unit)
-                wire = unpackFields(wire, to + record, {field.fields, field.fieldCount});
+            for (size_t offset = 0; offset < field.size; offset += field.unit)
+                wire = unpackFields(wire, to + offset, {field.fields, field.fieldCount});
             continue;
         }
         // Zeros are only in the packed form. The record itself has no field for them.

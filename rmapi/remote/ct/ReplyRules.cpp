@@ -1,13 +1,11 @@
 #include "rmapi/remote/ct/ReplyRules.h"
 
-#include <algorithm>
-
 namespace rule {
 
 // Returns RM_STATUS_ERROR in place of the error code 0, because a rejected request must not return RM_STATUS_OK.
 static RM_STATUS replaceOkByError(RM_STATUS errorCode)
 {
-    return std::max<RM_STATUS>(errorCode, RM_STATUS_ERROR);
+    return errorCode == RM_STATUS_OK ? RM_STATUS_ERROR : errorCode;
 }
 
 RM_STATUS okOrError(const CtExchange& exchange)
@@ -15,6 +13,7 @@ RM_STATUS okOrError(const CtExchange& exchange)
     return exchange.checkStatus(RM_STATUS_ERROR);
 }
 
+// Returns RM_STATUS_OK for an accepted request, and the explanation byte of the reply for a rejected one.
 RM_STATUS explanation(const CtExchange& exchange)
 {
     return exchange.checkStatus(replaceOkByError(exchange.explanation()));
@@ -22,10 +21,12 @@ RM_STATUS explanation(const CtExchange& exchange)
 
 RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
 {
+    // With CT_NO_ERROR_CODE, checkStatus() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return exchange.checkStatus(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
 }
 
+// Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
 RM_STATUS vendorByte(const CtExchange& exchange)
 {
     return exchange.checkStatus(replaceOkByError(exchange.vendorByte()));

@@ -16,6 +16,8 @@ Request::Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, cons
       m_traceName(callerName),
       m_exchange(format.opcode, format.size, format.replyCapacity, format.style.type, nullptr)
 {
+    // The first trace line always contains the name of the calling function. The other lines contain the name that the
+    // format defines, if there is one.
     traceLine(TRACE_ENTRY, format.style.traceFormats.entry);
     if (format.traceName)
         m_traceName = format.traceName;
@@ -120,6 +122,7 @@ bool Request::isUnknownCommand() const
 ByteReader Request::replyAt(uint32_t offset) const
 {
     constexpr uint32_t AFTER_END = UINT32_MAX;  // readReplyFrom() returns an empty reader for this position
+    // The comparison only prevents an overflow of the addition below. readReplyFrom() checks the exact position.
     if (!m_hasReply || offset > m_exchange.receivedLength())
         return m_exchange.readReplyFrom(AFTER_END);
     return m_exchange.readReplyFrom(m_exchange.headerSize() + offset);
@@ -146,6 +149,7 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
     // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
     const uint8_t* wire = failUnless(to).fetchBytes(offset, size);
+    // storeLe() copies each word in host order, because all supported hosts are little-endian.
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
         storeLe(static_cast<uint8_t*>(to) + at, loadBe<uint32_t>(wire + at));
     return m_status;

@@ -8,7 +8,7 @@
 //     //                               style, opcode, size, size of the reply buffer, {offset of port, offset of host}
 //     constexpr RequestFormat GET_LLDP = {DCB, 0x401, 124, CT_REPLY_SIZE, {4, 12}};
 //     constexpr RequestFormat SET_LLDP = {DCB, 0x402, 164, CT_REPLY_SIZE, {4, 12}};
-//     constexpr RequestFormat FCF_LIST = {DCB, 0x40F, 128};
+//     constexpr RequestFormat FCF_LIST = {DCB, 0x40F, 128};  // the default values for all other settings
 //
 //     RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 //     {
@@ -74,8 +74,8 @@ constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after =
 struct RequestStyle {
     ReplyRule rule = rule::vendorByteOrError;
     CtRequestType type = CT_GS3;
-    // The error for hosts that are not managed through an agent. It is returned even if an argument is also invalid. If
-    // this member is RM_STATUS_OK, an invalid argument is reported first. If all arguments are valid, send() returns
+    // The error for hosts that are not managed through an agent. This check comes before the checks of the arguments.
+    // RM_STATUS_OK means that there is no such check. Then the arguments are checked first, and send() returns
     // RM_STATUS_ERROR_NOT_SUPPORTED for such hosts.
     RM_STATUS otherHostStatus = RM_STATUS_OK;
     // The error if no reply arrives. If this member is RM_STATUS_OK, the request fails with an error that says why no
@@ -106,10 +106,12 @@ struct RequestFormat {
     uint32_t size = CT_REQUEST_SIZE;
     uint32_t replyCapacity = CT_REPLY_SIZE;  // size of the buffer for the reply
     NameOffsets nameOffsets = {};
-    // The time limit for the reply, if the command is a long operation (see CtCommand.cpp), or if the request is
-    // repeated because the connection was lost. In all other cases, the limit is gOOB_Timeout.
+    // The time limit for the reply to long operations (see isLongOperation() in CtCommand.cpp). For all other commands,
+    // the limit is gOOB_Timeout. But if the connection was lost and the request is sent again, this second attempt has
+    // the limit timeoutSeconds for all commands.
     uint32_t timeoutSeconds = 4;
-    // The name of the request in all trace lines except the first. Null means the name of the calling function.
+    // The first trace line of a request always contains the name of the calling function. The other lines contain
+    // traceName instead, unless it is null.
     const char* traceName = nullptr;
 
     // Each of these functions returns a copy of this format in which one member has a new value.

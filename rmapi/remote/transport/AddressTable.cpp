@@ -35,7 +35,7 @@ private:
     std::mutex m_mutex;
     std::map<std::string, uint32_t> m_ids;
     std::map<uint32_t, RM_IP_INFO> m_addresses;
-    uint32_t m_lastId = 100;
+    uint32_t m_lastId = 100;  // the id of the address that was added last; the first id is 101
 };
 
 CRizIPAddrTable& addressTable()
@@ -114,6 +114,7 @@ RM_STATUS findIpAddress(HBA_NAME host, RM_IP_INFO* info)
     return RM_STATUS_OK;
 }
 
+// Returns true if the IP address of the host is 127.0.0.1.
 bool IsProxyLocalhost(HBA_NAME host)
 {
     static constexpr uint8_t LOCALHOST[] = {127, 0, 0, 1};

@@ -247,6 +247,9 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
         if (keepsIdleConnectionsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
             ++m_idleCount;
+            // There is a surplus if the cache has more than MAX_IDLE idle connections, or if some of them have been
+            // idle for more than a minute. Look for such old connections only once a second, and not after each
+            // request.
             const bool mayHaveSurplus = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
             if (mayHaveSurplus)
                 m_nextSurplusCheck = now + 1s;
@@ -348,8 +351,8 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
 
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    constexpr bool HAS_FAILED = false;
-    return cache().release(handle, HAS_FAILED);
+    constexpr bool HAS_NOT_FAILED = false;
+    return cache().release(handle, HAS_NOT_FAILED);
 }
 
 int OOB_RizOBTcpSockOpenCacheControl(int control)
@@ -381,11 +384,11 @@ int OOB_SendMgmtResponseCommandFunc(int, const void* response, uint32_t length, 
 
 int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t, void*, OobServerCallback callback, int32_t* status)
 {
-    constexpr uint32_t LAST_RESERVED_PORT = 1023;
+    constexpr uint32_t LAST_RESERVED_PORT = 1023;  // Linux reserves the TCP ports up to this one for system services
     *status = RizOBTcpSockStartServer(uint16_t(port > LAST_RESERVED_PORT ? port : DEFAULT_OOB_PORT), callback);
     if (*status != OOB_OK)
         rm_printf("OOB Register for Events: RizOBTcpSockStartServer() failed <%d>\n", *status);
-    return OOB_OK;
+    return OOB_OK;  // also after a failure, which only *status reports
 }
 
 int OOB_UnregisterForCTEventsFunc()

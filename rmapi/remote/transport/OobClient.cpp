@@ -90,6 +90,8 @@ int ClientConnection::wait(OobMessage& message)
             finishExpiredMessages();
             continue;
         }
+        // Release the mutex while this thread waits for events. m_hasReader shows the other threads that they need not
+        // wait for events, too. The callback does nothing, because all events belong to the only socket of the poller.
         m_hasReader = true;
         lock.unlock();
         m_poller.wait(message.deadline, [](uint64_t) {});

@@ -140,7 +140,7 @@ size_t OobConnection::send(iovec* parts, size_t count)
 }
 
 // Ends the connection, and decides which status its unfinished messages will get. Ignores all errors after the first
-// one, because they can be a result of the shutdown() below.
+// one, because they can be a result of the shutdown() below. The parameter is an error number of errno.h.
 void OobConnection::handleWriteError(int error)
 {
     if (std::exchange(m_hasWriteError, true))
@@ -216,13 +216,16 @@ bool OobConnection::startWritingFrame(OobMessage& message)
 void OobConnection::read(OobPoller& poller)
 {
     constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
-    const bool wasExpecting = expectsInput();
+    // The client also calls this function while it expects no input, to notice whether the peer has closed the
+    // connection. Then the loop must read the socket, too.
+    const bool wasExpectingInput = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         processReceivedBytes();
-        if (wasExpecting && !expectsInput())
+        if (wasExpectingInput && !expectsInput())
             return;
-        // If acceptFrame() has rejected a frame, the buffer can be full. Then recv() cannot be called, and only
-        // isSocketShutDown() can notice that the connection is lost.
+        // processReceivedBytes() leaves a frame in the buffer if the connection cannot accept this frame yet. So the
+        // buffer can be full. Then recv() cannot be called, and only isSocketShutDown() can notice that the connection
+        // is lost.
         if (m_received.isFull()) {
             if (isSocketShutDown(m_socket.get()))
                 closeAndFinishMessages();
@@ -238,7 +241,8 @@ void OobConnection::read(OobPoller& poller)
     }
 }
 
-// Processes the bytes in the receive buffer. Stops when a frame is incomplete, or when acceptFrame() rejects a frame.
+// Processes the bytes in the receive buffer. Stops when a frame is incomplete, or when acceptFrame() returns false. In
+// this case, the frame stays in the buffer until the next call.
 void OobConnection::processReceivedBytes()
 {
     for (;;) {

@@ -1,3 +1,5 @@
+// Message queues of the operating system. The library exports these functions for other programs, and does not use them
+// itself.
 #include <sys/ipc.h>
 #include <sys/msg.h>
 
@@ -21,7 +23,7 @@ int CreateMsgQueue(int* key, int* queue)
         *queue = msgget(*key, IPC_CREAT | IPC_EXCL | ALL_MAY_READ_AND_WRITE);
         if (*queue >= 0 || errno != EEXIST)
             break;
-        riz_usleep(PAUSE);
+        riz_usleep(PAUSE);  // limits the use of the processor if many keys are already taken
     }
     return *queue;
 }

@@ -70,8 +70,11 @@ OobInstance<Server>& serverInstance()
 
 }  // namespace
 
+// Opens the socket on which the server accepts connections. Returns OOB_OK, OOB_SOCKET_FAILED or OOB_BIND_FAILED.
 static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
 {
+    // Server::start() returns a failure with IPv4 to its caller. But it ignores a failure with IPv6, so only the log
+    // shows it.
     const auto fail = [ipv6](int status, const char* what) {
         if (ipv6)
             trace(TRACE_DETAIL, "StartServer_IPv6: %s", what);
@@ -140,9 +143,12 @@ void* Server::run(void* data)
 
 void Server::handleEvent(uint64_t key)
 {
+    // The poller also reports STOP once when the server starts, because an eventfd can always be written. This event is
+    // ignored: m_stopped is false, and no connection has the handle 0, to which STOP is shortened below.
+    //
+    // Each event wakes only one thread. When the server stops, this thread reports STOP again for the other thread.
     if (key == STOP && m_stopped)
-        m_poller.reportEventsAgain(m_stopEvent.get(),
-                                   STOP);  // each event wakes only one thread, and the other must stop too
+        m_poller.reportEventsAgain(m_stopEvent.get(), STOP);
     else if (key == TIMER)
         handleAllConnections();
     else if (key == IPV4_LISTENER)

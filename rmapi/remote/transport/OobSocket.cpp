@@ -21,6 +21,8 @@ int RizSockInit()
 {
     struct sigaction action {};
     action.sa_handler = pipehandler;
+    // Use the alternate signal stack if the thread has one. In some programs, for example in Go, the usual stacks of
+    // threads are too small for a signal handler.
     action.sa_flags = SA_ONSTACK;
     sigaction(SIGPIPE, &action, nullptr);
     return OOB_OK;
@@ -32,6 +34,7 @@ static bool setOption(int socket, int level, int option, Value value)
     return setsockopt(socket, level, option, &value, sizeof value) == 0;
 }
 
+// Makes the socket send small messages without delay, and makes close() return at once.
 int RizSockSetOpMode(int socket)
 {
     // With this option, close() resets the connection, and discards bytes that were not sent yet.
@@ -40,6 +43,7 @@ int RizSockSetOpMode(int socket)
     return setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
+// Makes an IPv6 socket refuse IPv4 connections.
 int RizSockSetOpModeIPv6(int socket)
 {
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET_FAILED;

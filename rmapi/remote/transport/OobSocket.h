@@ -14,8 +14,8 @@
 int RizSockInit();
 void pipehandler(int signal);
 
-// Makes the socket send small messages without delay, and makes close() return at once. Returns OOB_OK or
-// OOB_SOCKET_FAILED.
+// Makes the socket send small messages without delay, and makes close() return at once. Bytes that were not sent before
+// close() are lost. Returns OOB_OK or OOB_SOCKET_FAILED.
 int RizSockSetOpMode(int socket);
 // Makes an IPv6 socket refuse IPv4 connections. Returns OOB_OK or OOB_SOCKET_FAILED.
 int RizSockSetOpModeIPv6(int socket);

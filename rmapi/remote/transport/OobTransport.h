@@ -1,5 +1,7 @@
-// Sends requests to the agents of remote hosts over TCP, and receives the replies. An agent can use the same library as
-// a server.
+// Sends requests to the agents of remote hosts over TCP, and receives the replies. This is the client. The library also
+// contains a server, which receives requests and sends the replies. Agents can use this server.
+//
+// "OOB" in the names means "out of band": the messages do not travel through the storage network.
 //
 // A request or a reply is sent as a frame with this format. The numbers on the left are offsets and lengths in bytes:
 //
@@ -74,8 +76,8 @@ int RizOBTcpSockCloseRemoteHost(uint32_t handle);
 int RizOBHostStr2Net(const char* host, uint8_t address[4]);    // only IPv4
 int RizOBHostStr2Net6(const char* host, RM_IP_INFO* address);  // IPv4 or IPv6; the TCP port of the result is 0
 
-// Finds the IP addresses that belong to the name of the local host. Returns the number of addresses.
 constexpr int OOB_MAX_LOCAL_ADDRESSES = 32;
+// Finds the IP addresses that belong to the name of the local host. Returns the number of addresses.
 int RizGetLocalHostAddrs(int unused, RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES]);
 
 class OobConnection;
@@ -166,10 +168,13 @@ RM_API int OOB_SendMgmtResponseCommandFunc(int unused, const void* response, uin
 RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 
 // ---- Message queues of the operating system
+//
+// The library exports these functions for other programs, and does not use them itself.
 
 // Creates a message queue with an unused key. Returns the id of the queue, or -1 if this fails.
 RM_API int CreateMsgQueue(int* key, int* queue);
-// Waits for a message of type 45, and discards all other messages. Returns the length of the message, or -1.
+// Waits for a message whose type is 45. All senders must use this type. Messages of other types are discarded. Returns
+// the length of the message, or -1 if this fails.
 RM_API int WaitForMessage(int queue);
 // Removes the queue. Returns 0, or -1 if this fails.
 RM_API int CloseMsgQueue(int queue);

@@ -45,12 +45,15 @@ struct Block {
     RM_STATUS status;
 };
 
-Block::Fill fillAdapterBlock(const HBA_ATTRIBUTES& record)
+// Returns a function that writes the attributes of this adapter into a block.
+Block::Fill makeAdapterBlockFiller(const HBA_ATTRIBUTES& record)
 {
-    return [record](auto... out) { return FillHBAAttributes(record, {}, out...); };
+    constexpr HBA_NAME REMOTE_PORT{};  // a port that the local host does not have
+    return [record](auto... out) { return FillHBAAttributes(record, REMOTE_PORT, out...); };
 }
 
-Block::Fill fillPortBlock(const CIM_PortAttributes& record)
+// Returns a function that writes the attributes of this port into a block.
+Block::Fill makePortBlockFiller(const CIM_PortAttributes& record)
 {
     return [record](auto... out) { return FillPortAttributes(record, out...); };
 }
@@ -61,14 +64,21 @@ Tags operator+(Tags first, const Tags& second)
     return first;
 }
 
-// Returns the product data that the tested function writes, or TOO_SMALL if the capacity is not sufficient.
+// The result of convertProductData() if the buffer is too small.
+const std::string TOO_SMALL = std::to_string(RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+
+// Converts a record into product data with the given function. Returns the product data, or the status code as text if
+// the function fails.
 std::string convertProductData(auto convert, const auto& record, uint32_t capacity)
 {
     std::vector<uint8_t> buffer(capacity);
     const RM_STATUS status = convert(record, buffer.data(), &capacity);
     return status != RM_STATUS_OK ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
 }
-const std::string TOO_SMALL = std::to_string(RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+
+// After each entry of the product data (except those of keywords), this number of bytes must remain free. The zero byte
+// that ends the data needs only one of them.
+constexpr uint32_t FREE_BYTES = 3;
 
 }  // namespace
 
@@ -98,6 +108,7 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
         {FUNCTION_TYPE_FC, Tags{DriverFeatureList, HBATemperature, IeeeAddress, FabricName, KernelVersion} + fc +
                                Tags{Sli1FwName, Sli2FwName, Sli3FwName}},
         {FUNCTION_TYPE_ISCSI, converged},
+        // The format of this block has IeeeAddress at two positions.
         {FUNCTION_TYPE_FCOE, Tags{IeeeAddress, SpFwVersion, SpFwName, UlpFwVersion, UlpFwName, IeeeAddress, NodeWWN,
                                   NodeSymbolicName, FabricName} +
                                  converged},
@@ -112,7 +123,7 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "function type " << row.functionType);
         record.kind = row.functionType;
-        const Block block(fillAdapterBlock(record));
+        const Block block(makeAdapterBlockFiller(record));
         EXPECT_EQ(block.status, RM_STATUS_OK);
 
         // Older adapters report only one firmware version, which is the version on the flash.
@@ -123,8 +134,10 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
 
         // The serial number fills its whole field, and has no NUL at its end.
         EXPECT_EQ(block.values().text(SerialNumber), std::string(sizeof record.standard.SerialNumber, 'a'));
-        constexpr uint32_t LEVEL_OF_REMOTE_PORTS = 1;
-        EXPECT_EQ(block.values().number(AttributeLevel), LEVEL_OF_REMOTE_PORTS);
+
+        // In these blocks, AttributeLevel contains the family of the adapter, which is unknown for a remote port.
+        constexpr uint32_t UNKNOWN_FAMILY = 1;
+        EXPECT_EQ(block.values().number(AttributeLevel), UNKNOWN_FAMILY);
     }
 }
 
@@ -145,12 +158,12 @@ TEST(CimConverters, LeaveOutUnknownValues)
     // The block must not contain these attributes.
     const Tags unknown = {MacAddress, VNTagState,      HBATemperature,    SubsystemVendorId,
                           SliMode,    AdapterIdString, SubsystemDeviceId, PciBusNumber};
-    for (const uint16_t tag : Block(fillAdapterBlock(record)).tags())
+    for (const uint16_t tag : Block(makeAdapterBlockFiller(record)).tags())
         EXPECT_FALSE(std::ranges::count(unknown, tag)) << "the block contains the unknown attribute " << tag;
 
     // For some function types, the number of the type replaces an unknown SLI mode.
     record.kind = FUNCTION_TYPE_FC_ZEVUDE;
-    EXPECT_EQ(Block(fillAdapterBlock(record)).values().number(SliMode), FUNCTION_TYPE_FC_ZEVUDE);
+    EXPECT_EQ(Block(makeAdapterBlockFiller(record)).values().number(SliMode), FUNCTION_TYPE_FC_ZEVUDE);
 }
 
 TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
@@ -177,17 +190,17 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
                          PortState};
     port.PortState = PORT_STATE;
     port.fcoeState = FCOE_STATE;
-    EXPECT_EQ(Block(fillPortBlock(port)).tags(), (common + Tags{CNAType, FecEnabled}));
-    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), PORT_STATE);
+    EXPECT_EQ(Block(makePortBlockFiller(port)).tags(), (common + Tags{CNAType, FecEnabled}));
+    EXPECT_EQ(Block(makePortBlockFiller(port)).values().number(PortState), PORT_STATE);
 
     // An FCoE port has a state and a speed of its own. This port does not report whether it uses error correction
     // (FecEnabled).
     constexpr uint8_t UNKNOWN = 0xFF;
     port.kind = FUNCTION_TYPE_FCOE;
     port.fecEnabled = UNKNOWN;
-    EXPECT_EQ(Block(fillPortBlock(port)).tags(),
+    EXPECT_EQ(Block(makePortBlockFiller(port)).tags(),
               (common + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
-    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), FCOE_STATE);
+    EXPECT_EQ(Block(makePortBlockFiller(port)).values().number(PortState), FCOE_STATE);
 
     // Statistics. This array has the same layout as the record PORTSTATISTICS, and the value of each counter is the
     // number of its own tag. The first counter of the record is not written to the block. The counters 1049 and 1056
@@ -233,25 +246,23 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
 
 TEST(CimConverters, FailIfTheBufferIsTooSmall)
 {
-    // For each record, try all capacities that are too small. Then try a capacity that is 4 bytes larger than
-    // necessary.
-    for (const Block::Fill& fill : {fillAdapterBlock(makeFilledRecord<HBA_ATTRIBUTES>()),
-                                    fillPortBlock(makeFilledRecord<CIM_PortAttributes>())}) {
+    // For each record, try all capacities that are too small. Then try the capacity that is just sufficient.
+    for (const Block::Fill& fill : {makeAdapterBlockFiller(makeFilledRecord<HBA_ATTRIBUTES>()),
+                                    makePortBlockFiller(makeFilledRecord<CIM_PortAttributes>())}) {
         const Block whole(fill);  // has a capacity of 4096 bytes
         for (uint16_t capacity = 0; capacity < whole.used; ++capacity)
             ASSERT_EQ(Block(fill, capacity).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL) << "capacity " << capacity;
-        EXPECT_EQ(Block(fill, whole.used + 4).tags(), whole.tags());
+        EXPECT_EQ(Block(fill, whole.used).tags(), whole.tags());
     }
 
-    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters. After the last
-    // entry, 3 bytes must remain free.
-    constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + 3;
+    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters.
+    constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + FREE_BYTES;
     const auto vpd = makeFilledRecord<VPDData>();
     for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << "capacity " << capacity;
 
     // Product data of a replaceable unit (FRU) always have this size.
-    constexpr uint32_t FRU_VPD_SIZE = 256 + 3;
+    constexpr uint32_t FRU_VPD_SIZE = 256 + FREE_BYTES;
     for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)
             << "capacity " << capacity;
@@ -264,14 +275,14 @@ TEST(CimConverters, WriteProductData)
     // keywords that do not have two characters ("BAD"), and for all keywords after the first empty one ("YC").
     VPDData vpd{.identifier = "FC",
                 .PN = "p",
-                .vendorFields = {"1", "", "3"},
+                .vendorFields = {"one", "", "three"},
                 .keywords = {"YA", "BAD", "YB", "", "YC"},
                 .values = {"a", "x", "b", "y", "c"}};
     const std::string entries =
         "\x82\x82\2FC"  // the identifier
         "PN\1p"
-        "V1\0011"
-        "V3\0013"
+        "V1\3one"
+        "V3\5three"
         "YA\1a"
         "YB\1b"
         "\0"s;
@@ -280,15 +291,15 @@ TEST(CimConverters, WriteProductData)
 
     // The vendor fields of iSCSI functions have other keys: the first field has the key VB, and the third one V2.
     strcpy(vpd.identifier, "A CNA, iSCSI PF");
-    EXPECT_NE(convertProductData(CIM_ConvertVPD, vpd, 100).find("VB\0011V2\0013"), std::string::npos);
+    EXPECT_NE(convertProductData(CIM_ConvertVPD, vpd, 100).find("VB\3oneV2\5three"), std::string::npos);
 
-    // Product data of a replaceable unit (FRU) have entries of fixed lengths: PA with 128 characters, SN with 12, and
-    // so on. So each entry has a fixed position. Shorter data are filled with zeros.
-    constexpr uint32_t FRU_VPD_SIZE = 256 + 3;
+    // Product data of a replaceable unit (FRU) have entries of fixed lengths: PA with 128 characters, SN with 12 (which
+    // is \14 in octal digits), and so on. So each entry has a fixed position. Shorter data are filled with zeros.
+    constexpr uint32_t FRU_VPD_SIZE = 256 + FREE_BYTES;
     const std::string unit =
-        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "0123456789a", .RI = {'r'}, .FW = "w"}, FRU_VPD_SIZE);
+        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "serial text", .RI = {'r'}, .FW = "w"}, FRU_VPD_SIZE);
     constexpr size_t SN = 131, RI = 198, FW = 217;  // positions of entries
-    EXPECT_EQ(unit.substr(SN, 14), "SN\0140123456789a");
+    EXPECT_EQ(unit.substr(SN, 14), "SN\14serial text");
     EXPECT_EQ(unit.substr(RI, 7), "RI\1rFN\14") << "the entry FN must follow";
     EXPECT_EQ(unit.substr(FW, 4), "FW$w") << "the length of this entry is 36, the code of the character $";
 }

@@ -44,6 +44,9 @@ inline std::string readOpcode(const std::string& request)
 }
 
 // ---- Orders for the test agent
+//
+// An order is a line of text by which a test changes how the agent replies (see simulation/testagent/Orders.h). Send it
+// with sim::TestAgent::sendOrder().
 
 // Values of the reason byte in a refusal.
 constexpr uint8_t REASON_UNKNOWN_COMMAND = 0x01;  // the agent does not support the command
@@ -61,7 +64,7 @@ struct Refusal {
     size_t statusWordPosition = 112;  // in the whole reply, in bytes
 };
 
-// Returns the order to refuse all requests with this opcode.
+// Returns an order for the test agent: it refuses all requests with this opcode.
 inline std::string formatRefuseOrder(const std::string& opcode, const Refusal& refusal)
 {
     std::ostringstream order;
@@ -82,11 +85,13 @@ struct WrittenReply {
     std::string payload = {};
 };
 
-// Returns the order to send exactly this reply to all requests with this opcode.
+// Returns an order for the test agent: it sends exactly this reply to all requests with this opcode.
 inline std::string formatReplyOrder(const std::string& opcode, const WrittenReply& reply)
 {
     constexpr size_t SHORT_HEADER = 104, LONG_HEADER = 240, PREAMBLE = 16;
+    // The first two words of a GS4 or GS3 header: the revision, the type of the service, and the options.
     const std::string kind = reply.hasLongHeader ? "03000000 0a102400" : "02000000 0a102000";
+    // The third word: CT_ACCEPT or CT_REJECT, and the maximum size of a message.
     const std::string response = reply.isAccepted ? "80024000" : "80014000";
     const std::string preamble =
         parseHex(kind + response) + char(0) + char(reply.reason) + char(reply.explanation) + char(reply.vendorByte);
@@ -95,14 +100,14 @@ inline std::string formatReplyOrder(const std::string& opcode, const WrittenRepl
            formatHex(parseHex(reply.payload));
 }
 
-// Returns the order that limits the previous orders for this opcode: the agent applies them only to the next
+// Returns an order that limits the previous orders for this opcode: the test agent applies them only to the next
 // `requestCount` requests, and then replies normally.
 inline std::string formatLimitOrder(const std::string& opcode, int requestCount)
 {
     return "times " + opcode + " " + std::to_string(requestCount);
 }
 
-// Returns the order that delays the previous orders for this opcode: the agent replies normally to the next
+// Returns an order that delays the previous orders for this opcode: the test agent replies normally to the next
 // `requestCount` requests, and then applies the orders.
 inline std::string formatSkipOrder(const std::string& opcode, int requestCount)
 {

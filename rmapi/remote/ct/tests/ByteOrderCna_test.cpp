@@ -13,7 +13,7 @@ using WordIndexes = std::vector<size_t>;
 template <typename Record, typename Swap>
 static void expectWordsOnWire(Swap swap, const WordIndexes& sentWords)
 {
-    auto record = makeUnsentRecord<Record>();
+    auto record = makeUnsetRecord<Record>();
     WireParts parts;
     size_t nextWord = 0;
     for (const size_t index : sentWords) {
@@ -78,16 +78,18 @@ TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 
 TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
 {
-    // The words of RM_QCN_SETTING that are sent. The other words are spare.
+    // There are three sets of settings: the values in force (operational), the configured values (administered), and
+    // the values of the link partner. These are the words of RM_QCN_SETTING that are sent for each set. The other words
+    // are spare.
     enum Word : size_t { FEATURE_ID = 1, ENABLED, WILLING, ADVERTISE, ERROR, SYNC, PRIORITIES = 11, READY_PRIORITIES };
     const WordIndexes operational = {FEATURE_ID, ENABLED, ERROR, SYNC, PRIORITIES, READY_PRIORITIES};
     const WordIndexes administered = {FEATURE_ID, ENABLED, WILLING, ADVERTISE, PRIORITIES};
-    const WordIndexes third = {FEATURE_ID, ENABLED, WILLING, ADVERTISE, ERROR, PRIORITIES, READY_PRIORITIES};
+    const WordIndexes ofLinkPartner = {FEATURE_ID, ENABLED, WILLING, ADVERTISE, ERROR, PRIORITIES, READY_PRIORITIES};
 
     // The selector decides which words are sent. Nothing is sent if the selector is unknown.
-    constexpr uint32_t OPERATIONAL = 0, ADMINISTERED = 1, THIRD = 2, UNKNOWN = 3;
+    constexpr uint32_t OPERATIONAL = 0, ADMINISTERED = 1, LINK_PARTNER = 2, UNKNOWN = 3;
     const std::pair<uint32_t, WordIndexes> rows[] = {
-        {OPERATIONAL, operational}, {ADMINISTERED, administered}, {THIRD, third}, {UNKNOWN, {}}};
+        {OPERATIONAL, operational}, {ADMINISTERED, administered}, {LINK_PARTNER, ofLinkPartner}, {UNKNOWN, {}}};
     for (const auto& [selector, sentWords] : rows) {
         SCOPED_TRACE(testing::Message() << "selector " << selector);
         const auto swap = [selector = selector](RM_QCN_SETTING* to, const RM_QCN_SETTING* from) {
@@ -100,7 +102,7 @@ TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
     constexpr size_t VERSION = 0, SETTING_SIZE = 17;  // in words
     WordIndexes all = {VERSION};
     size_t begin = VERSION + 1;
-    for (const WordIndexes& setting : {administered, third, operational}) {
+    for (const WordIndexes& setting : {administered, ofLinkPartner, operational}) {
         for (const size_t word : setting)
             all.push_back(begin + word);
         begin += SETTING_SIZE;
@@ -151,14 +153,15 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
     const std::string names = "0000 10020304 05060708 20020304 05060708 00000000";  // between spare bytes
 
     // A list with two entries. The third entry, which the test does not set, must not be sent.
-    auto list = makeUnsentRecord<List>();
+    auto list = makeUnsetRecord<List>();
     list.version = 1, list.entryCount = 2, list.capacity = 3, list.spare = 0;
     list.entries[0] = list.entries[1] = entry;
     const std::string entryOnWire = "0000000E 03EA" + names;
     expectOnWire(swap, list, {"01 02 03 00", entryOnWire, entryOnWire});
 
-    // An empty list. Its first entry is copied, but not converted. So its numbers are sent as little-endian numbers.
-    list = makeUnsentRecord<List>();
+    // An empty list. The function always copies the first entry, but it converts only the entries that the list
+    // contains. So here, the numbers of the first entry stay little-endian. They have no meaning in an empty list.
+    list = makeUnsetRecord<List>();
     list.version = 1, list.entryCount = 0, list.capacity = 3, list.spare = 0;
     list.entries[0] = entry;
     expectOnWire(swap, list, {"01 00 03 00", "0E000000 EA03" + names});
@@ -168,7 +171,7 @@ TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
     // The general settings. Bytes that the test does not set must not be sent. The settings of the modules follow
     // below.
-    auto log = makeUnsentRecord<RM_EVENTLOG_CONFIG_ALL>();
+    auto log = makeUnsetRecord<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;
     log.modeCount = 3;
@@ -236,6 +239,7 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     // flags.
     constexpr size_t FIRST_PORT = 5644, PORT_SIZE = 332, SECOND_PORT = FIRST_PORT + PORT_SIZE;
     constexpr size_t FUNCTIONS = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;  // FUNCTIONS is an offset in a port
+    // makeConfigWithTwoPorts() has filled all bytes with 0x55, and has then set a few fields of the second port.
     for (const size_t port : {FIRST_PORT, SECOND_PORT}) {
         setBytes(port, "55555555 55555555");
         for (size_t function = 0; function < FUNCTION_COUNT; ++function)

@@ -16,7 +16,7 @@ static void setText(char (&field)[N], const char* text)
 
 static _RM_ISCSI_AUTH_INFO makeAuthentication()
 {
-    auto auth = makeUnsentRecord<_RM_ISCSI_AUTH_INFO>();
+    auto auth = makeUnsetRecord<_RM_ISCSI_AUTH_INFO>();
     auth.AuthMethod = 0x01020304;
     setText(auth.InitCHAPName, "initiator");
     setText(auth.TargetCHAPName, "target");
@@ -27,11 +27,11 @@ static _RM_ISCSI_AUTH_INFO makeAuthentication()
     return auth;
 }
 
-// Returns the record of makeAuthentication() in network order. The two secrets of 256 bytes are sent too.
-// makeAuthentication() does not set the secrets, so all their bytes have the value NOT_SENT.
+// Returns the record of makeAuthentication() in network order. It contains two secrets of 256 bytes, which are sent
+// too. makeAuthentication() does not set the secrets, so all their bytes have the value UNSET.
 static WireParts makeAuthenticationWire()
 {
-    const WirePart secrets = {Bytes(2 * 256, NOT_SENT), true};
+    const WirePart secrets = sentBytes(2 * 256, UNSET);
     return {"01020304", textField("initiator", 512), textField("target", 512), secrets, "01 02 03 04"};
 }
 
@@ -45,7 +45,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     expectOnWire(swap_AuthInfo, makeAuthentication(), makeAuthenticationWire());
 
     // The initiator. Bytes that the test does not set must not be sent.
-    auto initiator = makeUnsentRecord<_RM_ISCSI_INITIATOR_PROPERTIES>();
+    auto initiator = makeUnsetRecord<_RM_ISCSI_INITIATOR_PROPERTIES>();
     setText(initiator.InitiatoriScsiName, "iqn.one");
     setText(initiator.InitiatorAlias, "alias");
     setText(initiator.DefaultiScsiName, "iqn.default");
@@ -54,7 +54,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     const WireParts names = {textField("iqn.one", 256), textField("alias", 256), textField("iqn.default", 256)};
     expectOnWire(swap_InitiatorProperties, initiator, names + loginWire + makeAuthenticationWire());
 
-    auto options = makeUnsentRecord<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>();
+    auto options = makeUnsetRecord<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>();
     options.login = login;
     options.MaxConnections = 0x11;
     options.MaxOutstandingR2T = 0x22;
@@ -70,7 +70,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
                  loginWire + WireParts{"00000011 00000022 00010000 00040000 00002000 05 06 07 08 09"});
 
     // A portal that reports targets
-    auto portal = makeUnsentRecord<_RM_ISCSI_SEND_TARGET_PORTAL_PROPS>();
+    auto portal = makeUnsetRecord<_RM_ISCSI_SEND_TARGET_PORTAL_PROPS>();
     portal.portal = ADDRESS;
     portal.login = login;
     portal.auth = makeAuthentication();
@@ -82,7 +82,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 TEST(ByteOrderIscsi, ConvertsTargets)
 {
     // A target. Bytes that the test does not set must not be sent.
-    auto info = makeUnsentRecord<_RM_ISCSI_TARGET_INFO>();
+    auto info = makeUnsetRecord<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
     setText(info.target.alias, "disk");
     const WireParts target = {textField("iqn.target", 256), textField("disk", 256)};
@@ -117,7 +117,7 @@ TEST(ByteOrderIscsi, ConvertsTargets)
 
 static _RM_ISCSI_SESSION_ID makeSessionId()
 {
-    auto id = makeUnsentRecord<_RM_ISCSI_SESSION_ID>();
+    auto id = makeUnsetRecord<_RM_ISCSI_SESSION_ID>();
     id.SessionIdType = 2;
     id.SessionId = 0x01020304;
     id.portal = ADDRESS;
@@ -132,7 +132,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
 
     // The three parts of a session: login, statistics and connection. Bytes that the test does not set must not be
     // sent.
-    auto session = makeUnsentRecord<_RM_ISCSI_SESSION_INFO>();
+    auto session = makeUnsetRecord<_RM_ISCSI_SESSION_INFO>();
     session.login = {0x101, 0x102, 0x103, 0x104, 5, 6, 7, 8, 9, 10, 11, 12};
     const WireParts login = {"00000101 00000102 00000103 00000104 05 06 07 08 09 0A 0B 0C"};
     expectOnWire(swap_SessionLoginOptions, session.login, login);
@@ -163,7 +163,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
 TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 {
     // A LUN, and the bytes that must be sent for it. Bytes that the test does not set must not be sent.
-    auto lun = makeUnsentRecord<_RM_ISCSI_LUN_PROPERTIES>();
+    auto lun = makeUnsetRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;
     setText(lun.Capacity, "10 GB");
@@ -178,7 +178,7 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
                   textField("vendor", 256), textField("serial", 256), textField("name", 226), "0103"});
 
     // The statistics of a port: 22 counters with the values 0 to 21, and then texts
-    auto statistics = makeUnsentRecord<_RM_ISCSI_PORT_STATISTICS>();
+    auto statistics = makeUnsetRecord<_RM_ISCSI_PORT_STATISTICS>();
     uint32_t* const counters = &statistics.NodeRoles;
     for (uint32_t counter = 0; counter < 22; ++counter)
         memcpy(counters + counter, &counter, sizeof counter);
@@ -204,7 +204,7 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 {
     // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. Bytes that the
     // test does not set must not be sent.
-    auto nic = makeUnsentRecord<_RM_NIC_CONFIG>();
+    auto nic = makeUnsetRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;
     nic.SubnetMask = ADDRESS6;
@@ -229,7 +229,8 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettings)
     swap_NicConfigIPv6(&received, &nic);
     EXPECT_EQ(received.Ipv6Available, UNCHANGED);
 
-    // The settings with IPv6. The TCP port of these addresses is not converted, so its bytes 1234 are sent as 3412.
+    // The settings with IPv6. swap_NicConfigIPv6() copies the IPv6 addresses without converting their TCP port. So the
+    // port 0x1234 is sent in host order, as 3412.
     nic.Ipv6Available = 1;
     nic.Ipv6AutoAssign = 2;
     nic.Ipv6LinkLocalAddress = nic.Ipv6RoutableAddress1 = nic.Ipv6RoutableAddress2 = nic.Ipv6Gateway = ADDRESS6;
@@ -245,18 +246,18 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 
     // The limits for the quality of service. A record contains limits of two kinds. Only the limits of the selected
     // kind are sent, and only if they are valid.
-    constexpr uint16_t UNSENT = NOT_SENT << 8 | NOT_SENT;
+    constexpr uint16_t UNSET_NUMBER = UNSET << 8 | UNSET;
     const struct {
         const char* title;
         uint16_t isValid, kind;
         uint16_t maxBitsPerSecond, value, maxBytesPerSecond, maxIosPerSecond;
         WireParts sent;
     } rows[] = {
-        {"valid, kind 1", 1, 1, 0x0102, 0x0304, UNSENT, UNSENT, {"0001 0001", "0102 0304"}},
-        {"valid, kind 2", 1, 2, UNSENT, UNSENT, 0x0506, 0x0708, {"0001 0002", notSent(4), "0506 0708"}},
-        {"not valid, kind 1", 0, 1, UNSENT, UNSENT, UNSENT, UNSENT, {"0000 0001"}},
-        {"not valid, kind 2", 0, 2, UNSENT, UNSENT, UNSENT, UNSENT, {"0000 0002"}},
-        {"valid, but of an unknown kind", 1, 3, UNSENT, UNSENT, UNSENT, UNSENT, {"0001 0003"}},
+        {"valid, kind 1", 1, 1, 0x0102, 0x0304, UNSET_NUMBER, UNSET_NUMBER, {"0001 0001", "0102 0304"}},
+        {"valid, kind 2", 1, 2, UNSET_NUMBER, UNSET_NUMBER, 0x0506, 0x0708, {"0001 0002", notSent(4), "0506 0708"}},
+        {"not valid, kind 1", 0, 1, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, {"0000 0001"}},
+        {"not valid, kind 2", 0, 2, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, {"0000 0002"}},
+        {"valid, but of an unknown kind", 1, 3, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, UNSET_NUMBER, {"0001 0003"}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -19,13 +19,19 @@ using testing::ElementsAreArray;
 // Values of gHostEndian.
 static constexpr int LITTLE_ENDIAN_HOST = 0, BIG_ENDIAN_HOST = 1;
 
+// Results of SwapRcvdGftmData() and SwapBindingData().
+static constexpr int SUCCESS = 1, FAILURE = 0;
+
 // Callers of IssueMgmtCmd() write the first words of a payload in host order. The number of these words depends on the
 // opcode.
 TEST(SwapCounts, DependOnTheOpcode)
 {
     // getSwapCounts() returns two numbers: how many 32-bit words at the beginning of the payload are converted in the
     // request, and how many in the reply. Each row below contains these two numbers, and the opcodes for which they are
-    // expected. The list of opcodes contains ranges and single opcodes.
+    // expected. The list of opcodes contains ranges and single opcodes. The tables in rmapi/remote/requests show to
+    // which request an opcode belongs.
+    //
+    // These numbers must not change, because other programs prepare their requests according to them.
     struct Opcodes {
         uint16_t first;
         uint16_t last;
@@ -194,7 +200,7 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 TEST(TargetMappings, AreConvertedIntoHostOrder)
 {
     // A target mapping, and the bytes that an agent sends for it. notSent() stands for bytes that are not converted.
-    auto entry = makeUnsentRecord<RM_FcpScsiEntry>();
+    auto entry = makeUnsetRecord<RM_FcpScsiEntry>();
     strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
     entry.ScsiBusNumber = 1;
     entry.ScsiTargetNumber = 2;
@@ -213,18 +219,17 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
         RM_FcpScsiEntry entries[2];
     };
     const auto swap = [](Two* to, const Two* from) {
-        EXPECT_EQ(SwapRcvdGftmData(to->entries, from->entries, sizeof *from), 1);
+        EXPECT_EQ(SwapRcvdGftmData(to->entries, from->entries, sizeof *from), SUCCESS);
     };
     expectOnWire(swap, Two{{entry, entry}}, wire + wire);
 
-    // The size is not a multiple of the entry size. So the function returns 0, which means a failure, and converts
-    // nothing.
+    // The size is not a multiple of the entry size. So the function fails, and converts nothing.
     RM_FcpScsiEntry unchanged = entry;
-    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), 0);
+    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), FAILURE);
 
     // Nothing needs to be converted on a big-endian host.
     gHostEndian = BIG_ENDIAN_HOST;
-    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), 1);
+    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), SUCCESS);
     gHostEndian = LITTLE_ENDIAN_HOST;
     EXPECT_EQ(bytesOf(unchanged), bytesOf(entry));
 }
@@ -248,7 +253,7 @@ TEST(NodeEntries, AreConvertedIntoNetworkOrder)
     RM_NodeInfoEntry swapped[3] = {};
     memset(&swapped[2], 0xEE, sizeof swapped[2]);
     constexpr uint32_t WITHOUT_LAST_BYTE = sizeof entries - 1;  // so the third entry is incomplete
-    EXPECT_EQ(SwapBindingData(swapped, entries, WITHOUT_LAST_BYTE), 1);
+    EXPECT_EQ(SwapBindingData(swapped, entries, WITHOUT_LAST_BYTE), SUCCESS);
 
     // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not sent.
     const RM_NodeInfoEntry& node = swapped[1];
@@ -261,7 +266,7 @@ TEST(NodeEntries, AreConvertedIntoNetworkOrder)
     EXPECT_EQ(node.wwpn, entries[1].wwpn);
     EXPECT_EQ(swapped[2].Type, 0xEEEEEEEE) << "an incomplete entry must not be converted";
 
-    // Entries are only copied on a big-endian host.
+    // On a big-endian host, the entries are copied, but their numbers are not converted.
     gHostEndian = BIG_ENDIAN_HOST;
     SwapBindingData(swapped, entries, sizeof entries);
     gHostEndian = LITTLE_ENDIAN_HOST;

@@ -7,8 +7,8 @@
 #include "rmapi/remote/ct/tests/AgentMessages.h"
 
 static constexpr char NETWORK[] = "ct-frame=10.31.0.2";
-static constexpr uint16_t READ_DRIVER_TYPE = 0x180;
-static constexpr uint32_t REQUEST_SIZE = 128, REPLY_CAPACITY = 128;  // for this command
+static constexpr uint16_t READ_DRIVER_TYPE = 0x180;                  // the command that most tests send
+static constexpr uint32_t REQUEST_SIZE = 128, REPLY_CAPACITY = 128;  // for the command READ_DRIVER_TYPE
 static constexpr uint16_t CLOSED_PORT = 4000;                        // a TCP port on which no agent listens
 static constexpr uint32_t TIMEOUT_SECONDS = 4;
 
@@ -72,8 +72,9 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
 
 TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
 {
-    // Prepare an echo request: the agent inverts all bits of the last payload word, and sends this word back. The
-    // caller writes the last word in network order, and all words before it in host order.
+    // Prepare an echo request: the agent inverts all bits of the last payload word, and sends this word back.
+    // IssueMgmtCmd() converts only the first four payload words of this command (see getSwapCounts()). So the caller
+    // writes these words in host order, and the last word in network order.
     constexpr uint32_t PAYLOAD_WORDS = 5, SIZE = HEADER_SIZE + PAYLOAD_WORDS * sizeof(uint32_t);
     constexpr uint32_t TRANSACTION_ID = 0x01020304, ECHO_PATTERN = 0x11223344;
     constexpr size_t COMMAND_WORD = 2, REASON_WORD = 3, ID_WORD = 5, PAYLOAD = HEADER_SIZE / sizeof(uint32_t);
@@ -101,7 +102,8 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
     EXPECT_EQ(formatHex(before), formatHex(std::string(reinterpret_cast<char*>(request), SIZE)));
     EXPECT_EQ(size, SIZE);
     const auto* replyWords = reinterpret_cast<uint32_t*>(reply);
-    EXPECT_EQ(replyWords[COMMAND_WORD], 0x80024000) << "the agent must have accepted the request";
+    constexpr uint32_t ACCEPTED = uint32_t{CT_ACCEPT} << 16 | CT_MAXIMUM_SIZE;
+    EXPECT_EQ(replyWords[COMMAND_WORD], ACCEPTED) << "the agent must have accepted the request";
     EXPECT_EQ(replyWords[REASON_WORD], 0u) << "nothing of the first reply must remain";
     EXPECT_EQ(replyWords[ID_WORD], TRANSACTION_ID);
     EXPECT_EQ(replyWords[PATTERN_WORD], ~ECHO_PATTERN);
@@ -293,7 +295,8 @@ TEST_F(CtRequest, IsSentAgainIfTheAgentWasRestarted)
 
 TEST_F(CtRequest, ReportsWhyThereIsNoReply)
 {
-    // After this order, the agent closes each connection to its plain port after 100 bytes of the reply.
+    // The test agent has a second TCP port, the plain port, on which tests can make it send incomplete replies. After
+    // this order, the agent closes each connection to the plain port after 100 bytes of the reply.
     agent.sendOrder("cut 100");
     EXPECT_EQ(sendRequest(agent.plainHost()), RM_STATUS_ERROR);
     EXPECT_EQ(agent.receivedRequests().size(), 2u) << "the request must be repeated on a new connection";

@@ -23,6 +23,9 @@ static constexpr char SECURE_HOST[] =
 static constexpr uint8_t MANAGEMENT_HOST_ONLY = 0x19, IS_MANAGEMENT_HOST = 0x20, ON_VIRTUAL_MACHINE = 0x21,
                          WRONG_DIGEST = 0x22, NO_ADMINISTRATOR = 0x23;
 
+// In the header of each message, this field follows the opcode. It contains the maximum size of a message.
+static constexpr char MAXIMUM_SIZE[] = "4000";
+
 // Sizes in bytes, in the messages on the network
 static constexpr size_t HEADER_SIZE = 104, LOGIN_HEADER_SIZE = 240;  // headers without and with a login
 static constexpr size_t ECHO_PAYLOAD_SIZE = 20, ECHO_PATTERN_OFFSET = 16;
@@ -69,8 +72,9 @@ protected:
     // Returns the expected beginning of a header that has space for a login, in hexadecimal.
     static std::string formatLoginHeaderStart(const std::string& opcode, uint32_t transactionId)
     {
-        const std::string kind = "03000000 0a102400", maximumSize = "4000", reserved = "00000000 00000000";
-        return formatHex(parseHex(kind + "0" + opcode + maximumSize + reserved + formatWord(transactionId)));
+        const std::string revisionAndType = "03000000 0a102400", reserved = "00000000 00000000";
+        const std::string start = revisionAndType + "0" + opcode + MAXIMUM_SIZE + reserved + formatWord(transactionId);
+        return formatHex(parseHex(start));  // removes the blanks
     }
 
     sim::TestAgent agent{NETWORK, SECURE_HOST};
@@ -126,7 +130,7 @@ TEST_F(SecuredRequest, IsRejectedIfAnAttackerSendsItAgain)
 
     // The agent must refuse the request, because each key is valid only once.
     constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;
-    const std::string reject = "80014000", wrongDigest = "00ff0022";
+    const std::string reject = std::string("8001") + MAXIMUM_SIZE, wrongDigest = "00ff0022";
     EXPECT_EQ(formatHex(reply.substr(RESPONSE_POSITION, RESPONSE_SIZE)), reject + wrongDigest);
 }
 
@@ -311,7 +315,8 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
                 exchange.writePayloadFrom(4).bytes(passwords.data(), passwords.size());
                 EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
             });
-            EXPECT_THAT(log, testing::HasSubstr(std::string(" 0") + opcode + "4000 ")) << "the header of the request";
+            EXPECT_THAT(log, testing::HasSubstr(std::string(" 0") + opcode + MAXIMUM_SIZE + " "))
+                << "the header of the request";
             EXPECT_THAT(log, testing::HasSubstr(reply)) << "the header of the reply";
             EXPECT_THAT(log, testing::Not(testing::HasSubstr(passwordsInLog))) << "a part of the passwords";
         }

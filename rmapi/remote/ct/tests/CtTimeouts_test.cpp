@@ -35,6 +35,8 @@ protected:
         SM_Init();
     }
 
+    static constexpr uint32_t ANY_TIMEOUT = 4;  // for requests that ignore the time limit of the caller
+
     sim::TestAgent agent{"ct-timeouts=10.33.0.2"};
 };
 
@@ -96,7 +98,7 @@ TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
         // An earlier request with a login does not finish, so its HostTurn keeps the agent reserved. The echo request
         // also needs a login. So it waits for its turn, gives up, and is not sent.
         const HostTurn unfinished(agent.address(), DO_NOT_WAIT);
-        EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_EQ(sendRequest(opcodes::ECHO, ANY_TIMEOUT), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
 
         // Requests without a login do not have to wait.
@@ -116,10 +118,11 @@ TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
 TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 {
     // With secure management, the library must request a key before it sends the echo request. The agent does not reply
-    // to the request for the key, so the echo request is not sent.
+    // to the request for the key, so the echo request is not sent. The status must not be RM_STATUS_ERROR_OOB_TIMEOUT,
+    // because this status means that the agent may have carried out the command.
     enableSecureManagement();
     agent.carryOutWithoutReply(opcodes::CREATE_KEY);
-    EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
+    EXPECT_EQ(sendRequest(opcodes::ECHO, ANY_TIMEOUT), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
     disableSecureManagement();
 }
@@ -180,7 +183,8 @@ TEST_F(CtTimeouts, EndTheWaitForAnAgentThatDoesNotReply)
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, TEN_MINUTES), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // After this order, the header of each reply from the plain port announces more bytes than the agent sends.
+    // The test agent has a second TCP port, the plain port, on which tests can make it send incomplete replies. After
+    // this order, the header of each reply from the plain port announces more bytes than the agent sends.
     agent.sendOrder("announce 5000");
     EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES, agent.plainHost()), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES), RM_STATUS_OK);

@@ -29,7 +29,7 @@ constexpr uint32_t HEADER_SIZE = 104;
 // Tests of the class Request.
 class RequestObject : public CtTest {
 protected:
-    Request request(const RequestFormat& format = FORMAT) const { return Request(format, agent.host(), PORT); }
+    Request makeRequest(const RequestFormat& format = FORMAT) const { return Request(format, agent.host(), PORT); }
 
     sim::TestAgent agent{"ct-request=10.39.0.2"};
 };
@@ -47,7 +47,7 @@ TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
 
     // The first argument of each function is the offset of the field. At the second offset of an optional record, the
     // request says whether it contains this record.
-    EXPECT_EQ(request(FORMAT_WITHOUT_HOST)
+    EXPECT_EQ(makeRequest(FORMAT_WITHOUT_HOST)
                   .writeWord(12, 0x0A0B0C0D)
                   .writeWordLe(16, 0x0A0B0C0D)
                   .writeText(20, "abcdef", 4)
@@ -83,27 +83,27 @@ TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
     constexpr RequestFormat ONLY_FOR_AGENTS = {{.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC}, OPCODE};
     EXPECT_EQ(Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).failUnless(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
               RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_EQ(request(ONLY_FOR_AGENTS)
+    EXPECT_EQ(makeRequest(ONLY_FOR_AGENTS)
                   .failUnless(false, RM_STATUS_ERROR_PARAM_VALUE)
                   .failUnless(false, RM_STATUS_ERROR_NULL_BUFFER)
                   .send(),
               RM_STATUS_ERROR_PARAM_VALUE);
 
     // A word has 4 bytes, but the payload of 24 bytes has only 3 bytes left at this offset.
-    EXPECT_EQ(request().writeWord(21, 1).send(), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(makeRequest().writeWord(21, 1).send(), RM_STATUS_ERROR_INVALID_ARG);
 
     // Null pointers.
     const Pair* none = nullptr;
-    EXPECT_EQ(request().writeRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(request().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(makeRequest().writeRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(makeRequest().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
     // No reply arrives, because the agent has stopped. The first request returns the status that its format defines for
     // this case. The format of the second request defines no such status. So the second request returns one of the
     // codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
-    EXPECT_EQ(request({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
-    EXPECT_GE(request().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);
+    EXPECT_EQ(makeRequest({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
+    EXPECT_GE(makeRequest().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);
 }
 
 TEST_F(RequestObject, FindsTheStatusByItsRule)
@@ -150,16 +150,16 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
     for (size_t i = 0; i < std::size(replies); ++i) {
         agent.sendOrder(formatRefuseOrder(TEST_COMMAND, replies[i].refusal));
         for (const auto& row : rules)
-            EXPECT_EQ(request({{row.rule}, OPCODE}).send(), row.statuses[i])
+            EXPECT_EQ(makeRequest({{row.rule}, OPCODE}).send(), row.statuses[i])
                 << "rule " << row.name << ", reply: " << replies[i].title;
     }
 
     // The agent accepts the request, and its reply says that the remote host must be restarted.
     const std::string accept = "03000000 0a102400 80024000", rebootNeeded = "00ff0018";
     agent.sendOrder(std::string("reply ") + TEST_COMMAND + " " + formatHex(parseHex(accept + rebootNeeded)));
-    EXPECT_EQ(request({{rule::statusWordOrReboot}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
-    EXPECT_EQ(request({{rule::gs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
-    EXPECT_EQ(request().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
+    EXPECT_EQ(makeRequest({{rule::statusWordOrReboot}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(makeRequest({{rule::gs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
+    EXPECT_EQ(makeRequest().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
 }
 
 TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
@@ -171,7 +171,7 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
         formatAcceptOrder(TEST_COMMAND, formatWord(RM_STATUS_OK) + formatWord(RM_STATUS_ERROR_HBA_BUSY) + record));
 
     // Several reads need only one request. The last read goes beyond the end of the reply, and changes nothing.
-    Request steps = request();
+    Request steps = makeRequest();
     Pair pair{};
     EXPECT_EQ(steps.sendAndCheckLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
     EXPECT_EQ(steps.readStatus(FIRST_STATUS), RM_STATUS_OK);
@@ -182,13 +182,13 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent only once";
 
     // readStatus() returns the status that the reply contains.
-    EXPECT_EQ(request().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(makeRequest().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
 
     // The reply is one byte shorter than required.
-    EXPECT_EQ(request().sendAndCheckLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(makeRequest().sendAndCheckLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
 
     // The reply buffer is one byte too small for the whole reply.
-    EXPECT_EQ(request(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByWords),
+    EXPECT_EQ(makeRequest(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByWords),
               RM_STATUS_ERROR_BAD_DATA);
 }
 
@@ -223,7 +223,7 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(formatReplyOrder(TEST_COMMAND, {.vendorByte = row.reportedStatus, .payload = row.payload}));
         uint32_t entries[2] = {UNCHANGED, UNCHANGED}, count = row.capacity;
-        EXPECT_EQ(request().readList(OFFSETS, entries, &count, convertByWords), row.status);
+        EXPECT_EQ(makeRequest().readList(OFFSETS, entries, &count, convertByWords), row.status);
         EXPECT_EQ(count, row.count);
         EXPECT_EQ(entries[0], row.firstEntry);
     }
@@ -238,7 +238,7 @@ TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
     int sent = 0;
     const auto sendNineRequests = [&] {
         for (sent = 0; sent < 9; ++sent)
-            if (const RM_STATUS failed = request({STYLE, LIST_PORTS}).send())
+            if (const RM_STATUS failed = makeRequest({STYLE, LIST_PORTS}).send())
                 return failed;
         return RM_STATUS(RM_STATUS_OK);
     };

@@ -47,6 +47,12 @@ inline WirePart textField(std::string_view text, size_t width)
     return {field, true};
 }
 
+// Bytes that are sent and have all the same value.
+inline WirePart sentBytes(size_t size, uint8_t value)
+{
+    return {Bytes(size, value), true};
+}
+
 // Bytes of the record that are not sent.
 inline WirePart notSent(size_t size)
 {
@@ -59,18 +65,20 @@ inline WireParts operator+(WireParts parts, const WireParts& more)
     return parts;
 }
 
-// Bytes that are not sent have this value in the source record.
-constexpr uint8_t NOT_SENT = 0x77;
-// Bytes that the conversion must not change have this value in the destination. NOT_SENT and UNTOUCHED have the same
-// two highest bits. So the tests also work for a byte of which only these two bits are sent.
+// The value of all bytes that a test does not set in the source record.
+constexpr uint8_t UNSET = 0x77;
+// The value that all bytes of the destination have before the conversion. Bytes that are not sent must keep this value.
+//
+// Of the byte _RM_ISCSI_TARGET::flags, only the two highest bits are sent. UNSET and UNTOUCHED have the same two
+// highest bits. So if a test does not set the flags, they also keep this value.
 constexpr uint8_t UNTOUCHED = 0x66;
 
-// Returns a record whose bytes are all NOT_SENT. The test then sets the fields that are sent.
+// Returns a record whose bytes are all UNSET. The test then sets the fields that are sent.
 template <typename Record>
-Record makeUnsentRecord()
+Record makeUnsetRecord()
 {
     Record record;
-    memset(&record, NOT_SENT, sizeof record);
+    memset(&record, UNSET, sizeof record);
     return record;
 }
 
@@ -87,7 +95,7 @@ template <typename Record, typename Swap>
 void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
 {
     Bytes wire(sizeof record, UNTOUCHED);
-    Bytes inPlace(sizeof record, NOT_SENT);
+    Bytes inPlace(sizeof record, UNSET);
     size_t offset = 0;
     for (const WirePart& part : parts) {
         ASSERT_LE(offset + part.bytes.size(), sizeof record) << "the parts are longer than the record";
@@ -103,7 +111,7 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     swap(&sent, &record);
     EXPECT_EQ(bytesOf(sent), wire) << "after the conversion into network order";
 
-    Record received = makeUnsentRecord<Record>();
+    Record received = makeUnsetRecord<Record>();
     swap(&received, &sent);
     EXPECT_EQ(bytesOf(received), bytesOf(record)) << "after the conversion back into host order";
 

@@ -9,29 +9,31 @@ TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
     const PlainListener listener;
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     // Opens a connection to the host with the address 127.0.0.host.
-    const auto open = [](int host) {
+    const auto connectToHost = [](int host) {
         uint32_t handle = 0;
-        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, {{127, 0, 0, uint8_t(host)}, TEST_PORT}),
+        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN,
+                                                 {{127, 0, 0, uint8_t(host)}, TEST_PORT}),
                   OOB_OK);
         return handle;
     };
 
     // Three connections to host 1 and one connection to host 2 are unused for more than a minute. The clock of the
     // simulated host runs 50 times as fast as usual.
-    const uint32_t first = open(1), second = open(1), third = open(1), toHost2 = open(2);
+    const uint32_t first = connectToHost(1), second = connectToHost(1), third = connectToHost(1),
+                   toHost2 = connectToHost(2);
     for (const uint32_t handle : {first, second, third, toHost2})
         OOB_RizOBTcpSockCloseRemoteHost(handle);
     std::this_thread::sleep_for(std::chrono::seconds(61));
 
     // Release a connection to a third host. The cache then looks for connections that have been idle for too long.
-    OOB_RizOBTcpSockCloseRemoteHost(open(3));
+    OOB_RizOBTcpSockCloseRemoteHost(connectToHost(3));
 
     // Two connections to host 1 are closed, so they do not accept requests any more. One connection to each host is
     // kept.
     EXPECT_NE(Exchange(first, "?").sendStatus, OOB_QUEUED);
     EXPECT_NE(Exchange(second, "?").sendStatus, OOB_QUEUED);
-    EXPECT_EQ(open(1), third);
-    EXPECT_EQ(open(2), toHost2);
+    EXPECT_EQ(connectToHost(1), third);
+    EXPECT_EQ(connectToHost(2), toHost2);
     OOB_RizOBTcpSockUninit();
 }
 
@@ -43,7 +45,7 @@ TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
     const Descriptor packetSocket(socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_TCP));
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
-    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_OK);
+    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, localHost()), OOB_OK);
     const PlainSocket agent = listener.accept();
     const auto countNewPackets = [&] {
         int count = 0;

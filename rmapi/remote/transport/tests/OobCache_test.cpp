@@ -23,15 +23,16 @@ protected:
 
     static RM_IP_INFO makeAddress(int host) { return {{127, 0, 0, uint8_t(host)}, TEST_PORT}; }
 
-    // Opens a connection to the host with the address 127.0.0.host. Returns its handle.
-    static uint32_t open(int host)
+    // Gets a connection to the host with the address 127.0.0.host. The client opens a new connection, or reuses or
+    // shares an open one. Returns the handle of the connection.
+    static uint32_t connectToHost(int host)
     {
         uint32_t handle = 0;
-        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, makeAddress(host)), OOB_OK);
+        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, makeAddress(host)), OOB_OK);
         return handle;
     }
     // Replaces a connection that was lost. Returns the new handle.
-    static uint32_t reopen(int host, uint32_t lostHandle)
+    static uint32_t reconnectToHost(int host, uint32_t lostHandle)
     {
         uint32_t handle = lostHandle;
         EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, REOPEN, makeAddress(host)), OOB_OK);
@@ -43,7 +44,8 @@ protected:
     // Returns whether the client can still send a request on this connection.
     static bool isOpen(uint32_t handle) { return Exchange(handle, "?").sendStatus == OOB_QUEUED; }
 
-    // Closes all connections that no request is using.
+    // Closes all connections that no request is using. OOB_CACHE_FLUSH closes them once. OOB_CACHE_KEEP_OPEN means that
+    // later connections are still kept open after their use.
     static void closeIdleConnections() { OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH); }
 
     const PlainListener listener;
@@ -52,55 +54,55 @@ protected:
 TEST_F(OobCacheTest, ReusesAConnectionForTheNextRequest)
 {
     // Open a connection to host 1. After its release, the connection stays open in the cache.
-    const uint32_t first = open(1);
+    const uint32_t first = connectToHost(1);
     release(first);
-    EXPECT_EQ(open(1), first);
-    EXPECT_NE(open(2), first) << "a connection to another host must not be reused";
+    EXPECT_EQ(connectToHost(1), first);
+    EXPECT_NE(connectToHost(2), first) << "a connection to another host must not be reused";
 }
 
 TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
 {
     // Three requests to the same host use their connections at the same time.
-    const uint32_t first = open(1), second = open(1), third = open(1);
+    const uint32_t first = connectToHost(1), second = connectToHost(1), third = connectToHost(1);
     EXPECT_NE(second, first);
     EXPECT_NE(third, second);
 
     // Release one connection at a time. The next request reuses it, because the other two connections are being used.
     for (const uint32_t handle : {first, second, third}) {
         release(handle);
-        EXPECT_EQ(open(1), handle);
+        EXPECT_EQ(connectToHost(1), handle);
     }
 }
 
 TEST_F(OobCacheTest, PrefersTheConnectionThatTheSameThreadHasUsed)
 {
     // Two threads have used a connection to the same host.
-    const uint32_t ofThisThread = open(1);
+    const uint32_t ofThisThread = connectToHost(1);
     uint32_t ofOtherThread = 0;
-    std::jthread([&] { ofOtherThread = open(1); }).join();
+    std::jthread([&] { ofOtherThread = connectToHost(1); }).join();
     for (const uint32_t handle : {ofThisThread, ofOtherThread})
         release(handle);
 
     // The first request gets the connection that this thread has used. The second request gets the other connection.
-    EXPECT_EQ(open(1), ofThisThread);
-    EXPECT_EQ(open(1), ofOtherThread);
+    EXPECT_EQ(connectToHost(1), ofThisThread);
+    EXPECT_EQ(connectToHost(1), ofOtherThread);
 }
 
 TEST_F(OobCacheTest, ClosesAnIdleConnectionIfTheClientHasNoFreeSlot)
 {
-    // Use all connections that the client can have, with 16 connections to each host. A seventeenth request to the same
-    // host would share one of these connections, and would not open a new one.
+    // Use all connections that the client can have, but at most 16 connections to each host. A seventeenth request to
+    // the same host would share one of these connections, and would not open a new one.
     constexpr int CONNECTIONS_PER_HOST = 16;
-    const uint32_t idle = open(1);
+    const uint32_t idle = connectToHost(1);
     for (int i = 1; i < OOB_MAX_CONNECTIONS; ++i)
-        open(2 + i / CONNECTIONS_PER_HOST);
+        connectToHost(2 + i / CONNECTIONS_PER_HOST);
     uint32_t handle;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_TABLE_FULL);
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, localHost()), OOB_TABLE_FULL);
 
     // One connection becomes idle. A connection to another host takes its slot.
     constexpr int OTHER_HOST = 100;
     release(idle);
-    open(OTHER_HOST);
+    connectToHost(OTHER_HOST);
     EXPECT_FALSE(isOpen(idle));
 }
 
@@ -110,29 +112,29 @@ TEST_F(OobCacheTest, KeepsSixteenIdleConnectionsOpen)
     constexpr int HOSTS = 17;
     std::vector<uint32_t> handles(HOSTS + 1);
     for (int host = 1; host <= HOSTS; ++host)
-        handles[host] = open(host);
+        handles[host] = connectToHost(host);
     for (int host = 1; host <= HOSTS; ++host)
         release(handles[host]);
 
     // Only the connection to host 1 is closed, because it has been idle for the longest time.
     EXPECT_FALSE(isOpen(handles[1]));
     for (const int host : {2, 3, HOSTS})
-        EXPECT_EQ(open(host), handles[host]) << "host " << host;
+        EXPECT_EQ(connectToHost(host), handles[host]) << "host " << host;
 }
 
 TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 {
     // The hosts 1 and 2 do not reply to 16 requests each, so the connections of these requests are being used.
     for (int i = 0; i < 16; ++i) {
-        open(1);
-        open(2);
+        connectToHost(1);
+        connectToHost(2);
     }
 
     // Requests to host 3 always reuse the same connection.
-    const uint32_t handle = open(3);
+    const uint32_t handle = connectToHost(3);
     for (int i = 0; i < 100; ++i) {
         release(handle);
-        ASSERT_EQ(open(3), handle);
+        ASSERT_EQ(connectToHost(3), handle);
     }
 }
 
@@ -141,7 +143,7 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
     // One connection is being used, and another one is idle. The control function returns the previous flags of the
     // cache.
     constexpr int ONLY_READ = -1, NO_CACHE = 0;
-    const uint32_t used = open(1), idle = open(2);
+    const uint32_t used = connectToHost(1), idle = connectToHost(2);
     release(idle);
 
     // Read the flags of the cache. This changes nothing.
@@ -156,7 +158,7 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
     // Without the cache, each connection is closed when it is released.
     EXPECT_EQ(OOB_RizOBTcpSockOpenCacheControl(NO_CACHE), OOB_CACHE_KEEP_OPEN);
     EXPECT_EQ(OOB_RizOBTcpSockOpenCacheControl(ONLY_READ), NO_CACHE);
-    const uint32_t openedWithoutCache = open(2);
+    const uint32_t openedWithoutCache = connectToHost(2);
     for (const uint32_t handle : {used, openedWithoutCache}) {
         EXPECT_TRUE(isOpen(handle));
         release(handle);
@@ -174,10 +176,10 @@ TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
 
         // Two requests to host 1 and a request to host 2 have a connection each. The second request to host 1 has lost
         // its connection, and replaces it.
-        const uint32_t ofFirstRequest = open(1);
-        open(2);
-        const uint32_t lost = open(1);
-        const uint32_t replacement = reopen(1, lost);
+        const uint32_t ofFirstRequest = connectToHost(1);
+        connectToHost(2);
+        const uint32_t lost = connectToHost(1);
+        const uint32_t replacement = reconnectToHost(1, lost);
         EXPECT_NE(replacement, lost);
         EXPECT_FALSE(isOpen(lost));
         EXPECT_TRUE(isOpen(ofFirstRequest));
@@ -190,7 +192,7 @@ TEST_F(OobCacheTest, ClosesAConnectionAfterATimeOut)
     // No reply arrives within a second. A late reply could be taken for the reply to the next request, so the
     // connection must not be used again.
     constexpr uint32_t TIMEOUT_SECONDS = 1;
-    const uint32_t handle = open(1);
+    const uint32_t handle = connectToHost(1);
     char reply[10];
     uint32_t length = sizeof reply;
     EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, TIMEOUT_SECONDS), OOB_TIMED_OUT);
@@ -206,7 +208,7 @@ protected:
     OobSharedConnections()
     {
         for (uint32_t& handle : used)
-            handle = open(1);
+            handle = connectToHost(1);
     }
 
     std::array<uint32_t, 16> used;
@@ -221,15 +223,15 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
     std::multiset<uint32_t> users(used.begin(), used.end());  // contains a handle once for each user
     for (size_t round = 2; round <= 16; ++round) {
         for (size_t i = 0; i < used.size(); ++i)
-            users.insert(open(1));
+            users.insert(connectToHost(1));
         for (const uint32_t handle : used)
             ASSERT_EQ(users.count(handle), round) << "number of users";
     }
 
     // Each connection now has 16 users, so the next request to host 1 gets a new connection. A request to host 2 never
     // shares a connection to host 1.
-    EXPECT_EQ(users.count(open(1)), 0u);
-    EXPECT_EQ(users.count(open(2)), 0u);
+    EXPECT_EQ(users.count(connectToHost(1)), 0u);
+    EXPECT_EQ(users.count(connectToHost(2)), 0u);
 }
 
 TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
@@ -237,13 +239,13 @@ TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
     // The fixture has opened 16 connections to host 1, which is the limit. So one more request shares a used
     // connection, which then has two users. When the first user releases the connection, it is not idle yet, so it
     // stays open.
-    const uint32_t shared = open(1);
+    const uint32_t shared = connectToHost(1);
     release(shared);
     closeIdleConnections();
 
     // The second user releases the connection, and the next request reuses it.
     release(shared);
-    EXPECT_EQ(open(1), shared) << "the connection must still be open";
+    EXPECT_EQ(connectToHost(1), shared) << "the connection must still be open";
 
     // This last request was the only user of the connection. When it releases the connection, the connection is idle.
     release(shared);
@@ -269,7 +271,7 @@ TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
 
     // Further requests share only the connections on which no request has failed.
     for (size_t i = 0; i < 2 * used.size(); ++i) {
-        const uint32_t shared = open(1);
+        const uint32_t shared = connectToHost(1);
         EXPECT_NE(shared, used[0]);
         EXPECT_NE(shared, used[1]);
     }
@@ -287,7 +289,7 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
     const size_t firstReplyEnd = makeFrame(0, "first").size(), end = firstReplyEnd + makeFrame(0, "second").size();
     for (size_t sentSize = 0; sentSize <= end; ++sentSize) {
         SCOPED_TRACE(testing::Message() << sentSize << " bytes of the two replies");
-        const uint32_t shared = open(1);
+        const uint32_t shared = connectToHost(1);
         const size_t index = size_t(std::ranges::find(used, shared) - used.begin());
         ASSERT_LT(index, used.size());
         Exchange first(shared, "1"), second(shared, "2");
@@ -297,7 +299,8 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
         agent.write((makeFrame(firstTag, "first") + makeFrame(secondTag, "second")).substr(0, sentSize));
         agents[index].close();
 
-        // A request succeeds only if the agent has sent its complete reply.
+        // A request succeeds only if the agent has sent its complete reply. The two requests wait at the same time, as
+        // requests of different threads do.
         const bool hasFirst = sentSize >= firstReplyEnd, hasSecond = sentSize == end;
         std::jthread waiter([&] { EXPECT_EQ(second.wait(), hasSecond ? OOB_OK : OOB_CONNECTION_LOST); });
         EXPECT_EQ(first.wait(), hasFirst ? OOB_OK : OOB_CONNECTION_LOST);
@@ -307,12 +310,15 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
 
         // Each of the two requests replaces the lost connection, and gets a new one. The connection of the first
         // request stays in use for the next rounds.
-        used[index] = reopen(1, shared);
+        used[index] = reconnectToHost(1, shared);
         agents[index] = listener.accept();
-        const uint32_t ofSecondUser = reopen(1, shared);
+        const uint32_t ofSecondUser = reconnectToHost(1, shared);
         EXPECT_NE(ofSecondUser, used[index]);
         EXPECT_FALSE(isOpen(shared));
         listener.accept();  // removes the connection of the second request from the queue of the listener
+
+        // Close the connection of the second request. Otherwise, the next round would reuse this connection, and would
+        // not share one.
         release(ofSecondUser);
         closeIdleConnections();
     }
@@ -323,7 +329,7 @@ TEST_F(OobSharedConnections, AreNotSharedWithAForkedChild)
     // The parent is using 16 connections to host 1. The child opens a connection of its own, and then closes all its
     // connections.
     EXPECT_TRUE(runInOtherProcess([&] {
-        const uint32_t own = open(1);
+        const uint32_t own = connectToHost(1);
         return std::ranges::count(used, own) == 0 && isOpen(own) && OOB_RizOBTcpSockUninit() == OOB_OK;
     })) << "the child could not use a connection of its own";
     EXPECT_TRUE(isOpen(used.back())) << "the connections of the parent must stay open";
@@ -344,10 +350,13 @@ public:
     std::atomic<int> connections = 0;
     // Number of requests that arrived before the agent had replied to the previous request on the same connection.
     std::atomic<int> overlappingRequests = 0;
-    // If this is true, the agent closes each connection during the reply to its 15th request.
+    // If this is true, the agent closes each connection during the reply to its last request.
     std::atomic<bool> losesConnections = false;
 
 private:
+    // The number of requests on a connection that the agent closes. Any small number is suitable.
+    static constexpr int LAST_REQUEST = 15;
+
     void serve()
     {
         std::vector<std::jthread> threads;
@@ -362,8 +371,9 @@ private:
                 for (std::string frame; !(frame = client.readFrame()).empty();) {
                     pollfd nextRequest{client.fd(), POLLIN, 0};
                     overlappingRequests += poll(&nextRequest, 1, ONE_MILLISECOND) == 1;
-                    const bool mustLoseConnection = losesConnections && ++requests == 15;
-                    client.write(mustLoseConnection ? frame.substr(0, frame.size() - 1) : frame);
+                    const bool mustLoseConnection = losesConnections && ++requests == LAST_REQUEST;
+                    const std::string incompleteReply = frame.substr(0, frame.size() - 1);
+                    client.write(mustLoseConnection ? incompleteReply : frame);
                     if (mustLoseConnection)
                         return;
                 }
@@ -397,7 +407,7 @@ TEST_F(OobCacheTest, SharesConnectionsOnlyIfMoreThanSixteenThreadsUseAHost)
                 start.arrive_and_wait();
                 for (int round = 0; round < 20; ++round) {
                     const std::string text = std::to_string(thread) + "/" + std::to_string(round);
-                    const uint32_t handle = open(host);
+                    const uint32_t handle = connectToHost(host);
                     constexpr uint32_t TIMEOUT_SECONDS = 60;
                     std::string reply(100, 0);
                     uint32_t length = uint32_t(reply.size());
@@ -432,10 +442,10 @@ TEST_F(OobCacheTest, FinishesAllRequestsAndFreesAllSlotsIfConnectionsAreLost)
                 for (int round = 0; round < 20; ++round) {
                     // Send each request once, and once more if its connection was lost.
                     const std::string text = std::to_string(thread) + "/" + std::to_string(round);
-                    uint32_t handle = open(1);
+                    uint32_t handle = connectToHost(1);
                     for (const bool isRetry : {false, true}) {
                         if (isRetry)
-                            handle = reopen(1, handle);
+                            handle = reconnectToHost(1, handle);
                         constexpr uint32_t REPLY_CAPACITY = 100, TIMEOUT_SECONDS = 60;
                         Exchange exchange(handle, text, REPLY_CAPACITY, TIMEOUT_SECONDS);
                         const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
@@ -455,7 +465,7 @@ TEST_F(OobCacheTest, FinishesAllRequestsAndFreesAllSlotsIfConnectionsAreLost)
     // All slots are free: the client can open as many connections as at the beginning.
     constexpr int CONNECTIONS_PER_HOST = 16;
     for (int i = 0; i < OOB_MAX_CONNECTIONS; ++i)
-        open(2 + i / CONNECTIONS_PER_HOST);
+        connectToHost(2 + i / CONNECTIONS_PER_HOST);
 }
 
 TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
@@ -466,14 +476,15 @@ TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
     for (int i = 0; i < 40; ++i)
         threads.emplace_back([] {
             uint32_t handle = 0;
-            EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost(OTHER_PORT)), OOB_REFUSED);
+            EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, localHost(OTHER_PORT)),
+                      OOB_REFUSED);
         });
     threads.clear();  // waits for the threads
 
     // After the host has begun to accept connections, a new attempt succeeds.
     const PlainListener otherListener(OTHER_PORT);
     uint32_t handle = 0;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost(OTHER_PORT)), OOB_OK);
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, localHost(OTHER_PORT)), OOB_OK);
 }
 
 TEST(OobIpInfo, IsEqualIfAddressAndPortAreEqual)

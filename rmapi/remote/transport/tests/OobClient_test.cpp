@@ -249,7 +249,8 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
         ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
 
         // In the first round, the request that the client was writing reports the reset, and the other two requests
-        // report a lost connection. In the second round, all three requests report the error of the write.
+        // report a lost connection. In the second round, the write fails with EPIPE. The client reports this error as
+        // OOB_REFUSED, for all three requests.
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         EXPECT_EQ(written.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
         EXPECT_EQ(queued.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
@@ -274,6 +275,8 @@ TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
         EXPECT_EQ(second.wait(), OOB_CONNECTION_LOST);
         EXPECT_EQ(second.length(), 0u);
     }
+
+    // The client has been stopped. So it does not send a request on the connection of the fixture either.
     EXPECT_EQ(Exchange(handle, "2").sendStatus, OOB_NOT_RUNNING);
 }
 

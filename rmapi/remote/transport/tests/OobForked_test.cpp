@@ -9,7 +9,7 @@
 static uint32_t open()
 {
     uint32_t handle = 0;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_OK);
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, localHost()), OOB_OK);
     return handle;
 }
 
@@ -33,6 +33,8 @@ TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
             });
             while (!hasStarted)
                 continue;
+            // Fork immediately, with fork(). Without this argument, runInOtherProcess() would first wait until the
+            // other thread sleeps.
             return runInOtherProcess(
                 [=] {
                     alarm(60);  // ends the child if it waits for a lock

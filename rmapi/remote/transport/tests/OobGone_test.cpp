@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 static std::mutex lock;
 static std::map<std::string, uint32_t> handles;  // the handle of the connection on which each request arrived
 
-// The server calls this function for each request. It sends no reply.
-static int callback(void* payload, uint32_t length, uint32_t, uint32_t handle)
+// The server calls this function for each request. It stores the handle of the connection, and sends no reply.
+static int storeHandle(void* payload, uint32_t length, uint32_t, uint32_t handle)
 {
     std::lock_guard guard(lock);
     handles[std::string(static_cast<char*>(payload), length)] = handle;
@@ -53,17 +53,18 @@ static std::vector<std::string> makeClientHost(const std::string& address)
     return {"--net", "oob-gone=" + address, "--scenario", "none", "--", "bash", "-c", script};
 }
 
+// A server whose clients are gone: they were unplugged, or no longer wait for a reply.
 class OobGone : public testing::Test {
 protected:
     OobGone()
     {
         handles.clear();
-        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, storeHandle), OOB_OK);
     }
     ~OobGone() override { RizOBTcpSockStopServer(); }
 };
 
-TEST_F(OobGone, ClosesTheConnectionsOfAnUnpluggedHost)
+TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
 {
     // Two hosts have two connections each. On the first connection, the host has sent a complete request and an
     // incomplete one. On the second connection, it has sent only a complete request.
@@ -113,14 +114,14 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1min);
 }
 
-TEST_F(OobGone, ClosesConnectionsWhoseRequestsGetNoReply)
+TEST_F(OobGone, ServerClosesAConnectionOfClientsThatGetNoReply)
 {
-    // The callback of the fixture sends no replies. So all connections have unfinished requests, and the server must
-    // close one of them to accept another client.
+    // storeHandle() sends no replies. So all connections have unfinished requests, and the server must close one of
+    // them to accept another client.
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "whole"));
 }
 
-TEST_F(OobGone, ClosesConnectionsWithAnIncompleteRequest)
+TEST_F(OobGone, ServerClosesAConnectionOfClientsThatSendIncompleteRequests)
 {
     // Each client announces a request of 100 bytes, but sends only 4 of them.
     constexpr uint32_t ANNOUNCED_LENGTH = 100;

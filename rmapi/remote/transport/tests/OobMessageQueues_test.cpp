@@ -22,7 +22,8 @@ TEST(OobMessageQueues, DeliverOnlyMessagesOfTheExpectedType)
     const int taken = msgget(FIRST_KEY, IPC_CREAT | IPC_EXCL | 0600);
     ASSERT_GE(taken, 0);
     int key = 0, queue = FAILED;
-    EXPECT_EQ(CreateMsgQueue(&key, &queue), queue);
+    const int returnedQueue = CreateMsgQueue(&key, &queue);
+    EXPECT_EQ(returnedQueue, queue);
     EXPECT_EQ(key, FIRST_KEY + 1);
     ASSERT_GE(queue, 0);
 

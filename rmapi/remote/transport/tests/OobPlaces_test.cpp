@@ -31,8 +31,9 @@ int reply(const Request& request, const std::string& text)
     return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), request.tag, request.handle);
 }
 
-// Sends each request back as its reply. But the test itself replies to the request "later".
-int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+// The server calls this function for each request. It sends the request back as its reply. It does not reply to a
+// request with the text "later", but stores the request in delayedRequests. The test then replies to this request.
+int replyOrDelay(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     const std::string text(static_cast<char*>(payload), length);
     std::unique_lock guard(lock);
@@ -45,13 +46,15 @@ int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
     return reply({tag, handle}, text);
 }
 
+// A place is one of the connections that the server can have at the same time. If a new client needs a place, the
+// server closes the connection of another client.
 class OobPlaces : public testing::Test {
 protected:
     OobPlaces()
     {
         requestCounts.clear();
         delayedRequests.clear();
-        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, replyOrDelay), OOB_OK);
     }
     ~OobPlaces() override { RizOBTcpSockStopServer(); }
 
@@ -134,7 +137,7 @@ TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
         EXPECT_EQ(client.readFrame(), makeFrame(1, "done"));
 }
 
-TEST_F(OobPlaces, AreLostWithoutExecutingALateRequest)
+TEST_F(OobPlaces, AreTakenWithoutPassingALateRequestToTheCallback)
 {
     // The server has as many clients as it can serve. Client 0 has been idle for the longest time.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
@@ -151,7 +154,8 @@ TEST_F(OobPlaces, AreLostWithoutExecutingALateRequest)
     char byte;
     EXPECT_EQ(recv(clients[0].fd(), &byte, 1, 0), END_OF_CONNECTION);
 
-    // Client 0 connects and sends the request again. The server must have executed the request only this time.
+    // Client 0 connects and sends the request again. The server must have passed the request to its callback only this
+    // time.
     connectUntilServed("mine");
     EXPECT_EQ(countRequests("mine"), 1);
 }

@@ -9,10 +9,11 @@
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// The server calls callback() for each request, and callback() calls this function, which each test can replace.
+// The function that handles each request. A test can replace it.
 static std::function<int(const std::string& payload, uint32_t tag, uint32_t handle)> handleRequest;
 
-static int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+// The server calls this function for each request. It passes the request to handleRequest.
+static int callHandleRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     return handleRequest(std::string(static_cast<char*>(payload), length), tag, handle);
 }
@@ -31,7 +32,7 @@ protected:
         handleRequest = [](const std::string& payload, uint32_t tag, uint32_t handle) {
             return respond(handle, tag, payload);
         };
-        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callHandleRequest), OOB_OK);
     }
     ~OobServerTest() override { RizOBTcpSockStopServer(); }
 };
@@ -255,7 +256,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         clientHasLeft.pass();
-        explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // callback() has copied the payload
+        // Erase this payload, because it is a copy that callHandleRequest() has made, and not the server.
+        explicit_bzero(const_cast<char*>(payload.data()), payload.size());
         return 0;
     };
     const std::string secret = "secret" + std::to_string(getpid());
@@ -385,7 +387,7 @@ TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
 {
     // The fixture has already started the server.
-    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_ALREADY_RUNNING);
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callHandleRequest), OOB_ALREADY_RUNNING);
 
     // The client sends a complete request and an incomplete one. It reads only the first byte of the long response.
     const std::string longResponse(16 << 20, 'x');
@@ -418,7 +420,7 @@ TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
 
     // After the restart, another client connects. The old handle must not lead to this client.
     RizOBTcpSockStopServer();
-    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callHandleRequest), OOB_OK);
     const PlainSocket after = connectToLocalServer();
     after.write(makeFrame(1, "mine"));
     EXPECT_EQ(after.readFrame(), makeFrame(1, "mine"));
@@ -437,7 +439,7 @@ TEST_F(OobServerTest, CanBeStoppedByItsCallback)
     EXPECT_TRUE(client.waitUntilClosed()) << "the server must close the connection";
 
     // The server can be started again.
-    while (RizOBTcpSockStartServer(TEST_PORT, callback) != OOB_OK)  // fails until the port is free
+    while (RizOBTcpSockStartServer(TEST_PORT, callHandleRequest) != OOB_OK)  // fails until the port is free
         std::this_thread::sleep_for(1ms);
 }
 
@@ -454,8 +456,8 @@ TEST_F(OobServerTest, StartsWithoutIpv6)
     ASSERT_EQ(bind(taken.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     ASSERT_EQ(listen(taken.get(), 1), 0);
 
-    // The server still serves clients with IPv4. callback() sends each request back as its response.
-    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    // The server still serves clients with IPv4. handleRequest sends each request back as its response.
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callHandleRequest), OOB_OK);
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "there?"));
     EXPECT_EQ(client.readFrame(), makeFrame(1, "there?"));
@@ -467,7 +469,7 @@ TEST_F(OobServerTest, UsesTheDefaultPortInsteadOfAReservedOne)
     // status in its last argument.
     const auto startServer = [](uint32_t port) {
         int32_t status = OOB_PENDING;
-        EXPECT_EQ(OOB_RegisterForCTEventsFunc(port, 0, nullptr, callback, &status), OOB_OK);
+        EXPECT_EQ(OOB_RegisterForCTEventsFunc(port, 0, nullptr, callHandleRequest, &status), OOB_OK);
         return status;
     };
     EXPECT_EQ(startServer(5000), OOB_ALREADY_RUNNING) << "the fixture has already started the server";

@@ -21,7 +21,8 @@ constexpr uint16_t TEST_PORT = 24000;
 
 // Arguments of the functions that open a connection
 constexpr uint16_t ANY_LOCAL_PORT = 0;
-constexpr int NEW = 0, REOPEN = 1;  // REOPEN replaces a connection that was lost
+// REOPEN replaces a connection that was lost by a new one. DO_NOT_REOPEN allows the client to reuse an open connection.
+constexpr int DO_NOT_REOPEN = 0, REOPEN = 1;
 
 inline std::string formatBigEndian(uint32_t number)
 {

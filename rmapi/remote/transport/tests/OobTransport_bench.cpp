@@ -14,10 +14,11 @@
 #include "rmapi/remote/transport/OobTransport.h"
 
 constexpr uint16_t PORT = 23400;
-constexpr uint32_t SIZE = 1024;
-constexpr uint32_t TIMEOUT = 10;
+constexpr uint32_t SIZE = 1024;   // of a request and of its reply, in bytes
+constexpr uint32_t TIMEOUT = 10;  // in seconds
 
-// Sends each request with a length of SIZE bytes back. The reply to any other request has 16 MB.
+// The server calls this function for each request. If the request has SIZE bytes, the reply consists of the same bytes.
+// For any other request, the reply is 16 MB long.
 static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     static const std::string longReply(16 << 20, 'x');
@@ -26,9 +27,10 @@ static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t hand
     return OOB_SendMgmtResponseCommandFunc(0, payload, length, tag, handle);
 }
 
-// The first argument is the number of requests that are sent at the same time. If the second argument is true, there is
-// also another connection with a long reply that the client does not read.
-static void transport(benchmark::State& state)
+// Measures how long requests and their replies take over the transport. The first argument is the number of requests
+// that are sent at the same time. If the second argument is true, there is also another connection with a long reply
+// that the client does not read.
+static void exchangeOverTransport(benchmark::State& state)
 {
     const size_t atOnce = size_t(state.range(0));
     uint32_t handle = 0;
@@ -61,7 +63,7 @@ static void transport(benchmark::State& state)
     RizOBTcpSockUninit();
     RizOBTcpSockStopServer();
 }
-BENCHMARK(transport)->ArgsProduct({{1, OOB_MAX_REQUESTS}, {false, true}})->UseRealTime();
+BENCHMARK(exchangeOverTransport)->ArgsProduct({{1, OOB_MAX_REQUESTS}, {false, true}})->UseRealTime();
 
 // Receives a frame and sends it back.
 static bool echoFrame(int socket, uint8_t* frame, size_t size)
@@ -69,7 +71,9 @@ static bool echoFrame(int socket, uint8_t* frame, size_t size)
     return recv(socket, frame, size, MSG_WAITALL) == ssize_t(size) && send(socket, frame, size, 0) == ssize_t(size);
 }
 
-static void bareConnection(benchmark::State& state)
+// Measures how long the same number of bytes take over a TCP connection without the transport. The argument is the
+// number of frames that are sent at the same time.
+static void exchangeOverPlainTcp(benchmark::State& state)
 {
     const size_t atOnce = size_t(state.range(0));
     sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
@@ -102,4 +106,4 @@ static void bareConnection(benchmark::State& state)
     close(server);
     close(listener);
 }
-BENCHMARK(bareConnection)->Arg(1)->Arg(OOB_MAX_REQUESTS)->UseRealTime();
+BENCHMARK(exchangeOverPlainTcp)->Arg(1)->Arg(OOB_MAX_REQUESTS)->UseRealTime();

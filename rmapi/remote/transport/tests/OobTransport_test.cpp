@@ -40,17 +40,17 @@ protected:
     }
 };
 
-// Forwards the data of one connection, in both directions. After `cut` bytes in one direction, it makes a pause and
-// then continues, or it closes the connection.
+// Forwards the data of one connection, in both directions. Interrupts each direction once, after the given number of
+// bytes. PAUSE means that the proxy makes a pause and then continues. CLOSE means that it closes the connection.
 class Proxy {
 public:
-    enum AfterCut { PAUSE, CLOSE };
+    enum Interruption { PAUSE, CLOSE };
 
-    Proxy(const PlainListener& listener, size_t cut, AfterCut afterCut)
+    Proxy(const PlainListener& listener, size_t bytesBefore, Interruption interruption)
         : m_client(listener.accept()),
           m_server(connectToLocalServer()),
-          m_requestThread([=, this] { forward(m_client, m_server, cut, afterCut); }),
-          m_replyThread([=, this] { forward(m_server, m_client, cut, afterCut); })
+          m_requestThread([=, this] { forward(m_client, m_server, bytesBefore, interruption); }),
+          m_replyThread([=, this] { forward(m_server, m_client, bytesBefore, interruption); })
     {
     }
     ~Proxy()
@@ -60,18 +60,22 @@ public:
     }
 
 private:
-    static void forward(const PlainSocket& from, const PlainSocket& to, size_t cut, AfterCut afterCut)
+    static void forward(const PlainSocket& from, const PlainSocket& to, size_t bytesBefore, Interruption interruption)
     {
         char bytes[1000];
-        for (size_t passed = 0; passed != cut || afterCut == PAUSE;) {
-            if (passed == cut)
+        size_t forwarded = 0;
+        for (;;) {
+            if (forwarded == bytesBefore && interruption == CLOSE)
+                break;
+            if (forwarded == bytesBefore)
                 std::this_thread::sleep_for(1ms);
-            const size_t limit = passed < cut ? cut - passed : sizeof bytes;
+            // Before the interruption, do not read more bytes than may be forwarded until then.
+            const size_t limit = forwarded < bytesBefore ? bytesBefore - forwarded : sizeof bytes;
             const ssize_t size = recv(from.fd(), bytes, std::min(limit, sizeof bytes), 0);
             if (size <= 0)
                 break;
             to.write(std::string(bytes, size));
-            passed += size;
+            forwarded += size;
         }
         for (const PlainSocket* socket : {&from, &to})
             shutdown(socket->fd(), SHUT_RDWR);
@@ -88,17 +92,17 @@ TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
     const std::string request = "request";
     const size_t replyFrameSize = OOB_HEADER_SIZE + makeReply(request).size();
     const PlainListener listener(TEST_PORT + 1);
-    for (size_t cut = 0; cut <= replyFrameSize; ++cut) {
-        for (const auto afterCut : {Proxy::PAUSE, Proxy::CLOSE}) {
+    for (size_t bytesBefore = 0; bytesBefore <= replyFrameSize; ++bytesBefore) {
+        for (const auto interruption : {Proxy::PAUSE, Proxy::CLOSE}) {
             SCOPED_TRACE(testing::Message()
-                         << (afterCut == Proxy::PAUSE ? "pause" : "end") << " after " << cut << " bytes");
+                         << (interruption == Proxy::PAUSE ? "pause" : "end") << " after " << bytesBefore << " bytes");
             const uint32_t handle = open(TEST_PORT + 1);
-            Proxy proxy(listener, cut, afterCut);
+            Proxy proxy(listener, bytesBefore, interruption);
             Exchange exchange(handle, request);
 
             // After a pause, the client gets its reply. If the proxy closes the connection before the end of the reply,
             // the client notices that the connection was lost.
-            const bool isReplyComplete = afterCut == Proxy::PAUSE || cut == replyFrameSize;
+            const bool isReplyComplete = interruption == Proxy::PAUSE || bytesBefore == replyFrameSize;
             const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
             EXPECT_EQ(status, isReplyComplete ? OOB_OK : OOB_CONNECTION_LOST);
             if (isReplyComplete) {
@@ -170,9 +174,10 @@ TEST_F(OobTransportTest, DeliversRepliesToManyThreadsThatUseTheCache)
                 const std::string request = std::to_string(i) + "/" + std::to_string(round);
                 std::string reply(100, 0);
                 uint32_t handle = 0, length = uint32_t(reply.size());
-                ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_OK);
+                ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, DO_NOT_REOPEN, localHost()), OOB_OK);
+                constexpr uint32_t TIMEOUT_SECONDS = 10;
                 ASSERT_EQ(OOB_SendMgmtCommand(handle, nullptr, request.data(), uint32_t(request.size()), reply.data(),
-                                              &length, 10),
+                                              &length, TIMEOUT_SECONDS),
                           OOB_OK);
                 ASSERT_EQ(reply.substr(0, length), makeReply(request));
                 ASSERT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
