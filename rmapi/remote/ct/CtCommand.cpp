@@ -28,7 +28,7 @@ enum AgentRefusal : uint8_t {
     AGENT_INSUFFICIENT_CREDENTIALS = 0x23,
 };
 
-// RM_SetOOBTimeout() calls this function. It changes nothing, because gOOB_Timeout is the same for all requests.
+// RM_SetOOBTimeout() calls this function. It changes nothing: gOOB_Timeout always stays 30 seconds.
 RM_STATUS SetOOBTimeout(uint32_t)
 {
     return RM_STATUS_OK;
