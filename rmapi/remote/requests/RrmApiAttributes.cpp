@@ -133,17 +133,17 @@ RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeB
     return readBlock(DISCOVERY_BLOCK, host, port, block, size);
 }
 
-// readBlock() stores the length of the block in its last argument. The next two functions must not change *size, so
-// they pass a copy.
 RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
+    // For the statistics of remote ports, RmAttributes.h documents that *size does not change. But readBlock() changes
+    // its last argument, so pass a copy.
     uint32_t blockSize = *size;
     return readBlock(ORIGINAL_STATISTICS_BLOCK, host, port, block, &blockSize);
 }
 
 RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    uint32_t blockSize = *size;
+    uint32_t blockSize = *size;  // a copy, because *size must not change (see RmAttributes.h)
     return readBlock(STATISTICS_BLOCK, host, port, block, &blockSize);
 }
 
@@ -175,51 +175,57 @@ RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
     return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
 }
 
+// Not supported. The function remains because the public function RM_MountRemoteLun() calls it.
 RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 {
     return RM_STATUS_ERROR_NOT_AVAILABLE;
 }
 
-// ---- Requests to the management service of a fabric. They always fail, because requests can only be sent to agents.
+// ---- Requests to the management service of a fabric
+//
+// The functions in this section are not supported, and never read an attribute block: this library can send requests
+// only to agents.
 
-static RM_STATUS sendRequestToFabric(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
+// Writes the trace lines of a request to the fabric, but cannot send the request. Always returns an error.
+static RM_STATUS traceAndRejectFabricRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port,
+                                             uint32_t size)
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
     exchange.writePayloadFrom(0).raw(port);
-    // This always fails, because the empty host name is not the name of a host with an agent.
-    return exchange.issue({}, port);
+    constexpr HBA_NAME NO_HOST = {};  // issue() writes the trace lines, and then fails because this is no host
+    return exchange.issue(NO_HOST, port);
 }
 
 RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return sendRequestToFabric(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
+    return traceAndRejectFabricRequest(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
 }
 
 RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return sendRequestToFabric(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
+    return traceAndRejectFabricRequest(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
 }
 
 RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return sendRequestToFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
+    return traceAndRejectFabricRequest(__func__, FABRIC_PORT_STATISTICS, port, *size);
 }
 
 // ---- Changes that agents do not support. These functions send nothing.
 
 RM_STATUS RRM_SetHBAAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // not supported, but RmAttributes.h documents this status
 }
 
 RM_STATUS RRM_SetPortAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // not supported, but RmAttributes.h documents this status
 }
 
 RM_STATUS RRM_SetServerAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // not supported, but RmAttributes.h documents this status
 }
 
 RM_STATUS RRM_ResetPortStatistics(HBA_NAME, HBA_NAME)

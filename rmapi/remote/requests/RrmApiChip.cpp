@@ -39,7 +39,8 @@ RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
-    // SetOOBTimeout() does nothing (see CtFrame.h). So the time limit for the reply does not really change.
+    // The reply to a download should have a time limit of 60 seconds. But SetOOBTimeout() has no effect at present (see
+    // CtFrame.h), so the usual limit applies.
     constexpr uint32_t DOWNLOAD_SECONDS = 60;
     const uint32_t previousTimeout = GetOOBTimeout();
     SetOOBTimeout(DOWNLOAD_SECONDS);
@@ -60,10 +61,11 @@ static RM_STATUS checkDcbReply(const CtExchange& exchange)
 
 constexpr RequestStyle DCB = {.rule = checkDcbReply};
 constexpr NameOffsets NAMES = {4, 12};
-constexpr uint32_t SENT_RECORD = 20, RECEIVED_RECORD = 4;  // offsets in the payload
+constexpr uint32_t SENT_RECORD_OFFSET = 20, RECEIVED_RECORD_OFFSET = 4;  // offsets in the payload
 
 // Each format consists of a style, the offsets of the port and the host, and these numbers: opcode, size of the
-// request, size of the reply buffer. The reply buffer of GET_FCFS is sufficient for an empty list only.
+// request, size of the reply buffer. For GET_FCFS, the size of the reply buffer does not include the entries of the
+// list. RRM_GetFcfList() adds their size.
 constexpr RequestFormat GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
 constexpr RequestFormat GET_ETS = {DCB, 0x135, 124, 188, NAMES};
 constexpr RequestFormat SET_ETS = {DCB, 0x136, 148, 112, NAMES};
@@ -79,7 +81,7 @@ constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     Request request(GET_ADDITIONAL, host, port);
-    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD, ADDITIONAL_SIZE)) {
+    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
         params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
@@ -91,9 +93,9 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
     if (const uint8_t* received =
-            request.failUnless(info).fetchBytes(RECEIVED_RECORD, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+            request.failUnless(info).fetchBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
-        std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED_RECORD).remaining()), wire);
+        std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED_RECORD_OFFSET).remaining()), wire);
         UnpackEtsGetPgInfo(wire, info);
     }
     return request.status();
@@ -104,14 +106,15 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
     uint8_t wire[ETS_SIZE] = {};
     if (groups)
         PackEtsPg(groups, wire);
-    return Request(SET_ETS, host, port).failUnless(groups).writeBytes(SENT_RECORD, wire, sizeof wire).send();
+    return Request(SET_ETS, host, port).failUnless(groups).writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire).send();
 }
 
 RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
     Request request(GET_FIP, host, port);
-    // Agents send this record with its padding, and all other records without padding.
-    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD, sizeof *params))
+    // The packed fields are shorter than the struct. But agents send unused bytes after the fields, so that a complete
+    // reply always has at least the size of the struct.
+    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -121,7 +124,7 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
     uint8_t wire[FIP_SIZE] = {};
     if (params)
         PackFCoEFIPParams(params, wire);
-    return Request(SET_FIP, host, port).failUnless(params).writeBytes(SENT_RECORD, wire, sizeof wire).send();
+    return Request(SET_FIP, host, port).failUnless(params).writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire).send();
 }
 
 RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
@@ -133,14 +136,14 @@ RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
     // readWord() sends the request, and reads the number of forwarders from the reply.
     uint32_t count = 0;
     if (const RM_STATUS failed = request.failUnless(list && capacity <= MAX_ENTRIES)
-                                     .writeWord(SENT_RECORD, capacity)
-                                     .readWord(RECEIVED_RECORD, &count))
+                                     .writeWord(SENT_RECORD_OFFSET, capacity)
+                                     .readWord(RECEIVED_RECORD_OFFSET, &count))
         return failed;
     if (count > capacity) {
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (const uint8_t* wire = request.fetchBytes(RECEIVED_RECORD, FCF_HEAD_SIZE + count * FCF_SIZE))
+    if (const uint8_t* wire = request.fetchBytes(RECEIVED_RECORD_OFFSET, FCF_HEAD_SIZE + count * FCF_SIZE))
         UnpackFcfList(wire, list);
     return request.status();
 }

@@ -49,12 +49,18 @@ static int32_t findPciExpressKind(const AttributeValues& adapter)
     if (model == "KZ74444ExDC-E" || model == "KZ7434Ex-E")
         return BUS_CASKEL;
     const std::optional<uint32_t> device = adapter.findNumber32(DeviceId);
-    return device ? IsPCIExpressUsingDeviceID(*device) : UNKNOWN_KIND;
+    if (!device)
+        return UNKNOWN_KIND;
+    // Despite its name, this function returns the kind of the bus, for example BUS_CASKEL.
+    return IsPCIExpressUsingDeviceID(*device);
 }
 
 // Finds the type of PCI Express that a remote adapter has. Reads the attributes of the adapter for this, because the
 // reply with the registers does not contain the type. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the software of the
 // remote host is too old to read the registers.
+//
+// Before the call, `kind` must be 0. It keeps this value if the adapter does not have the feature FEATURE_PCIREGS. Then
+// the caller reads only the conventional registers.
 static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
@@ -87,7 +93,12 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     const auto mayBeNicOrIscsiFunction = [&] {
         uint32_t value = 0;
         const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
-        return status == RM_STATUS_OK ? value == 1 : !isNotSupportedByRemote(status);
+        if (status == RM_STATUS_OK)
+            return value == 1;
+        // If the remote host does not know this feature, assume that it has no NIC and iSCSI functions. After any other
+        // failure, the port may be such a function.
+        const bool isUnknownFeature = isNotSupportedByRemote(status);
+        return !isUnknownFeature;
     };
     // If readRegisters() has failed, send the older request for registers, except to NIC and iSCSI functions, which do
     // not support the older request.
@@ -116,14 +127,16 @@ static RM_STATUS readCountedList(Request&& request, List* list, RM_STATUS tooMan
 
 RM_STATUS RRM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
-    return readCountedList(Request(LOAD_LIST, host, port), list, RM_STATUS_ERROR, convertByFields);
+    constexpr RM_STATUS STATUS_IF_TOO_MANY_ENTRIES = RM_STATUS_ERROR;
+    return readCountedList(Request(LOAD_LIST, host, port), list, STATUS_IF_TOO_MANY_ENTRIES, convertByFields);
 }
 
 // Each entry of the loop map has several fields of one byte. But agents send it as one 32-bit number, so its bytes
 // arrive in reverse order.
 RM_STATUS RRM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 {
-    return readCountedList(Request(LOOP_MAP, host, port), map, RM_STATUS_ERROR_BAD_DATA, convertByWords);
+    constexpr RM_STATUS STATUS_IF_TOO_MANY_ENTRIES = RM_STATUS_ERROR_BAD_DATA;
+    return readCountedList(Request(LOOP_MAP, host, port), map, STATUS_IF_TOO_MANY_ENTRIES, convertByWords);
 }
 
 RM_STATUS RRM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params)
@@ -140,8 +153,10 @@ RM_STATUS RRM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 
 RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    constexpr uint32_t STATE = 4, SECONDS = 24;  // offsets in the payload
-    return Request(TIMED_BEACON, host, port, "RRM_DiagBeacon")
+    constexpr uint32_t STATE = 4, SECONDS = 24;                   // offsets in the payload
+    constexpr const char* NAME_IN_FIRST_LINE = "RRM_DiagBeacon";  // the first trace line has always contained this name
+    // Agents expect the numbers of this request in little-endian byte order.
+    return Request(TIMED_BEACON, host, port, NAME_IN_FIRST_LINE)
         .writeWordLe(STATE, state)
         .writeWordLe(SECONDS, seconds)
         .send();

@@ -129,7 +129,9 @@ RM_STATUS RRM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE t
 RM_STATUS RRM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
                                       uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
-    if (type > RM_DIAG_LB_INTERNAL)
+    // A single lane supports only these two of the five types.
+    const bool isPossibleOnLane = type == RM_DIAG_LB_EXTERNAL || type == RM_DIAG_LB_INTERNAL;
+    if (!isPossibleOnLane)
         return logInvalidLoopbackType(type);
     TestRequest test = makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern);
     test.lane = lane;
@@ -172,7 +174,7 @@ RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination,
     return startTest(START, host, port, test, handle);
 }
 
-RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t, uint32_t* handle)
+RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t /* unused */, uint32_t* handle)
 {
     const RM_STATUS status = startTest(START_DPORT, host, port, {.code = RM_DIAG_TEST_DPORT, .cycles = 1}, handle);
     // Wait until the test is running. Otherwise, the caller could request its results too early. The pause is not
@@ -181,13 +183,14 @@ RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t, uint32_t* ha
     return status;
 }
 
+// Not supported: this test can only be started for ports of this host (see RmDiag.h).
 RM_STATUS RRM_DiagMDIOSelfTest(HBA_NAME, HBA_NAME, uint32_t*)
 {
     trace(TRACE_ENTRY, "RRM_DiagMDIOSelfTest:");
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-RM_STATUS RRM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
+RM_STATUS RRM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* /* unused */)
 {
     return startTest(START, host, port, {RM_DIAG_TEST_TDR}, handle);
 }
@@ -227,7 +230,7 @@ struct ResultsRequest {
     bool hasProgress;
     // pollResults() gives up after a fixed number of timeouts, or after a fixed number of failed connections. If this
     // member is true, each timeout also counts as a failed connection.
-    bool countsTimeoutsAsLost = false;
+    bool countsTimeoutsTwice = false;
 };
 
 constexpr RequestStyle QUERY = {.rule = checkResultsReply, .traceFormats = {.entry = nullptr}};
@@ -237,7 +240,7 @@ constexpr RequestStyle DPORT_QUERY = {.rule = checkResultsReply,
 constexpr ResultsRequest RESULTS = {.format = {QUERY, 0x128, 128, 160, {}, 60}, .hasProgress = true};
 constexpr ResultsRequest DPORT_RESULTS = {.format = {DPORT_QUERY, 0x720, 128, 624, {}, 60}, .hasProgress = false};
 constexpr ResultsRequest ROUTE_RESULTS = {
-    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .countsTimeoutsAsLost = true};
+    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .countsTimeoutsTwice = true};
 
 // Reads the results of a test. While a test runs, its host can be unreachable for a moment. So the function repeats the
 // request after a timeout, or if it cannot connect to the host. decode(ByteReader) reads the results from the payload
@@ -246,10 +249,11 @@ template <typename Decode>
 RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
                       const char* callerName = __builtin_FUNCTION())
 {
-    constexpr int MAX_TIMEOUTS = 5, MAX_LOST_REQUESTS = 10;
+    constexpr int MAX_TIMEOUTS = 5, MAX_FAILED_CONNECTIONS = 10;
     constexpr uint32_t PAUSE_MICROSECONDS = 250'000;
     trace(TRACE_ENTRY, "%s:", callerName);
-    int timeouts = 0, lostRequests = 0;
+    int timeouts = 0;           // how often the host received the request, but did not reply in time
+    int failedConnections = 0;  // how often the host could not be reached
     for (;;) {
         Request request(results.format, host, port, callerName);
         const RM_STATUS status = request.writeWord(FIRST_FIELD, handle).send();
@@ -261,13 +265,13 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
             ++timeouts;
-            if (results.countsTimeoutsAsLost)
-                ++lostRequests;
-            if (timeouts == MAX_TIMEOUTS || lostRequests == MAX_LOST_REQUESTS)
+            if (results.countsTimeoutsTwice)
+                ++failedConnections;
+            if (timeouts == MAX_TIMEOUTS || failedConnections == MAX_FAILED_CONNECTIONS)
                 return status;
         } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE) {
-            ++lostRequests;
-            if (lostRequests == MAX_LOST_REQUESTS)
+            ++failedConnections;
+            if (failedConnections == MAX_FAILED_CONNECTIONS)
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {
@@ -339,6 +343,7 @@ RM_STATUS RRM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
     return Request(SET_NVP, host, port).writeWord(FIRST_FIELD, nvp).send();
 }
 
+// Not supported for ports of remote hosts (see RmDiag.h).
 RM_STATUS RRM_SetAdvertisedLineRate(HBA_NAME, HBA_NAME, uint64_t)
 {
     trace(TRACE_ENTRY, "RRM_SetAdvertisedLineRate:");

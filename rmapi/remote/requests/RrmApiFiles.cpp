@@ -87,7 +87,7 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
     constexpr uint32_t TIMEOUT_SECONDS = 5;
     exchange.writePayloadFrom(PORT).raw(port);
     const ExchangeTrace traces = {
-        .name = traceName, .bitsBefore = TRACE_DETAIL, .bitsAfter = TRACE_DETAIL, .blanks = 1};
+        .name = traceName, .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL, .blanksAfterName = 1};
     if (RM_STATUS status = sendWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
         return status;
     return exchange.checkVendorByte();
@@ -98,7 +98,7 @@ static RM_STATUS sendFileName(HBA_NAME host, HBA_NAME port, const std::string& n
 {
     constexpr uint32_t NAME = 32;  // offset in the payload
     CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
-                        CT_REPLY_SIZE, CT_GS3, nullptr);
+                        CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     writeFileName(exchange.writePayloadFrom(NAME), name);
     return sendFilePart(exchange, "RRM_SendSoftwareResource(1)", host, port);
 }
@@ -109,7 +109,7 @@ static constexpr uint32_t FRAGMENT_SIZE = CT_REPLY_SIZE - CT_GS3_HEADER_SIZE - F
 static RM_STATUS sendFileFragment(HBA_NAME host, HBA_NAME port, uint16_t number, const std::string& data, bool isLast)
 {
     const uint32_t size = uint32_t(CT_GS3_HEADER_SIZE + FRAGMENT_DATA + data.size());
-    CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     constexpr uint32_t FLAGS = 4, FRAGMENT_NUMBER = 8;  // offsets in the payload
     exchange.writePayloadFrom(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
     exchange.writePayloadFrom(FRAGMENT_NUMBER).u32be(number);
@@ -142,7 +142,8 @@ static RM_STATUS sendFileContent(HBA_NAME host, HBA_NAME port, LocalFile& file)
     }
 }
 
-RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* remoteName, const char* localName, void*)
+RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* remoteName, const char* localName,
+                                   void* /* unused */)
 {
     trace(TRACE_ENTRY, "\n\nRRM_SendSoftwareResource:");
     LocalFile file(localName);

@@ -50,31 +50,32 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
     return exchange.checkStatus(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
 }
 
-RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw)
+RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags)
 {
     constexpr uint32_t NAME = 24;              // offset in the payload
     constexpr uint8_t PREAMBLE_OPTION = 0x40;  // an option in the header; only agents know its meaning
     constexpr uint32_t TIMEOUT_SECONDS = 5, CHIP_TIMEOUT_SECONDS = 30;
 
-    trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, ccw);
+    trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, flags);
     const std::string name = resource;
     CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
-                        CT_REPLY_SIZE, CT_GS3, nullptr);
-    if (ccw & DOWNLOAD_WITH_OPTION)
+                        CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
+    if (flags & DOWNLOAD_WITH_OPTION)
         exchange.addOptions(PREAMBLE_OPTION);
-    exchange.writeAddress(host, port, ccw);
+    exchange.writeAddress(host, port, flags);  // the flags are sent in the parameter word before the port
     writeFileName(exchange.writePayloadFrom(NAME), name);
 
     const RM_STATUS status = sendWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
-                                            port, ccw & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
+                                            port, flags & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
     }
-    return checkDownloadReply(exchange, ccw);
+    return checkDownloadReply(exchange, flags);
 }
 
-static void logRejectedTest(const CtExchange& exchange, RM_STATUS status)
+// Logs why the agent has rejected RRM_DiagDownloadFirmware().
+static void logRejectedDiagDownload(const CtExchange& exchange, RM_STATUS status)
 {
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: unsupported command\n");
@@ -84,18 +85,19 @@ static void logRejectedTest(const CtExchange& exchange, RM_STATUS status)
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: unknown reason\n");
 }
 
-RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw, uint32_t* handle)
+RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags, uint32_t* handle)
 {
     constexpr uint32_t FLAGS = 24, NAME = 32;  // offsets in the payload; the length of the name follows the flags
-    constexpr uint32_t TERMINATOR_SIZE = 4, TIMEOUT_SECONDS = 5;
+    constexpr uint32_t ZEROS_AFTER_NAME = 4;   // agents expect four zero bytes at the end of the request
+    constexpr uint32_t TIMEOUT_SECONDS = 5;
 
     trace(TRACE_ENTRY, "\n\nRRM_DiagDownloadFirmware: pResourceName=%s", resource);
     const size_t length = strlen(resource);
-    CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + TERMINATOR_SIZE),
-                        CT_REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + ZEROS_AFTER_NAME),
+                        CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writeAddress(host, port);
     ByteWriter& payload = exchange.writePayloadFrom(FLAGS);
-    payload.u32be(ccw);
+    payload.u32be(flags);
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
 
@@ -107,7 +109,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     }
     if (exchange.isRejected()) {
         status = exchange.checkStatusWord();
-        logRejectedTest(exchange, status);
+        logRejectedDiagDownload(exchange, status);
         return status;
     }
     return exchange.readNumber(CT_GS3_REPLY_DATA, handle);
@@ -137,7 +139,9 @@ RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME po
                                        .opcode = 0x126,
                                        .nameOffsets = {.port = 16, .host = 24},
                                        .timeoutSeconds = 60};
-    constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, FILE_BLOCK = 32, NAME = 64;  // offsets in the payload
+    // Offsets in the payload. valueForAgent is not the name of a host or port, but 8 bytes whose meaning only the agent
+    // knows.
+    constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, FILE_BLOCK = 32, NAME = 64;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto nameSize = uint32_t(strlen(name) + 1);
@@ -154,10 +158,10 @@ RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME po
 
 RM_STATUS RRM_CreateSoftwareResource(HBA_NAME, uint64_t, uint64_t)
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // does nothing, and only remains for programs that call it
 }
 
 RM_STATUS RRM_VerifyFirmware()
 {
-    return RM_STATUS_OK;
+    return RM_STATUS_OK;  // does nothing, and only remains for programs that call it
 }

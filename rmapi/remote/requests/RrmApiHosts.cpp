@@ -19,7 +19,8 @@ static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_
     HBA_NAME host;
     if (int failed = IPAddrTbl_AddIpAddress(&host, address))
         return RM_STATUS(failed);
-    RM_STATUS status = sendWithTraces(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, {}, TIMEOUT_SECONDS);
+    constexpr HBA_NAME NO_PORT = {};  // the request concerns the whole host
+    RM_STATUS status = sendWithTraces(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, NO_PORT, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         trace(TRACE_REMOTE, "\n%s: IssueMgmtCmd status error: rmStatus=%08x", name, status);
         return status;
@@ -30,14 +31,14 @@ static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_
     return status;
 }
 
-RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregister, void*, RM_IP_INFO host)
+RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregister, void* /* unused */, RM_IP_INFO host)
 {
     constexpr uint32_t REQUEST_SIZE = 316;
     constexpr uint32_t UNREGISTER = 8, HOST_NAME = 12;  // offsets in the payload
     constexpr size_t NAME_SIZE = 64;
 
     trace(TRACE_ENTRY, "\nRRM_RegisterWithManagementHost %s ", unregister ? "(unregister):" : ":");
-    CtExchange exchange(REQUEST_REGISTER_HOST, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
+    CtExchange exchange(REQUEST_REGISTER_HOST, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
     exchange.writePayloadFrom(UNREGISTER).u8(unregister != 0);
     exchange.writePayloadFrom(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
     return sendToAddress(exchange, "RRM_RegisterWithManagementHost", host);
@@ -49,9 +50,10 @@ RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO 
     constexpr uint32_t LIST = CT_GS4_REPLY_DATA + 8;  // position in the reply, from the beginning of its header
 
     trace(TRACE_ENTRY, "\nRRM_GetHostIpAddrs");
-    CtExchange exchange(REQUEST_HOST_ADDRESSES, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
+    CtExchange exchange(REQUEST_HOST_ADDRESSES, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
     if (RM_STATUS status = sendToAddress(exchange, "RRM_GetHostIpAddrs", host))
         return status;
+    // Without a list, the function only checks that the agent accepts the request.
     if (!count || !addresses)
         return RM_STATUS_OK;
 

@@ -58,9 +58,11 @@ RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 
 // ---- Transceivers
 
-constexpr RecordField make16BitFields(size_t page, size_t begin, size_t end)
+// Describes 16-bit numbers in a page, which is a copy of a part of the transceiver's memory. pageOffset is the offset
+// of the page in the record. The numbers occupy the bytes from `begin` to `end` of the page.
+constexpr RecordField make16BitFields(size_t pageOffset, size_t begin, size_t end)
 {
-    return fieldsAt<uint16_t>(page + begin, page + end);
+    return fieldsAt<uint16_t>(pageOffset + begin, pageOffset + end);
 }
 
 // Lists the fields of RM_SFF_DATA that are numbers, because their byte order must be converted. copyRecord() copies all
@@ -129,6 +131,7 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
         return failed;
     // The last record in the reply can be incomplete. So round up to find the number of records.
     const size_t recordCount = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
+    // Agents send the number of lanes in little-endian byte order, although all other numbers are big-endian.
     const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;

@@ -21,8 +21,10 @@ constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 constexpr uint32_t KIND = 4;  // offset in the payload of all requests that read or change names
 
 // Sends the request, unless it was sent before, and copies the status of the names from the reply. A reply that rejects
-// the request also contains this status if its reason is CT_REASON_VENDOR. The function checks the pointer `status`
-// only after it has sent the request.
+// the request also contains this status if its reason is CT_REASON_VENDOR.
+//
+// The function checks the pointer `status` only after it has sent the request: if the request fails and the pointer is
+// null, the caller must get the status of the request.
 static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
@@ -54,6 +56,7 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
     constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];
     request.failUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
+    // This call does not send the request again, but only reads the status from the reply.
     if (const RM_STATUS failed = sendAndReadNamesStatus(request, status))
         return failed;
     *wwpn = names[0];

@@ -7,6 +7,7 @@
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/port/FwParams.h"
 #include "rmapi/remote/ct/Request.h"
+#include "rmapi/remote/requests/ExchangeTraces.h"
 
 enum : uint16_t {
     DRIVER_PARAMS = 0x107,
@@ -47,7 +48,7 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     constexpr uint32_t MAX_PARAMS = (CT_REPLY_SIZE - RECORDS) / sizeof(RM_FwParam);
     const uint32_t replySize = RECORDS + std::min(*count, MAX_PARAMS) * uint32_t(sizeof(RM_FwParam));
     trace(TRACE_ENTRY, "RRM_GetFwParams:");
-    CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, nullptr);
+    CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, TRACED_BY_CALLER);
     exchange.writeAddress(host, port);
     trace(TRACE_REMOTE, "\nRRM_GetFwParams: Before call IssueMgmtCmd: rSize=%08x", replySize);
     if (const RM_STATUS failed = exchange.issue(host, port))
@@ -66,6 +67,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     ByteWriter& payload = exchange.writePayloadFrom(FIRST_FIELD);
     payload.raw(port);
     payload.raw(host);
+    // The record is sent in the byte order of this host, except for the value.
     RM_FwParam sent = *param;
     storeBe(&sent.value, uint32_t(param->value));
     payload.raw(sent);
@@ -83,9 +85,11 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
         return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
+    // A reply that neither accepts nor rejects the request is invalid. So its vendor byte is not an error code.
     return exchange.checkStatus(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
 }
 
+// Not supported: these statistics can only be read for ports of this host (see RmParams.h).
 RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
 {
     trace(TRACE_ENTRY, "RRM_GetCongestStats:");
@@ -104,7 +108,7 @@ static bool isAuthenticationParam(const RM_DriverParam& param)
 static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_NAME host, HBA_NAME port,
                                   RM_DriverParam* params, uint32_t* count)
 {
-    constexpr uint32_t REPLY_SIZE = 21236;
+    constexpr uint32_t REPLY_SIZE = 21236;  // sufficient for MAX_DRIVER_PARAMS parameters
     CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, callerName);
     exchange.writeAddress(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
@@ -129,7 +133,8 @@ RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam
 
 RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    // The size does not include the text of the request.
+    // The size does not include the text of the request, but four zero bytes after the text. The first of them is the
+    // NUL of the text.
     constexpr RequestFormat SET_DRIVER_PARAM = {
         .style = {.rule = rule::vendorByteOrNotSupported}, .opcode = 0x117, .size = 132, .replyCapacity = 112};
     constexpr uint32_t FLAGS = 4, TEXT = 24;  // offsets in the payload

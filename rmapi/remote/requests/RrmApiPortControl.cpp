@@ -33,8 +33,9 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
     }
     if (!exchange.isRejected())
         return RM_STATUS_OK;
-    return exchange.vendorByte() == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT
-                                                 : exchange.checkStatus(exchange.vendorByte());
+    const uint8_t errorCode = exchange.vendorByte();
+    // If the error code is 0, checkStatus() returns a general error.
+    return errorCode == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT : exchange.checkStatus(errorCode);
 }
 
 RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
@@ -47,7 +48,7 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
 RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
     trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
-    CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writeAddress(host, port);
     constexpr uint32_t TIMEOUT_SECONDS = 2;
     const RM_STATUS status =
@@ -59,12 +60,13 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     return status;
 }
 
-RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
+// Reads no data from the reply. The function only reports whether the agent accepts the request.
+RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
 {
     constexpr uint32_t REQUEST_SIZE = 116, REPLY_SIZE = 124;
-    constexpr uint32_t VALUE = 8;  // offset in the payload
+    constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload
     CtExchange exchange(STATUS, REQUEST_SIZE, REPLY_SIZE);
-    exchange.writePayloadFrom(VALUE).u32be(value);
+    exchange.writePayloadFrom(VALUE_FOR_AGENT).u32be(valueForAgent);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     return exchange.isRejected() ? exchange.checkStatus(CT_NO_ERROR_CODE) : RM_STATUS_OK;
@@ -76,7 +78,7 @@ RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first,
     constexpr uint32_t TRACES = TRACE_CT_MEDIUM | TRACE_CT_WHOLE;
     *first = 0;
     *second = 0;
-    CtExchange exchange(DRIVER_LIBRARY_VERSION, REQUEST_SIZE, REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(DRIVER_LIBRARY_VERSION, REQUEST_SIZE, REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     trace(TRACES, "\nRRM_getKdlLibraryVersion: Before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
     if (exchange.issue(host, port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;

@@ -29,8 +29,9 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
     }
 }
 
-// Sends the request, and copies the product data of the reply. In the first `swappedLength` bytes of the data, the
-// agent has reversed the bytes of each 32-bit word. So this function reverses them again.
+// Sends the request, and copies the product data of the reply. An agent also sends the data if it reports that the
+// adapter is too hot (RM_STATUS_ERROR_HBA_OVERHEAT). In the first `swappedLength` bytes of the data, the agent has
+// reversed the bytes of each 32-bit word. So this function reverses them again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
     const RM_STATUS status = request.failUnless(buffer && length).send();
@@ -49,6 +50,7 @@ static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* le
     std::copy_n(data, size, buffer);
     for (size_t at = 0; at + 4 <= std::min<size_t>(size, swappedLength); at += 4)
         std::reverse(buffer + at, buffer + at + 4);
+    // RM_GetNextVpdEntry() reads entries up to the first zero. So erase an incomplete entry at the end of the data.
     std::fill(buffer + getCompleteEntriesLength(buffer, size), buffer + capacity, 0);
     return status;
 }

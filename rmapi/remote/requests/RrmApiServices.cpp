@@ -15,7 +15,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
 {
     constexpr uint32_t REQUEST_SIZE = 264, REPLY_SIZE = 256;
     trace(TRACE_ENTRY, "RRM_StartDiscoveryDaemon:");
-    CtExchange exchange(START_DISCOVERY, REQUEST_SIZE, REPLY_SIZE, CT_GS4, nullptr);
+    CtExchange exchange(START_DISCOVERY, REQUEST_SIZE, REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
     constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload; the host follows
     ByteWriter& payload = exchange.writePayloadFrom(VALUE_FOR_AGENT);
     payload.raw(valueForAgent);
@@ -64,7 +64,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t length = uint32_t(record->length);
     const uint32_t requestSize = PATTERN_POSITION + length;
-    CtExchange exchange(REQUEST_ECHO, requestSize, CT_REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(REQUEST_ECHO, requestSize, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     ByteWriter& payload = exchange.writePayloadFrom(LENGTH);
     payload.u32be(length);
     payload.u32be(record->compareLength);
@@ -95,5 +95,6 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
                  "TEST:Response");
         break;
     }
+    // A wrong pattern is only written to the log. RM_STATUS_OK means that the agent has replied (see RmServices.h).
     return RM_STATUS_OK;
 }

@@ -3,6 +3,6 @@
 
 #include "RmServices.h"
 
-// The agent defines the meaning of valueForAgent.
+// valueForAgent is sent with the request. Pass 0: only the agent knows the meaning of other values.
 RM_API RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent);
 RM_API RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);

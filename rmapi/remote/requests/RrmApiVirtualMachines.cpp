@@ -11,12 +11,13 @@ static bool isListTooSmall(const CtExchange& exchange)
     return !exchange.isAccepted() && exchange.reason() == CT_REASON_MORE_DATA;
 }
 
-static RM_STATUS checkMachinesReply(const CtExchange& exchange)
+// Returns the status of a reply to a request for virtual machines.
+static RM_STATUS checkVirtualMachinesReply(const CtExchange& exchange)
 {
     return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorByteOrError(exchange);
 }
 
-constexpr RequestStyle MACHINES = {.rule = checkMachinesReply};
+constexpr RequestStyle MACHINES = {.rule = checkVirtualMachinesReply};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
@@ -82,18 +83,24 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
         .readRecord(RECORD, info, convertMachine);
 }
 
-// ---- The list of machines
+// ---- The list of virtual machines
 //
 // If the list can be longer than one reply, it is read in pages: each reply contains a part of the list.
 
-// A request for a page contains the capacity of the caller's list plus this number. If the reply contains a page, and
-// not the whole list, the agent adds the same number to the count in the reply.
+// Requests and replies have no field that says whether the list is sent in pages. Instead, this number is added to
+// another field:
+// - In a request, it is added to the number of entries that the caller still needs. So the agent knows that it may send
+//   a page.
+// - In a reply, it is added to the number of entries if the reply contains only a page, and not the whole list.
 constexpr uint32_t PAGED = 0xFFFF;
 
 // Copies the entries of a reply. Returns false if the reply is too short for them.
 static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 {
-    const uint8_t* wire = request.fetchBytes(ENTRIES, std::min<size_t>(count, CT_REPLY_SIZE) * sizeof *to);
+    // The limit prevents an overflow of the multiplication. If `count` is larger, the reply is too short: then
+    // fetchBytes() returns null, and nothing is copied.
+    const size_t limitedCount = std::min<size_t>(count, CT_REPLY_SIZE);
+    const uint8_t* wire = request.fetchBytes(ENTRIES, limitedCount * sizeof *to);
     for (size_t i = 0; wire && i < count; ++i) {
         to[i] = loadLe<RM_VM_ID>(wire + i * sizeof *to);
         clearAfterText(to[i].text);
@@ -125,9 +132,9 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
 // Adds the entries of one page to the list, and updates list->count.
 static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
-    // If a page has only one entry, the reply can also contain the index of this entry. In all other cases, the page
-    // continues the list.
-    constexpr uint32_t INDEX = 524;  // offset in the payload
+    // If a page has only one entry, the reply can contain the index of this entry directly after the entry. In a longer
+    // page, the second entry is at this offset, so the reply has no index. Then the page continues the list.
+    constexpr uint32_t INDEX = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
     ByteReader index = request.replyAt(INDEX);
     const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
     const uint32_t first = hasIndex ? index.u32be() : list->count;
@@ -149,23 +156,28 @@ static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity,
 static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
-    // The number PAGED marks pages: it is added to the capacity in a request, and to the count in a reply with a page.
+    // The request contains the sum of the capacity and PAGED. The limit prevents an overflow of this sum.
     const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGED);
     list->count = 0;
-    for (uint32_t received = 0; received < capacity;) {
+    // The sum of the entries in all pages. It is larger than list->count if the agent sends an entry more than once.
+    uint32_t received = 0;
+    while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);
-        uint32_t receivedCount = 0;
+        uint32_t countInReply = 0;
         if (const RM_STATUS failed =
                 readCount(request.writeWord(ARGUMENT, capacity - received + PAGED).writeWord(FIRST_INDEX, list->count),
-                          list, receivedCount))
+                          list, countInReply))
             return failed;
-        if (receivedCount == 0 || receivedCount == PAGED)
+        const bool isEmpty = countInReply == 0 || countInReply == PAGED;
+        if (isEmpty)
             break;
-        if (receivedCount < PAGED)
-            return copyWholeList(request, receivedCount, capacity, list);
-        if (const RM_STATUS failed = appendPage(request, receivedCount - PAGED, capacity, list))
+        const bool isWholeList = countInReply < PAGED;
+        if (isWholeList)
+            return copyWholeList(request, countInReply, capacity, list);
+        const uint32_t countInPage = countInReply - PAGED;
+        if (const RM_STATUS failed = appendPage(request, countInPage, capacity, list))
             return failed;
-        received += receivedCount - PAGED;
+        received += countInPage;
     }
     return RM_STATUS_OK;
 }
@@ -175,7 +187,9 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
     constexpr uint32_t MAX_ENTRIES_IN_REPLY = (CT_REPLY_SIZE - sizeof(RM_VM_LIST)) / sizeof(RM_VM_ID);
     if (!list)
         return NULL_BUFFER;
-    if (host.wwn[0] == HOST_OUT_OF_BAND && list->count > MAX_ENTRIES_IN_REPLY)
+    // Only hosts with an agent can send pages. For all other hosts, the request below fails.
+    const bool hasAgent = host.wwn[0] == HOST_OUT_OF_BAND;
+    if (hasAgent && list->count > MAX_ENTRIES_IN_REPLY)
         return readPages(host, port, list, __func__);
     Request request(LIST_MACHINES, host, port);
     uint32_t receivedCount = 0;
@@ -202,6 +216,8 @@ RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_
     if (const RM_STATUS failed = request.failUnless(name && list, NULL_BUFFER).status())
         return failed;
     request.failUnless(strnlen(name, FIELD_SIZE) < FIELD_SIZE).writeText(ARGUMENT, name, FIELD_SIZE).send();
+    // The reply contains the needed capacity. If the reply is too short, u32be() returns 0, and list->count must keep
+    // its value.
     if (request.hasReply() && isListTooSmall(request.exchange()))
         list->count = std::max(list->count, request.replyAt(COUNT).u32be());
     if (request.status() != RM_STATUS_OK)

@@ -5,6 +5,7 @@
 
 #include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
+#include "rmapi/remote/requests/ExchangeTraces.h"
 
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
@@ -96,13 +97,13 @@ SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELDS_TO(version, wwnn), FIELD(name), FIELDS_T
 static RM_STATUS sendAndReceiveRecord(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
                                       const char* callerName = __builtin_FUNCTION())
 {
-    constexpr uint32_t STATUS = 456;         // position in the reply, from the beginning of its header
-    constexpr uint32_t RECEIVED_RECORD = 8;  // offset in the payload
+    constexpr uint32_t STATUS = 456;                // position in the reply, from the beginning of its header
+    constexpr uint32_t RECEIVED_RECORD_OFFSET = 8;  // offset in the payload
     request.failUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", callerName);
-    return request.readRecord(RECEIVED_RECORD, attributes, convertByFields);
+    return request.readRecord(RECEIVED_RECORD_OFFSET, attributes, convertByFields);
 }
 
 static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, HBA_NAME port,
@@ -217,7 +218,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     // status.
     constexpr uint32_t ENTRIES = 120, STATUS = 120;
     constexpr uint32_t MORE_FOLLOW = 1u << 31;  // a flag in the count of the reply
-    CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writeAddress(host, port);
     exchange.writePayloadFrom(VIRTUAL_PORT).raw(virtualPort);
     exchange.writePayloadFrom(CAPACITY).u32be(capacity);

@@ -15,21 +15,21 @@ constexpr RequestFormat SET_MODE = {GS4, 0x602, 296, GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_CHANNELS = {GS4, 0x603, 2388, 2372};
 constexpr RequestFormat SET_CHANNELS = {GS4, 0x604, 2388, 2372, {}, 45};
 
-constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the payload
+constexpr uint32_t SENT_RECORD_OFFSET = 24, RECEIVED_RECORD_OFFSET = 8;  // offsets in the payload
 
 // ---- The mode of the adapter
 
 RM_STATUS RRM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
 {
     constexpr size_t WORDS = offsetof(RM_CHANNEL_CNA_INFO, reserved) / sizeof(uint32_t);
-    return Request(GET_MODE, host, port).readWords(RECEIVED_RECORD, info, WORDS);
+    return Request(GET_MODE, host, port).readWords(RECEIVED_RECORD_OFFSET, info, WORDS);
 }
 
 SENT_FIELDS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode))
 
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Request(SET_MODE, host, port).writeRecord(SENT_RECORD, info, convertByFields).send();
+    return Request(SET_MODE, host, port).writeRecord(SENT_RECORD_OFFSET, info, convertByFields).send();
 }
 
 // ---- The channels of a port
@@ -53,11 +53,13 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     struct {
         uint32_t mask, count;
     } head;
-    if (const RM_STATUS failed = request.failUnless(info).readRecord(RECEIVED_RECORD, &head, convertByWords))
+    if (const RM_STATUS failed = request.failUnless(info).readRecord(RECEIVED_RECORD_OFFSET, &head, convertByWords))
         return failed;
     const uint32_t count = limitChannelCount(head.count);
-    const uint8_t* channels = request.fetchBytes(
-        RECEIVED_RECORD + CHANNELS, sizeOfRecords<RM_CHANNEL_ENTRY>(count, offsetof(RM_CHANNEL_ENTRY, reserved3)));
+    // The reply may end before the field reserved3 of the last channel, which is the last field of the record.
+    constexpr size_t MIN_SIZE_OF_LAST_CHANNEL = offsetof(RM_CHANNEL_ENTRY, reserved3);
+    const uint8_t* channels = request.fetchBytes(RECEIVED_RECORD_OFFSET + CHANNELS,
+                                                 sizeOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;
@@ -70,10 +72,11 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
 
 static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
 {
-    request.writeWord(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
-        .writeWord(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
+    request.writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
+        .writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
     for (uint32_t i = 0; i < limitChannelCount(info.channelCount); ++i)
-        request.writeRecord(SENT_RECORD + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], convertByFields);
+        request.writeRecord(SENT_RECORD_OFFSET + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i],
+                            convertByFields);
     return request;
 }
 
@@ -84,6 +87,8 @@ static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info
 // needs three requests: the first enables all channels, the second changes the bandwidth, and the third disables the
 // channels without bandwidth.
 
+// Returns the format of a request that only enables or disables channels. It is the request SET_CHANNELS with other
+// trace lines. makeLinkStateRecord() makes its record, which says what to change.
 static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
 {
     RequestFormat format = SET_CHANNELS;
@@ -91,7 +96,7 @@ static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
     return format;
 }
 constexpr RequestFormat ENABLE_LINKS = makeLinkStateFormat("%s: Enable all channels: rSize1=%08x");
-constexpr RequestFormat REPLACE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
+constexpr RequestFormat DISABLE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
 
 // Returns true if the agent reports that it does not enable and disable channels itself. Returns false if the agent
 // does this, or if the feature cannot be read.
@@ -137,10 +142,10 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
         return change.send();
 
     // After the change of the bandwidths, disable the channels without bandwidth again.
-    Request replace(REPLACE_LINKS, host, port);
-    if (const RM_STATUS failed = writeChannels(replace, makeLinkStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
+    Request disable(DISABLE_LINKS, host, port);
+    if (const RM_STATUS failed = writeChannels(disable, makeLinkStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
         return failed;
     change.send();
-    replace.send();
+    disable.send();
     return change.status();
 }

@@ -32,33 +32,33 @@ constexpr RequestFormat SET_QCN        = {DCB, 0x435,  192, CT_REPLY_SIZE, {72, 
 // depends on the request.
 constexpr uint32_t SELECTOR = 4;
 constexpr uint32_t RECORD_AFTER_NAMES = 20, RECORD_BEFORE_NAMES = 8;
-constexpr uint32_t RECEIVED_RECORD = 4;
+constexpr uint32_t RECEIVED_RECORD_OFFSET = 4;
 
 // Agents can leave out the spare words at the end of a record. So the last argument of readRecord() is the offset of
 // these words, which is the smallest size that a received record can have.
 
 // ---- LLDP and DCBX
-//
-// The texts such as "RRM_CNA_GetLLDP" are the names of the functions in the trace lines. These names must not change,
-// although they differ from the names of the functions in the code.
 
 RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
+    constexpr const char* NAME_IN_LOG = "RRM_CNA_GetLLDP";  // the texts in the log must not change
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
-    return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP")
-        .readRecord(RECEIVED_RECORD, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
+    return Request(GET_LLDP, host, port, NAME_IN_LOG)
+        .readRecord(RECEIVED_RECORD_OFFSET, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
 }
 
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
-    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").writeRecord(RECORD_AFTER_NAMES, lldp, swap_CeeLldp).send();
+    constexpr const char* NAME_IN_LOG = "RRM_CNA_SetLLDP";  // the texts in the log must not change
+    return Request(SET_LLDP, host, port, NAME_IN_LOG).writeRecord(RECORD_AFTER_NAMES, lldp, swap_CeeLldp).send();
 }
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
+    constexpr const char* NAME_IN_LOG = "RRM_CNA_GetDCBX";  // the texts in the log must not change
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
-    return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX")
-        .readRecord(RECEIVED_RECORD, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
+    return Request(GET_DCBX, host, port, NAME_IN_LOG)
+        .readRecord(RECEIVED_RECORD_OFFSET, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
 }
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
@@ -68,9 +68,13 @@ RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCB
 
 // ---- Priority flow control (PFC)
 
-RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t)
+RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t /* selector */)
 {
-    return Request(GET_PFC, host, port).readRecord(RECEIVED_RECORD, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
+    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
+    //
+    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
+    return Request(GET_PFC, host, port)
+        .readRecord(RECEIVED_RECORD_OFFSET, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
 }
 
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
@@ -82,9 +86,10 @@ RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 
 RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
+    // Agents expect the selector in little-endian byte order, although all other numbers are big-endian.
     return Request(GET_PRIORITIES, host, port)
         .writeWordLe(SELECTOR, selector)
-        .readWords(RECEIVED_RECORD, bitmaps, CEE_PRIORITY_GROUP_COUNT);
+        .readWords(RECEIVED_RECORD_OFFSET, bitmaps, CEE_PRIORITY_GROUP_COUNT);
 }
 
 RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
@@ -99,9 +104,10 @@ RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint3
         .send();
 }
 
-RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t)
+RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t /* selector */)
 {
-    return Request(GET_SHARES, host, port).readWords(RECEIVED_RECORD, shares, CEE_PRIORITY_GROUP_COUNT);
+    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
+    return Request(GET_SHARES, host, port).readWords(RECEIVED_RECORD_OFFSET, shares, CEE_PRIORITY_GROUP_COUNT);
 }
 
 RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
@@ -109,11 +115,13 @@ RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* s
     return Request(SET_SHARES, host, port).writeWords(RECORD_BEFORE_NAMES, shares, CEE_PRIORITY_GROUP_COUNT).send();
 }
 
-RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t)
+RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t /* selector */)
 {
+    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
+    //
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_GROUPS, host, port)
-        .readRecord(RECEIVED_RECORD, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
+        .readRecord(RECEIVED_RECORD_OFFSET, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
 
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
@@ -128,7 +136,7 @@ RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_TLV, host, port)
         .writeWord(SELECTOR, selector)
-        .readRecord(RECEIVED_RECORD, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
+        .readRecord(RECEIVED_RECORD_OFFSET, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
 }
 
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
@@ -145,7 +153,7 @@ RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* par
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_ALL, host, port)
         .writeWord(DEFAULTS, defaults)
-        .readRecord(RECEIVED_RECORD, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
+        .readRecord(RECEIVED_RECORD_OFFSET, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
 }
 
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
@@ -159,7 +167,7 @@ RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* par
 {
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
     return Request(GET_QCN, host, port)
-        .readRecord(RECEIVED_RECORD, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
+        .readRecord(RECEIVED_RECORD_OFFSET, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }
 
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)

@@ -13,8 +13,8 @@ constexpr RequestStyle CLEARING = {
 constexpr RequestFormat GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
 constexpr RequestFormat CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
 
-// Copies one event from a reply. Agents send the numbers of an event in little-endian byte order, and not in network
-// byte order.
+// Copies one event from a reply. Agents send the numbers of an event in little-endian byte order, which is also the
+// order of this host. So the whole record is copied without a conversion.
 static void copyEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
 {
     event = loadLe<RM_CNA_EVENT_ENTRY>(wire);

@@ -13,6 +13,8 @@ static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.vendorByte() != RM_STATUS_OK)
         trace(TRACE_DETAIL, "\nAccept with status=%d", exchange.vendorByte());
+    // The width of 81 digits is probably a typing mistake (%081x instead of %08lx). But the texts in the log must not
+    // change.
     if (!exchange.isAccepted() && exchange.reason() != CT_REASON_VENDOR)
         trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.preamble().command, exchange.vendorByte());
     return rule::acceptedVendorByteOr<rule::vendorByteOrError>(exchange);
@@ -64,7 +66,7 @@ constexpr RequestFormat GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY
 constexpr size_t TARGET_NAME_SIZE = 256;
 
 // These offsets in the payload are the same in several requests and replies.
-constexpr uint32_t RECORD = 8, TARGET = 16, PORTAL = 16, TARGET_OF_LIST = 12;
+constexpr uint32_t RECORD = 8, TARGET = 16, PORTAL = 16;
 
 // ---- Secrets
 
@@ -139,7 +141,7 @@ template <typename List, typename Convert>
 static RM_STATUS readPortals(Request& request, List* list, Convert convert, const char* tooManyPortalsFormat)
 {
     constexpr ListOffsets PORTALS = {.count = 12, .entries = 20, .neededCount = 8};
-    constexpr uint32_t MAX_PORTALS = 16;
+    constexpr uint32_t MAX_PORTALS = 16;  // offset of the largest possible number of portals in the payload
     const uint32_t capacity = list->num_entries;
     const bool hasList = request.send() == RM_STATUS_OK;
     const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS, &list->max_entries, convert);
@@ -154,10 +156,8 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     return status;
 }
 
-// Offsets in the payload of replies with the sessions or the LUNs of a target. Before the entries, such a reply
-// contains another number: the largest possible number of sessions, or a value for the LUNs whose meaning is unknown.
-constexpr ListOffsets LIST_OF_TARGET = {.count = 4, .entries = 20, .neededCount = 4};
-constexpr uint32_t NUMBER_BEFORE_LIST = 16;
+// Offsets in the payload of replies with the sessions or the LUNs of a target.
+constexpr ListOffsets SESSIONS_OR_LUNS = {.count = 4, .entries = 20, .neededCount = 4};
 
 // ---- Initiator
 
@@ -287,7 +287,7 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    list->value = 0;
+    list->value = 0;  // the meaning of this value is not known; readPage() replaces it with the value in the reply
     return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
         constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;  // offsets in the payload
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
@@ -442,13 +442,14 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
 
 RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
 {
-    constexpr uint32_t CAPACITY = 4;  // offset in the payload
+    constexpr uint32_t CAPACITY = 4, TARGET_NAME = 12;  // offsets in the payload of the request
+    constexpr uint32_t MAX_SESSIONS = 16;               // offset in the payload of the reply
     constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_SESSIONS, host, port);
     if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    request.writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE);
-    return readIscsiList(request, LIST_OF_TARGET, list, NUMBER_BEFORE_LIST, &list->max_entries, swap_iSCSI_SessionId);
+    request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE);
+    return readIscsiList(request, SESSIONS_OR_LUNS, list, MAX_SESSIONS, &list->max_entries, swap_iSCSI_SessionId);
 }
 
 RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
@@ -477,21 +478,22 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
 
 RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
 {
-    constexpr uint32_t CAPACITY = 4;  // offset in the payload
+    constexpr uint32_t CAPACITY = 4, TARGET_NAME = 12;  // offsets in the payload of the request
+    constexpr uint32_t VALUE = 16;  // offset of a number in the payload of the reply; its meaning is not known
     constexpr uint32_t MAX_CAPACITY = 512;
     Request request(GET_LUNS, host, port);
     if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readIscsiList(request.writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list,
-                         NUMBER_BEFORE_LIST, &list->value, convertByWords);
+    return readIscsiList(request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE), SESSIONS_OR_LUNS, list, VALUE,
+                         &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                      _RM_ISCSI_LUN_PROPERTIES* properties)
 {
-    constexpr uint32_t LUN = 4;  // offset in the payload
+    constexpr uint32_t LUN = 4, TARGET_NAME = 12;  // offsets in the payload
     return Request(GET_LUN, host, port)
         .writeWord(LUN, lun)
-        .writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE)
+        .writeText(TARGET_NAME, target, TARGET_NAME_SIZE)
         .readRecord(RECORD, properties, swap_LunProps);
 }

@@ -39,16 +39,17 @@ constexpr RequestFormat GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);
 
 // ---- Addresses
 
-constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the payload
+constexpr uint32_t SENT_RECORD_OFFSET = 24, RECEIVED_RECORD_OFFSET = 8;  // offsets in the payload
 
 RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
 {
     Request request(PING, host, port);
-    if (const RM_STATUS failed = request.failUnless(result).writeRecord(SENT_RECORD, address, swap_IpInfo).status())
+    if (const RM_STATUS failed =
+            request.failUnless(result).writeRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
         return failed;
-    request.fetchBytes(RECEIVED_RECORD, sizeof(uint32_t));
+    request.fetchBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
     // The reply contains the result even if the agent has rejected the request.
-    *result = uint8_t(request.replyAt(RECEIVED_RECORD).u32be());
+    *result = uint8_t(request.replyAt(RECEIVED_RECORD_OFFSET).u32be());
     return request.status();
 }
 
@@ -63,9 +64,11 @@ static void convertNetworkSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG*
 
 static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config, const char* callerName)
 {
+    // The record in the reply ends before the field Ipv4Available. All fields for IPv6 follow this field.
+    constexpr size_t SIZE_WITHOUT_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv4Available);
     _RM_NIC_CONFIG wire{};
     if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, callerName)
-                                     .readBytes(RECEIVED_RECORD, &wire, offsetof(_RM_NIC_CONFIG, Ipv4Available)))
+                                     .readBytes(RECEIVED_RECORD_OFFSET, &wire, SIZE_WITHOUT_IPV6))
         return failed;
     convertNetworkSettings(config, &wire);
     return RM_STATUS_OK;
@@ -78,15 +81,15 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     uint8_t hasIpv6 = 0;
     // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
     // IPv6 settings.
-    request.failUnless(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
-    request.readRecord(RECEIVED_RECORD, config, convertNetworkSettings,
+    request.failUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
+    request.readRecord(RECEIVED_RECORD_OFFSET, config, convertNetworkSettings,
                        hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 
 RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
-    return Request(SET_SETTINGS, host, port).writeRecord(SENT_RECORD, config, swap_NicConfig).send();
+    return Request(SET_SETTINGS, host, port).writeRecord(SENT_RECORD_OFFSET, config, swap_NicConfig).send();
 }
 
 // ---- Storage name servers (iSNS)
@@ -104,22 +107,22 @@ RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER
 
 RM_STATUS RRM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(ADD_SERVER, host, port).writeRecord(SENT_RECORD, server, swap_IpInfo).send();
+    return Request(ADD_SERVER, host, port).writeRecord(SENT_RECORD_OFFSET, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(REMOVE_SERVER, host, port).writeRecord(SENT_RECORD, server, swap_IpInfo).send();
+    return Request(REMOVE_SERVER, host, port).writeRecord(SENT_RECORD_OFFSET, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 {
-    return Request(SET_ISNS_STATE, host, port).writeByte(SENT_RECORD, enabled).send();
+    return Request(SET_ISNS_STATE, host, port).writeByte(SENT_RECORD_OFFSET, enabled).send();
 }
 
 RM_STATUS RRM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
-    return Request(GET_ISNS_STATE, host, port).readRecord(RECEIVED_RECORD, enabled, copyUnchanged);
+    return Request(GET_ISNS_STATE, host, port).readRecord(RECEIVED_RECORD_OFFSET, enabled, copyUnchanged);
 }
 
 RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
@@ -135,9 +138,12 @@ constexpr uint32_t RECORD_AFTER_PORT = 16;
 
 RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
+    // swap_QoSInfo() converts the record. It needs two of the fields in host byte order, to find out which limits the
+    // record contains.
     return Request(GET_QOS, host, port)
-        .readRecord(RECEIVED_RECORD, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
-            swap_QoSInfo(to, wire, byteSwap(wire->valid), byteSwap(wire->kind));
+        .readRecord(RECEIVED_RECORD_OFFSET, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
+            const uint16_t valid = byteSwap(wire->valid), kind = byteSwap(wire->kind);
+            swap_QoSInfo(to, wire, valid, kind);
         });
 }
 
@@ -160,6 +166,7 @@ static RM_STATUS readNetworkTable(Request& request, Table* table, Convert conver
     request.writeWord(RECORD_AFTER_PORT, table->num_entries);
     readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries,
                   convert);
+    // This trace line has always contained the same name, also for the routing table.
     if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
     return request.status();

@@ -37,7 +37,8 @@ constexpr RequestFormat SET_PROTOCOLS     = {
 
 // ---- The configuration of ports and functions
 
-// Up to this version of the record, the active profile contains no SR-IOV flags, and each change must be sent twice.
+// Up to this version of the record, the active profile contains no SR-IOV flags, and agents expect each change twice.
+// It is not known why they expect it twice.
 constexpr uint32_t LAST_OLD_VERSION = 3;
 
 namespace {
@@ -94,7 +95,8 @@ static void convertAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CO
     const uint8_t activeFlags = to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0;
     convertProfile(to->Active, wire->Active, to->portCount, activeFlags);
     convertProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
-    // In versions 2 and 3, the SR-IOV flags of a profile depend on the flags of its functions.
+    // In the versions 2 and 3 of the record, the received SR-IOV flags of the configured profile are not used. They are
+    // replaced by flags that depend on the functions of the profile. All other versions keep the received flags.
     if (to->version == 2 || to->version == 3)
         updateSriovFlags(to->Configured, to->portCount);
 }
@@ -123,7 +125,8 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
 
     first.writeBytes(RECORD, record, sizeof *config).send();
-    // With older versions of the record, each change must be sent twice, and only the second status counts.
+    // With older versions of the record, agents expect each change twice. It is not known why. Only the status of the
+    // second request counts.
     if (!first.hasReply() || config->version > LAST_OLD_VERSION)
         return first.status();
     return Request(SET_CONFIG, host, port).writeBytes(RECORD, record, sizeof *config).send();
@@ -145,8 +148,10 @@ SENT_FIELDS(RM_LINK_CONFIG_ENTRY, FIELD(id), FIELD(description))
 
 RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
-    constexpr uint32_t LENGTH_OF_UNKNOWN_FORMAT = 1272;  // replies of this length have entries in an unknown format
-    constexpr uint32_t HEADER = 8, ENTRIES = 20;         // offsets in the payload
+    // Agents can also send replies with exactly this length. Their entries have a different format, which this library
+    // does not support.
+    constexpr uint32_t LENGTH_OF_OTHER_FORMAT = 1272;
+    constexpr uint32_t HEADER = 8, ENTRIES = 20;  // offsets in the payload
     Request request(GET_LINK_CONFIGS, host, port);
     struct {
         uint32_t active, configured, count;
@@ -154,7 +159,7 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     if (const RM_STATUS failed = request.failUnless(info).readRecord(HEADER, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
-    request.failUnless(request.exchange().replyLength() != LENGTH_OF_UNKNOWN_FORMAT, RM_STATUS_ERROR_BAD_DATA);
+    request.failUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* entries = request.fetchBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
@@ -227,6 +232,8 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
     } page;
     uint32_t received = 0;
     do {
+        // Agents expect the index of the first name in little-endian byte order, although all other numbers are
+        // big-endian.
         Request request(GET_PERSONALITIES, host, port, callerName);
         if (const RM_STATUS failed =
                 request.failUnless(info).writeWordLe(FIRST_INDEX, received).readRecord(HEADER, &page, convertByWords))

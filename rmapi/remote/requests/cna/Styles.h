@@ -18,8 +18,9 @@ constexpr NameOffsets PORT_ONLY = {8, NO_OFFSET};
 // Sends the request, and reads a list from the reply. If the caller's list is too small, the agent accepts the request,
 // but sends only the needed capacity.
 //
-// The reply also contains another number, at the offset `numberOffset`. The function stores it in *number after it has
-// read the whole list.
+// Besides the list, the reply contains one more number. For most lists, this is the largest possible number of entries.
+// The function reads this number from the offset `numberOffset`, and stores it in *number if it has read the whole
+// list.
 template <typename List, typename Convert>
 RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint32_t numberOffset, uint32_t* number,
                         Convert convert)

@@ -13,7 +13,8 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-// Returns the status of the reply with the first page of file names.
+// Returns the status of the reply with the first page of file names. An agent that does not support the request rejects
+// the first page. Then checkStatus() returns RM_STATUS_ERROR_NOT_SUPPORTED.
 static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
@@ -78,6 +79,7 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
     return RM_STATUS_OK;
 }
 
+// Not supported: only RRM_GetDumpDirectoryA() can read the path. RrmApiDumps.h documents the status.
 RM_STATUS RRM_GetDumpDirectoryW(HBA_NAME, HBA_NAME, wchar_t*, uint32_t)
 {
     return RM_STATUS_ERROR;
@@ -144,7 +146,8 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     }
     if (status != RM_STATUS_OK)
         return traceFailure(status, NAMES.traceName);
-    if (total > std::exchange(list->count, total))
+    const uint32_t capacity = std::exchange(list->count, total);
+    if (total > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     while (received < total && status == RM_STATUS_OK)
         status = readNamePage(host, port, *list, received);
@@ -182,6 +185,8 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
                 traceFailure(request.status(), PIECE.traceName);
                 continue;
             }
+            // After the last allowed rejection, the steps below do nothing: the request has failed, so fetchBytes()
+            // returns null, and this function returns the error.
         }
         if (received == 0)
             size = sizes[OF_FILE];
@@ -217,11 +222,15 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
     char directory[DIRECTORY_SIZE];
     if (const RM_STATUS failed = CRM_GetDumpDirectoryA(directory, sizeof directory))
         return failed;
+    // All users may use the directory and the file, because members of the management groups also work with dumps. The
+    // umask of this process can reduce these rights.
     constexpr mode_t ALL_MAY_WRITE = 0777, ALL_MAY_READ_AND_WRITE = 0666;
     if (!createDumpDirectory(ALL_MAY_WRITE)) {
         trace(TRACE_ENTRY, "RRM_GetDumpFile: Error creating Dump directory");
         return RM_STATUS_ERROR;
     }
+    // Other users can create symbolic links in this directory. openWithoutForeignLinks() fails if the path leads
+    // through such a link.
     const std::string unfinished = std::string(directory) + "/" + makeTemporaryFileName();
     Descriptor copy = openWithoutForeignLinks(unfinished, O_WRONLY | O_CREAT | O_EXCL, ALL_MAY_READ_AND_WRITE);
     if (!copy)

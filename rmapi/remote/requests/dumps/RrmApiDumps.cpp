@@ -23,7 +23,8 @@ RM_STATUS RRM_GenerateDump(HBA_NAME host, HBA_NAME port)
     return Request(GENERATE, host, port).send();
 }
 
-RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t)
+// An EFD dump contains the log of a converged adapter's processor.
+RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t /* unused */)
 {
     constexpr uint32_t KIND = 4;          // offset in the payload
     constexpr uint32_t EFD = 0xEFD00000;  // this flag requests an EFD dump, and not a normal dump
@@ -44,6 +45,8 @@ RM_STATUS RRM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t lev
     return Request(SET_CAPTURE, host, port).writeByte(LOG_STATE, enable).writeByte(LOG_LEVEL, level).send();
 }
 
+// Makes the remote host write the firmware log to a file in its own dump directory. RRM_GetDumpFile() can copy this
+// file.
 RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
 {
     return Request(SAVE_LOG, host, port).send();
@@ -53,6 +56,7 @@ RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
 RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
     Request request(GET_CAPTURE, host, port);
+    // This request has the same fields as the request of RRM_SetFWLog(). So it also contains the caller's values.
     const RM_STATUS status = request.writeBytes(LOG_STATE, state, 1).writeBytes(LOG_LEVEL, level, 1).send();
     const bool isAccepted = request.hasReply() && request.exchange().isAccepted();
     const uint8_t* received = isAccepted ? request.replyAt(LOG_STATE).take(2) : nullptr;

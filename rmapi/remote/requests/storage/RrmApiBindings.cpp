@@ -114,7 +114,10 @@ static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& hos
 
 RM_STATUS RRM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list)
 {
-    return changeBindings(SET, host, port, mode <= (BIND_STORED | BIND_NOW) ? mode : 0, list);
+    // An unknown mode is not an error here. In its place, the agent receives the mode 0, and decides how to handle it.
+    constexpr uint32_t NO_MODE = 0;
+    const bool isKnownMode = mode <= (BIND_STORED | BIND_NOW);
+    return changeBindings(SET, host, port, isKnownMode ? mode : NO_MODE, list);
 }
 
 RM_STATUS RRM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)

@@ -15,6 +15,8 @@ SENT_FIELDS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(
 
 namespace {
 
+// Replies are not converted completely: the new secrets in PasswordReply and the whole record in StateReply are copied
+// as bytes, because agents send these parts in the byte order of this host.
 SELECTION(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
           FIELD(currentRemote), fieldsAt<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
 SELECTION(Entity, HBA_NAME, FIELD(wwn))
@@ -67,7 +69,10 @@ void writeRecord(Request& request, uint32_t offset, const void* record, const Re
     explicit_bzero(wire, sizeof wire);
 }
 
-// Writes the capacity of the list into the request, and then as many bytes of the list as fit.
+// Writes the capacity of the list into the request, and then a copy of the beginning of the list. The copy begins with
+// list.count, although the capacity has already been written. It has only as many bytes as the entities without the
+// count, so it does not contain the last 4 bytes of the list. The copy of a long list ends at the end of the request.
+// Agents have always received the list in this form.
 void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
     constexpr uint32_t LIST = RECORDS + sizeof list.count;
@@ -77,7 +82,8 @@ void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
         return;
     }
     rm_printf("getauthconfiglist: debug: count passed in is %d.\n", int(list.count));
-    const size_t size = std::min<size_t>(list.count * sizeof(HBA_NAME), ANY_COMMAND.size - CT_GS3_HEADER_SIZE - LIST);
+    const size_t remainingSize = ANY_COMMAND.size - CT_GS3_HEADER_SIZE - LIST;
+    const size_t size = std::min<size_t>(list.count * sizeof(HBA_NAME), remainingSize);
     request.writeWord(RECORDS, list.count).writeBytes(LIST, &list, size);
 }
 
@@ -93,14 +99,18 @@ void failUnlessSecretsFit(Request& request, const uint8_t* password)
 
 // Sends a request with one or two records. If the command reads data, the function copies the record of the reply into
 // `first`. So for such a command, `first` must point to a writable record, although the parameter is const.
+//
+// Call this function through sendDhchapRequest(), which has a clearer name. The name dhchapAuthentication() cannot
+// change, because the trace lines contain it.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
-                               const void* second = nullptr)
+                               const void* second)
 {
     Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
     if (const RM_STATUS failed = request.failUnless(first, RM_STATUS_ERROR).status())
         return failed;
     void* const output = const_cast<void*>(first);
-    auto* const list = &command == &LIST_ENTITIES ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
+    const bool readsList = command.opcode == LIST_ENTITIES.opcode;
+    auto* const list = readsList ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)
         writeEntityList(request, *list);
     writeRecord(request, RECORDS, first, command.first);
@@ -116,52 +126,59 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
             {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
             list->entities, &list->count, copyUnchanged);
     const uint8_t* wire = request.fetchBytes(DATA, command.reply.size);
-    if (wire && &command == &GET_PASSWORD)
+    if (wire && command.opcode == GET_PASSWORD.opcode)
         failUnlessSecretsFit(request, wire);
     if (request.status() == RM_STATUS_OK)
         convertFields(output, wire, command.reply.fields);
     return request.status();
 }
 
+// Like dhchapAuthentication(), which does the work.
+RM_STATUS sendDhchapRequest(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
+                            const void* second = nullptr)
+{
+    return dhchapAuthentication(host, port, command, first, second);
+}
+
 }  // namespace
 
 RM_STATUS RRM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list)
 {
-    return dhchapAuthentication(host, port, LIST_ENTITIES, list);
+    return sendDhchapRequest(host, port, LIST_ENTITIES, list);
 }
 
 RM_STATUS RRM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
 {
-    return dhchapAuthentication(host, port, GET_CONFIG, config);
+    return sendDhchapRequest(host, port, GET_CONFIG, config);
 }
 
 RM_STATUS RRM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
                                       const _RM_DHCHAP_SECRET* secret)
 {
-    return dhchapAuthentication(host, port, SET_CONFIG, config, secret);
+    return sendDhchapRequest(host, port, SET_CONFIG, config, secret);
 }
 
 RM_STATUS RRM_DeleteAuthenticationConfig(HBA_NAME host, HBA_NAME port, HBA_NAME entity, const _RM_DHCHAP_SECRET* secret)
 {
-    return dhchapAuthentication(host, port, DELETE_CONFIG, &entity, secret);
+    return sendDhchapRequest(host, port, DELETE_CONFIG, &entity, secret);
 }
 
 RM_STATUS RRM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity)
 {
-    return dhchapAuthentication(host, port, INITIATE, &entity);
+    return sendDhchapRequest(host, port, INITIATE, &entity);
 }
 
 RM_STATUS RRM_GetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_PASSWORD* password)
 {
-    return dhchapAuthentication(host, port, GET_PASSWORD, password);
+    return sendDhchapRequest(host, port, GET_PASSWORD, password);
 }
 
 RM_STATUS RRM_SetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password)
 {
-    return dhchapAuthentication(host, port, SET_PASSWORD, password);
+    return sendDhchapRequest(host, port, SET_PASSWORD, password);
 }
 
 RM_STATUS RRM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
-    return dhchapAuthentication(host, port, GET_STATE, state);
+    return sendDhchapRequest(host, port, GET_STATE, state);
 }

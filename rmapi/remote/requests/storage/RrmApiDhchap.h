@@ -1,5 +1,6 @@
 // Requests for DH-CHAP authentication on remote hosts, with the first version of the records. The public API calls only
-// one of these functions: RRM_GetAuthenticationState().
+// one of these functions: RRM_GetAuthenticationState(). The library exports all of them, so other programs may call the
+// others.
 //
 // The functions return RM_STATUS_ERROR if a pointer is null, or if no reply arrives. Otherwise, they return the status
 // that the remote host reports. If they fail, they do not change the caller's record.

@@ -38,6 +38,9 @@ constexpr uint32_t AFTER_SECOND_ID = AFTER_FIRST_ID + sizeof(mplIdentifier);
 
 // ---- Counts
 
+// Pass this constant to remoteMpGetCount() in place of a device, to count the routes or paths of the whole host.
+constexpr const mplIdentifier* ALL_DEVICES = nullptr;
+
 static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, int32_t* count,
                                   const mplIdentifier* device, const MultipathFormat& format)
 {
@@ -52,12 +55,12 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
 
 RM_STATUS RRM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return remoteMpGetCount(host, port, count, nullptr, ROUTE_COUNT);
+    return remoteMpGetCount(host, port, count, ALL_DEVICES, ROUTE_COUNT);
 }
 
 RM_STATUS RRM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return remoteMpGetCount(host, port, count, nullptr, FREE_PATH_COUNT);
+    return remoteMpGetCount(host, port, count, ALL_DEVICES, FREE_PATH_COUNT);
 }
 
 RM_STATUS RRM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device, int32_t* count,
@@ -162,31 +165,31 @@ RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
 
 // ---- Paths
 
-RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                               const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
+RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
+                               const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(GET_PATH_STATUS, host, port)
-        .writeRecordAsWords(FIRST_ID, first)
-        .writeRecordAsWords(AFTER_FIRST_ID, second)
+        .writeRecordAsWords(FIRST_ID, path)
+        .writeRecordAsWords(AFTER_FIRST_ID, device)
         .readReply(FIRST_FIELD, status);
 }
 
-RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                               const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
+RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
+                               const _RM_MPL_DEVICE_ID* device, const _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(SET_PATH_STATUS, host, port)
-        .writeRecordAsWords(FIRST_ID, first)
-        .writeRecordAsWords(AFTER_FIRST_ID, second)
+        .writeRecordAsWords(FIRST_ID, path)
+        .writeRecordAsWords(AFTER_FIRST_ID, device)
         .writeRecordAsWords(AFTER_SECOND_ID, status)
         .sendAndReadStatus();
 }
 
-RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                             const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
+RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
+                             const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_INFO* info)
 {
     return MultipathRequest(GET_PATH_INFO, host, port)
-        .writeRecordAsWords(FIRST_ID, first)
-        .writeRecordAsWords(AFTER_FIRST_ID, second)
+        .writeRecordAsWords(FIRST_ID, path)
+        .writeRecordAsWords(AFTER_FIRST_ID, device)
         .readReply(FIRST_FIELD, info);
 }
 
@@ -219,10 +222,12 @@ RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
 
 constexpr uint32_t VALUE_AFTER_STATUS = 8;  // offset in the payload of a reply that begins with the driver's status
 
-// Copies the value from the reply, even if the driver's status in the reply is an error. Returns the driver's status.
+// Sends the request, and reads the driver's status and a value from the reply. Returns the status. The caller receives
+// the value even if the status is an error.
+//
 // The request is sent only once: sendAndReadStatus() reads the status from the reply that has already arrived.
 template <typename Value>
-static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value)
+static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
 {
     request.failUnless(value);
     if (request.sendAndCheckLength() == RM_STATUS_OK)
@@ -232,14 +237,14 @@ static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value
 
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
-    return readValueDespiteFailure(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
-                                   instance);
+    // The constructor does not write the port into requests to the multipath driver. But this request needs the port.
+    return readStatusAndValue(MultipathRequest(PORT_INSTANCE, host, port).writeRecordAsWords(FIRST_FIELD, &port),
+                              instance);
 }
 
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return readValueDespiteFailure(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance),
-                                   name);
+    return readStatusAndValue(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance), name);
 }
 
 RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
@@ -251,15 +256,18 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     if (const RM_STATUS failed = request.sendAndCheckLength())
         return failed;
     // If the driver reports a failure here, readReply() below does nothing, and the version becomes an empty text.
-    readValueDespiteFailure(request, enabled);
+    readStatusAndValue(request, enabled);
     char text[VERSION_SIZE + 1] = {};
     request.readReply(VERSION, text, VERSION_SIZE);
     strcpy(version, text);
     return request.status();
 }
 
+// Texts are also sent as 32-bit words, like all data of the multipath driver (see MultipathRequest.h).
 RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
+    // Both names have at least two characters. The maximum for the received name makes sure that the name fits into the
+    // 256 bytes of the caller's buffer, with the zeros after it.
     constexpr uint32_t MIN_LENGTH = 2, MAX_RECEIVED_LENGTH = 249;
     constexpr uint32_t DEVICE_LENGTH = 4, DEVICE = 8;  // offsets in the payload of the request
     constexpr uint32_t NAME_LENGTH = 8, NAME = 12;     // offsets in the payload of the reply
@@ -307,6 +315,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
 RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
 {
     if (first > UINT8_MAX || second > UINT8_MAX) {
+        // This trace line has always contained the name of another function.
         trace(TRACE_MULTIPATH, "\nRRM_mplGetCfgParam: Bad hbeat intervals passed in = %d and %d.", int(first),
               int(second));
         return RM_STATUS_ERROR;

@@ -25,12 +25,12 @@ RM_API RM_STATUS RRM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _
 RM_API RM_STATUS RRM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 RM_API RM_STATUS RRM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 RM_API RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
-RM_API RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                                      const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status);
-RM_API RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                                      const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status);
-RM_API RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
-                                    const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info);
+RM_API RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
+                                      const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_STATUS* status);
+RM_API RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
+                                      const _RM_MPL_DEVICE_ID* device, const _RM_MPL_PATH_STATUS* status);
+RM_API RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
+                                    const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_INFO* info);
 RM_API RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version);
 RM_API RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list);
 RM_API RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count);

@@ -27,8 +27,10 @@ public:
     uint64_t getSizeForEntries(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
     uint64_t getWireSizeForEntries(uint32_t entries) const { return getSizeForEntries(std::max(entries, 1u)); }
 
-    // Writes the header of the list into the request, and also the first entry if the list has one.
-    void writeFirstEntry(MultipathRequest& request, uint32_t offset) const
+    // A request for a list has the form of a list with one entry. Its header says what to read, for example the paths
+    // of which route, and contains the capacity of the caller's list. This function writes the header, and also the
+    // first entry if the caller's list has space for one.
+    void writeHeaderAndFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
         request.writeRecordAsWords(offset, m_bytes, getSizeForEntries(std::min(m_capacity, 1u)));
     }
@@ -130,19 +132,21 @@ RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host,
 }
 
 // Reads a whole list. If the caller's list is too small, the driver rejects the request. rejectHasCount says whether
-// the reply to the rejected request contains the header of the list with the needed capacity.
+// the reply to the rejected request contains the header of the list, with the needed capacity, and the first entry.
 RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
                      bool rejectHasCount)
 {
     const MultipathFormat format =
         withReplyCapacityFor(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(format, host, port);
-    list.writeFirstEntry(request, CHUNK_DATA);
+    list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
     const RM_STATUS failed = readChunk(request, format, 0);
     const ByteReader data = request.replyAt(CHUNK_DATA);
     const bool hasHeader = data.remaining() >= list.getSizeForEntries(0);
-    if (failed == MPL_BUFFER_TOO_SMALL && rejectHasCount && hasHeader)
-        list.copyWords(data, 0, size_t(list.getSizeForEntries(1)));
+    if (failed == MPL_BUFFER_TOO_SMALL && rejectHasCount && hasHeader) {
+        const auto sizeWithFirstEntry = size_t(list.getSizeForEntries(1));
+        list.copyWords(data, 0, sizeWithFirstEntry);
+    }
     if (failed)
         return failed;
     if (!hasHeader)
@@ -211,7 +215,7 @@ static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAM
                                     CallersList& list)
 {
     MultipathRequest request(format, host, port);
-    list.writeFirstEntry(request, LIST);
+    list.writeHeaderAndFirstEntry(request, LIST);
     const RM_STATUS failed = request.sendAndReadStatus();
     return failed ? failed : list.copyWholeList(request.replyAt(LIST));
 }

@@ -9,8 +9,8 @@
 
 // ---- The mapping of LUNs to devices
 
-// Returns the status of a reply. Only three error codes of the agent are passed on to the caller. For all other codes,
-// the function returns RM_STATUS_ERROR.
+// Returns the status of a reply. The caller receives only the three error codes of the agent that concern the port
+// itself. For all other codes, the function returns RM_STATUS_ERROR.
 static RM_STATUS checkMappingReply(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
@@ -26,6 +26,7 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
 {
     if (!mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
+    // SwapRcvdGftmData() converts the entries. "Gftm" stands for "get FCP target mapping".
     return readPagedList(MAPPING, {host, port}, mapping, SwapRcvdGftmData);
 }
 

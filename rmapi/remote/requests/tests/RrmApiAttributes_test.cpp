@@ -51,7 +51,8 @@ private:
 
 class RemoteAttributes : public CtTest {
 protected:
-    // Lets the agent accept requests with this opcode, and send this attribute block in hexadecimal.
+    // Lets the agent accept requests with this opcode, and send this attribute block. `block` contains the bytes of the
+    // block as hexadecimal digits.
     void acceptWithBlock(const std::string& opcode, const std::string& block) const
     {
         agent.sendOrder(formatReplyOrder(opcode, {.payload = formatWord(0) + block}));
@@ -74,7 +75,11 @@ TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 {
     // Each row contains the block that the agent sends, the size of the caller's buffer, and the expected result.
     // COPIED is the block SENT in the byte order of this host.
-    constexpr uint32_t TOO_LONG_FOR_A_REPLY = 9109;
+    //
+    // The library first compares the size of the block with the buffer of the caller. A block that fits into this
+    // buffer can still be too long for a reply.
+    constexpr uint32_t LONGEST_REPLY = 9216, BLOCK_POSITION = 108;
+    constexpr uint32_t TOO_LONG_FOR_A_REPLY = LONGEST_REPLY - BLOCK_POSITION + 1;
     const struct {
         const char* scenario;
         std::string block;

@@ -37,7 +37,7 @@ protected:
     sim::TestAgent agent{"rrm-diag=10.71.0.2", "", "none"};
     const HBA_NAME host = agent.host();
     const std::string portAndHost = formatHex(PORT) + formatHex(host);
-    // Records into which the functions write what they have read
+    // The tests pass these records to the functions that read data. The functions write the data into the records.
     rm_diag_results results{};
     _RM_DiagResultsFTR route{};
     _RM_DIAG_RESULTS_DPORT dport{};
@@ -242,16 +242,25 @@ TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
     EXPECT_EQ(dport.results.DiagState, 5u);
 
     // The record from the field TrunkLink on, up to the beginning of the third phase. Its numbers are little-endian.
-    const std::string expected =
-        "5a5a5a5a"                     // TrunkLink
-        "01 02 5a5a"                   // overall result, number of phases
-        "b0040000 14000000 4008 0800"  // round trip, distance, frame size, buffers
-        "01 02 5a 5a"                  // first phase: result, number, flags
-        "0c000000 5a5a5a5a"            // latency; the errors are not valid
-        "03 04 5b 5a"                  // second phase: only the lowest bit of the flags is copied
-        "01000000 03000000"            // latency and errors
-        "5a5a5a5a";                    // there is no third phase
-    EXPECT_EQ(hexText(&dport.results.TrunkLink, parseHex(expected).size()), formatHex(parseHex(expected)));
+    const struct {
+        const char* fields;
+        const char* bytes;
+    } rows[] = {
+        {"TrunkLink", "5a5a5a5a"},
+        {"overall result, number of phases", "01 02 5a5a"},
+        {"round trip, distance, frame size, buffers", "b0040000 14000000 4008 0800"},
+        {"result, number and flags of the first phase", "01 02 5a 5a"},
+        {"latency of the first phase; its errors are not valid", "0c000000 5a5a5a5a"},
+        {"result, number and flags of the second phase; only the lowest bit of the flags is copied", "03 04 5b 5a"},
+        {"latency and errors of the second phase", "01000000 03000000"},
+        {"a third phase does not exist", "5a5a5a5a"},
+    };
+    const auto* position = reinterpret_cast<const uint8_t*>(&dport.results.TrunkLink);
+    for (const auto& row : rows) {
+        const std::string expected = parseHex(row.bytes);
+        EXPECT_EQ(hexText(position, expected.size()), formatHex(expected)) << row.fields;
+        position += expected.size();
+    }
 }
 
 TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
@@ -259,17 +268,20 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     // The agent sends counts that are too large. The address sanitizer reports each access past the end of a record.
     constexpr uint32_t HANDLE = 1;
 
-    // The agent reports 255 (0xff) D_Port phases, but the record has space for 32.
-    const std::string commonResults = formatZeros(48);
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(8) + commonResults + "01ff0000" + formatZeros(460)));
+    // The agent reports 255 (0xff) D_Port phases, but a test has at most 32. Zeros fill the rest of the record.
+    const std::string commonResults = formatZeros(sizeof(rm_diag_results));
+    const std::string resultAndPhaseCount = "01ff0000";
+    constexpr size_t REST_OF_DPORT = sizeof(_RM_DIAG_RESULTS_DPORT) - sizeof(rm_diag_results) - 4;
+    agent.sendOrder(formatAcceptOrder(
+        opcodes::DPORT_RESULTS, formatZeros(8) + commonResults + resultAndPhaseCount + formatZeros(REST_OF_DPORT)));
     EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, HANDLE, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.NumPhases, 32);
 
     // The agent reports too many hops of a route. The record has space for 20.
-    const std::string tooMany = "ffffffff";
-    agent.sendOrder(formatAcceptOrder(opcodes::ROUTE_OF_TEST,
-                                      formatZeros(4) + commonResults + formatZeros(4) + tooMany + formatZeros(888)));
+    const std::string reserved = formatZeros(4), tooMany = "ffffffff";
+    constexpr size_t REST_OF_ROUTE = sizeof(_RM_DiagResultsFTR) - 2 * 4;
+    agent.sendOrder(formatAcceptOrder(
+        opcodes::ROUTE_OF_TEST, formatZeros(4) + commonResults + reserved + tooMany + formatZeros(REST_OF_ROUTE)));
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
@@ -292,22 +304,24 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
 TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
 {
     // The host has no adapters, so the type of the adapter cannot be read. Then the library reads only the 64 registers
-    // that older agents also send.
+    // that older agents also send. The record has space for 79 registers.
     constexpr uint32_t FIRST_REGISTER = 0xE200FD0F;
+    constexpr size_t LAST_REGISTER = 78;  // index
     RM_PCI_REGISTERS_V2 registers;
     memset(&registers, 0x5A, sizeof registers);
     agent.sendOrder(
         formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + formatWord(FIRST_REGISTER) + formatZeros(63 * 4)));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.words[0], FIRST_REGISTER);
-    EXPECT_EQ(registers.words[78], 0u) << "registers that were not read must be 0";
+    EXPECT_EQ(registers.words[LAST_REGISTER], 0u) << "registers that were not read must be 0";
     EXPECT_EQ(registers.expressKind, 0);
 }
 
 TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 {
-    // The adapter is too hot. Then the agent refuses the request for the attributes, but also sends the attributes:
-    // their number, and then the tag, the length and the value of each attribute.
+    // The library finds the type of the adapter in its attributes. This must also work if the adapter is too hot. Then
+    // the agent refuses the request for the attributes, but also sends the attributes: their number, and then the tag,
+    // the length and the value of each attribute.
     const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
     agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
                                      {.isAccepted = false,
@@ -322,8 +336,9 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, KIND_OF_PELLIX);
 
-    // If the features cannot be read, the port may be a NIC or iSCSI function, which does not support the older
-    // request.
+    // The agent refuses the request for the features with an error. So the library cannot read all registers. It also
+    // must not use the older request, which reads the first 64 registers: the port may be a NIC or iSCSI function, and
+    // these functions do not support the older request. The call returns the error.
     agent.replyNormallyTo(opcodes::FEATURE);
     agent.sendOrder(formatRefuseOrder(opcodes::FEATURE, {.explanation = RM_STATUS_ERROR, .vendorByte = 1}));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_ERROR);

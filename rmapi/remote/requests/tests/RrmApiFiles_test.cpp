@@ -126,7 +126,8 @@ TEST_F(FileTransfer, SendsOnlyFilesThatTheCallerMayRead)
         EXPECT_EQ(sendRepositoryFile(name), RM_STATUS_ERROR_OPENING_RESOURCE) << name;
     EXPECT_TRUE(agent.receivedRequests().empty());
 
-    // The function follows the link that belongs to root, and sends the secret file.
+    // The test runs as root, who may read the secret file. A link of root can be trusted, because no other user can
+    // have created it. So the function follows this link, and sends the file.
     EXPECT_EQ(sendRepositoryFile("link-of-root"), RM_STATUS_OK);
     EXPECT_EQ(agent.query("file remote.bin"), "passwords...");
 }

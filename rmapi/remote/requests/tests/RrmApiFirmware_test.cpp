@@ -8,7 +8,7 @@ class RemoteFirmware : public RequestTest {
 protected:
     RemoteFirmware() : RequestTest("rrm-firmware") {}
 
-    // Flags of a download
+    // Flags of a download. WITH_OPTION sets an option in the header of the request, whose meaning only agents know.
     static constexpr uint32_t TO_ADAPTER = 0, WITH_OPTION = 2, TO_CHIP = 8;
 
     const std::string portAndHost = formatHex(PORT) + formatHex(agent.host());
@@ -24,14 +24,15 @@ TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
     EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(WITH_OPTION) + portAndHost + formatFileName("remote.bin"));
     constexpr size_t OPTIONS_POSITION = 4;
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(OPTIONS_POSITION, 4)), "0a106000")
-        << "the header must contain the option 0x40, together with the usual option 0x20";
+        << "the third byte must contain the option 0x40 for the flag WITH_OPTION, and the option 0x20 of all requests";
 
     // A download as a diagnostic test sends the length of the name before the name. It also returns a handle.
+    constexpr uint32_t ANY_FLAGS = 0x01020304;
     uint32_t handle = 0;
     agent.sendOrder(formatAcceptOrder(opcodes::DOWNLOAD_AS_TEST, "00000000 01020300"));
-    EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0x01020304, &handle), RM_STATUS_OK);
+    EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", ANY_FLAGS, &handle), RM_STATUS_OK);
     EXPECT_EQ(handle, 0x01020300u);
-    EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(0) + portAndHost + formatWord(0x01020304) +
+    EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(0) + portAndHost + formatWord(ANY_FLAGS) +
                                        formatWord(strlen("remote.bin")) + formatTextField("remote.bin", 16));
 
     // The agent checks the file first, and then the port, which the remote host does not have.

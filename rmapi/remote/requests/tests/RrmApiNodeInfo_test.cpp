@@ -43,7 +43,7 @@ public:
         std::set<std::string> names;
         for (uint32_t i = 0; i < m_capacity; ++i)
             names.insert(formatHex((*this)->entries[i].wwpn));
-        names.erase(std::string(16, '0'));
+        names.erase(std::string(16, '0'));  // the name in unused entries
         return names.size();
     }
 
@@ -59,7 +59,8 @@ private:
 
 class RemoteNodes : public CtTest {
 protected:
-    // Returns the order to reply with these entries, which follow four words.
+    // Returns an order for the test agent: it replies to requests for targets with these entries, which follow four
+    // words.
     static std::string formatPageOrder(const std::string& entries)
     {
         return formatAcceptOrder(opcodes::TARGETS, formatZeros(16) + entries);
@@ -119,6 +120,9 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
     // The port has 40 targets, and a page contains up to 16. The first request reads the number of targets. In these
     // rows, the pages that follow do not match this number. SECOND_VERSION calls RRM_GetAllNodeInfoV2().
+    //
+    // The texts in the log are fixed. Some of them are not logical: for an empty page, "< 0" means that the length must
+    // be above 0.
     const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
     constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
@@ -180,7 +184,7 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
     const std::string entry =
         formatZeros(ENTRY_NAME) + "5000000000000001" + formatZeros(ENTRY_SIZE - ENTRY_NAME - sizeof(HBA_NAME));
     agent.sendOrder(formatPageOrder(entry));
-    agent.sendOrder(formatLimitOrder(opcodes::TARGETS, 1));
+    agent.sendOrder(formatLimitOrder(opcodes::TARGETS, 1));  // the agent sends this short page only once
     NodeList list(TARGETS);
     EXPECT_EQ(SECOND_VERSION(host, portName, list), RM_STATUS_OK);
     EXPECT_EQ(list.countPorts(), TARGETS);
@@ -189,7 +193,8 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
-    // The first request reads the number of targets. In these rows, this request fails.
+    // The first request reads the number of targets. In these rows, this request fails. The texts in the log are fixed:
+    // "0 > request length" also stands for a reply that is too short.
     constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
         const char* scenario;
@@ -239,7 +244,8 @@ TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
     EXPECT_EQ(formatPayload(0), PAYLOAD_MARK + readCount + none + none + port + address);
     EXPECT_EQ(formatPayload(2), PAYLOAD_MARK + readPage + secondPage + none + port + address);
 
-    // The second version. A request for a page also contains the kind of the targets, and only half of the address.
+    // The second version. A request for a page also contains the kind of the targets. Requests of this version end
+    // within the address of the host, so they contain only the first half of the address.
     const std::string targetKind = formatWord(3), halfAddress = address.substr(0, address.size() / 2);
     EXPECT_EQ(formatPayload(4), PAYLOAD_MARK + readCount + none + none + none + port + address);
     EXPECT_EQ(formatPayload(6), PAYLOAD_MARK + readPage + secondPage + targetKind + none + port + halfAddress);

@@ -100,9 +100,11 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
     EXPECT_STREQ(params[1].name, "CGN-BW");
     EXPECT_EQ(params[1].status, 14);
 
-    // The list is too small.
-    readList<RM_FwParam>(RRM_GetFwParams, 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 2);
-    readList<RM_FwParam>(RRM_GetFwParams, 0, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 2);
+    // A list with the capacity 1 or 0 is too small. readList() checks that the call returns this status, and the needed
+    // capacity.
+    constexpr uint32_t NEEDED_CAPACITY = 2;
+    readList<RM_FwParam>(RRM_GetFwParams, 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
+    readList<RM_FwParam>(RRM_GetFwParams, 0, RM_STATUS_ERROR_BUFFER_TOO_SMALL, NEEDED_CAPACITY);
 }
 
 TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
@@ -116,7 +118,9 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
         return formatRefuseOrder(opcodes::DRIVER_PARAMETERS,
                                  {.explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte, .statusWord = 0});
     };
-    constexpr uint32_t CAPACITY = 5, MANY = 200;  // a reply cannot contain 200 parameters
+    // The library's buffer for the reply has space for 160 parameters. So it receives only a part of a reply with MANY
+    // parameters.
+    constexpr uint32_t CAPACITY = 5, MANY = 200;
     const std::string manyParameters(2 * DRIVER_PARAMETER_SIZE * MANY, '1');
     const struct {
         const char* scenario;
@@ -129,7 +133,8 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
         {"less than a parameter", formatReply("00000000"), CAPACITY, RM_STATUS_ERROR, 0},
         {"more than the list can contain", formatReply(manyParameters), CAPACITY, RM_STATUS_ERROR_BUFFER_TOO_SMALL,
          MANY},
-        {"more than a reply can contain", formatReply(manyParameters), MANY, RM_STATUS_ERROR_BAD_DATA, MANY},
+        {"more than the library's buffer can contain", formatReply(manyParameters), MANY, RM_STATUS_ERROR_BAD_DATA,
+         MANY},
         {"a refusal", formatRefusal(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED), CAPACITY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
          CAPACITY},
         {"a refusal without a status", formatRefusal(RM_STATUS_OK), CAPACITY, RM_STATUS_ERROR, CAPACITY},

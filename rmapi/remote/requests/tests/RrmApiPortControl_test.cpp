@@ -192,7 +192,7 @@ TEST_F(RemotePortControl, StartsTheDiscoveryDaemonOnTheRemoteHost)
     EXPECT_TRUE(started.starts_with("convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n")) << started;
 }
 
-// The function only checks whether the agent can be reached.
+// RRM_QueryHBA() only checks whether the agent can be reached.
 TEST_F(RemotePortControl, QuerySucceedsWithAnyReply)
 {
     // The agent accepts the request.

@@ -105,7 +105,8 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
         firstIndexes.push_back(formatHex(request.substr(FIRST_INDEX, 4)));
     EXPECT_EQ(firstIndexes, (std::vector{formatWord(0), formatWord(29), formatWord(2 * 29)}));
 
-    // The list is too small. With the order "tight", the agent refuses the request, and sends the needed capacity.
+    // The list is too small. Normally, the agent sends as many targets as fit, and the call succeeds. With the order
+    // "tight", the agent refuses the request, and sends the needed capacity.
     TargetList few(10);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, few.list()), RM_STATUS_OK);
     EXPECT_EQ(few.count(), 10u);

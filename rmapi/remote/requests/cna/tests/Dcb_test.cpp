@@ -91,7 +91,8 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
         .ProtocolSelector = 0, .ProtocolID = 0x8914, .OUI = 0x1B21, .PriorityBitMap = 0x04};
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
-    // Read each setting with its own function. The spare words of the caller's record must not change.
+    // Read each setting with its own function. The expected values that this test has not set are those of the
+    // simulated adapter and its link partner. The spare words of the caller's record must not change.
     constexpr uint32_t UNCHANGED = 7;
     RM_CEE_PARAMS read{.lldp = {.spare = {UNCHANGED}}};
     uint32_t words[CEE_PRIORITY_GROUP_COUNT];
@@ -133,8 +134,8 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
     EXPECT_EQ(read.version, 1u);
     EXPECT_EQ(bytesOf(read.administered), bytesOf(wanted));
 
-    // The adapter also reports two other sets of settings. Their ready priorities (ReadyBitMap) are fixed values of the
-    // simulated adapter.
+    // The adapter also reports the settings that are in force (`operational`), and those of its link partner (`third`).
+    // Their ready priorities (ReadyBitMap) are fixed values of the simulated adapter.
     EXPECT_EQ(read.operational.CNPVBitMap, 0x0Cu);
     EXPECT_EQ(read.operational.ReadyBitMap, 0x21u);
     EXPECT_EQ(read.third.ReadyBitMap, 0x41u);

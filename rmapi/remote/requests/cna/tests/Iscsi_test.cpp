@@ -42,7 +42,8 @@ protected:
     // Like readTargets(), but the port first requests new targets from its portals.
     std::vector<std::string> discoverTargets() const { return readTargets(1); }
 
-    // Adds a portal that reports targets, with the default login options and without authentication.
+    // Adds a portal that reports targets, with the default login options. If `auth` is null, the port logs in to the
+    // portal without authentication.
     RM_STATUS addPortal(const RM_IP_INFO& portal, const _RM_ISCSI_AUTH_INFO* auth = nullptr) const
     {
         constexpr uint8_t UNTIL_RESTART = 0;
@@ -68,8 +69,8 @@ protected:
         return all;
     }
 
-    // Returns the only session with this target.
-    _RM_ISCSI_SESSION_ID readOnlySession(const char* target) const
+    // Returns the session with this target. The test fails if there is no session, or more than one.
+    _RM_ISCSI_SESSION_ID readSingleSession(const char* target) const
     {
         const SizedList<_RM_ISCSI_SESSION_LIST> list(1);
         EXPECT_EQ(RM_iSCSI_GetSessions(host, FUNCTION, target, list), RM_STATUS_OK);
@@ -121,7 +122,7 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
     // Log in to this target, and read the properties of the session.
     ASSERT_EQ(logIn(VAULT_TARGET), RM_STATUS_OK);
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive", "Vault+"));
-    const _RM_ISCSI_SESSION_ID session = readOnlySession(VAULT_TARGET);
+    const _RM_ISCSI_SESSION_ID session = readSingleSession(VAULT_TARGET);
     EXPECT_EQ(text(session.portal), "fd20::70 3262");
     _RM_ISCSI_SESSION_INFO info{};
     ASSERT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, VAULT_TARGET, &session, &info), RM_STATUS_OK);
@@ -165,6 +166,8 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
 
 TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
 {
+    // The expected numbers that this test has not set are those of the simulated adapter.
+    //
     // Add a target. The automatic login fails because of a wrong secret, but the port has the new target.
     const RM_IP_INFO first = parseIp("192.168.20.70", 3260);
     _RM_ISCSI_AUTH_INFO wrong = MUTUAL, auth{};
@@ -214,7 +217,7 @@ TEST_F(ManagedIscsi, CannotLogOutFromABootSession)
     const RM_IP_INFO portal = parseIp("192.168.20.70", 3260);
     ASSERT_EQ(RM_iSCSI_AddBootTarget(host, FUNCTION, AUTOMATIC_LOGIN, VAULT_TARGET, &portal, nullptr, &MUTUAL),
               RM_STATUS_OK);
-    const _RM_ISCSI_SESSION_ID session = readOnlySession(VAULT_TARGET);
+    const _RM_ISCSI_SESSION_ID session = readSingleSession(VAULT_TARGET);
     _RM_ISCSI_SESSION_INFO info{};
     ASSERT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, VAULT_TARGET, &session, &info), RM_STATUS_OK);
     EXPECT_EQ(info.iScsiBoot, 1);
@@ -229,7 +232,8 @@ TEST_F(ManagedIscsi, CannotLogOutFromABootSession)
 
 TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 {
-    // Make all calls that send or receive secrets, with the whole log enabled.
+    // Make all calls that send or receive secrets, with the whole log enabled. The port already has this portal, so
+    // addPortal() fails below. But its request also contains secrets.
     const RM_IP_INFO portal = parseIp("192.168.20.50", 3260);
     _RM_ISCSI_INITIATOR_PROPERTIES initiator{.auth = MUTUAL};
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS properties{.auth = MUTUAL};

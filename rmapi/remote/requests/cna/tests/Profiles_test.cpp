@@ -258,8 +258,8 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
         EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, isNew ? SRIOV_Enabled : 0);
         EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
 
-        // Change a function. The agent refuses the first request. With older versions, the change (opcode 704) is sent
-        // twice, and only the second status counts.
+        // Change a function. The agent refuses the first request. With older versions, agents expect the change (opcode
+        // 704) twice, for an unknown reason. Then only the status of the second request counts.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(refuseChange);
@@ -287,7 +287,8 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
         return SizedList(&RM_PROFILE_LIST::count, entries, &RM_PROFILE_LIST::entries);
     };
     const auto smallList = makeList(3), list = makeList(4);
-    constexpr uint32_t DELIVERED = 21, NIC_AND_ISCSI = 17, UNKNOWN_PROFILE = 19;  // IDs of profiles
+    // IDs of profiles. INITIAL_PROFILE is active when the test begins.
+    constexpr uint32_t INITIAL_PROFILE = 21, NIC_AND_ISCSI = 17, UNKNOWN_PROFILE = 19;
 
     // Select a profile by its ID.
     ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, nullptr, NIC_AND_ISCSI), RM_STATUS_OK);
@@ -298,10 +299,11 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
     EXPECT_EQ(smallList->count, 4u);
     ASSERT_EQ(RM_ListProfiles(host, ROCE_NIC, list), RM_STATUS_OK);
     EXPECT_EQ(list->count, 4u);
-    EXPECT_EQ(list->activeProfile, DELIVERED);
+    EXPECT_EQ(list->activeProfile, INITIAL_PROFILE);
     EXPECT_EQ(list->configuredProfile, NIC_AND_ISCSI);
     EXPECT_EQ(list->entries[0].flags, uint32_t(PROFILE_NIC_ONLY));
-    EXPECT_EQ(bytesOf(list->entries[3]), bytesOf(RM_PROFILE_ENTRY{DELIVERED, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
+    EXPECT_EQ(bytesOf(list->entries[3]),
+              bytesOf(RM_PROFILE_ENTRY{INITIAL_PROFILE, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
 
     // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE". In the
     // text below, 1 stands for a NIC, 3 for FCoE, and 0 for an unused function.

@@ -18,7 +18,7 @@ struct RemoteHost {
     const HBA_NAME host = agent.host();
 };
 
-static void dcbThroughTheCall(benchmark::State& state)
+static void readDcbSettingsThroughLibrary(benchmark::State& state)
 {
     const RemoteHost remote;
     RM_CEE_PARAMS params{};
@@ -26,9 +26,10 @@ static void dcbThroughTheCall(benchmark::State& state)
         if (RM_CNA_GetCEE_Params(remote.host, ROCE_NIC, &params) != RM_STATUS_OK)
             state.SkipWithError("no reply");
 }
-BENCHMARK(dcbThroughTheCall)->UseRealTime();
+BENCHMARK(readDcbSettingsThroughLibrary)->UseRealTime();
 
-static void dcbOverBareTcp(benchmark::State& state)
+// For comparison: sends the same request without the library.
+static void readDcbSettingsOverBareTcp(benchmark::State& state)
 {
     const RemoteHost remote;
     RM_CEE_PARAMS params{};
@@ -48,9 +49,10 @@ static void dcbOverBareTcp(benchmark::State& state)
             recv(connection.get(), reply.data(), reply.size(), MSG_WAITALL) != ssize_t(reply.size()))
             state.SkipWithError("no reply");
 }
-BENCHMARK(dcbOverBareTcp)->UseRealTime();
+BENCHMARK(readDcbSettingsOverBareTcp)->UseRealTime();
 
-static void targets(benchmark::State& state)
+// Measures how long it takes to read a list of iSCSI targets. The argument is the number of targets.
+static void readIscsiTargets(benchmark::State& state)
 {
     constexpr uint32_t EXISTING_TARGETS = 2;
     const RemoteHost remote;
@@ -58,7 +60,7 @@ static void targets(benchmark::State& state)
     const RM_IP_INFO portal = parseIp("192.168.20.80", 3260);
     for (uint32_t i = EXISTING_TARGETS; i < count; ++i)
         RM_iSCSI_AddTarget(remote.host, ISCSI_FUNCTION, 0, std::to_string(i).c_str(), &portal, nullptr, nullptr);
-    remote.agent.sendOrder("forget");
+    remote.agent.sendOrder("forget");  // clears the list of received requests, which are counted below
 
     const SizedList<_RM_ISCSI_TARGET_LIST> list(count);
     for (auto _ : state)
@@ -67,4 +69,4 @@ static void targets(benchmark::State& state)
     const auto requests = double(std::ranges::count(remote.agent.query("opcodes"), '\n'));
     state.counters["requests"] = benchmark::Counter(requests, benchmark::Counter::kAvgIterations);
 }
-BENCHMARK(targets)->Arg(100)->Arg(1000)->UseRealTime();
+BENCHMARK(readIscsiTargets)->Arg(100)->Arg(1000)->UseRealTime();

@@ -312,8 +312,9 @@ TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
 
 TEST_F(CnaWire, FailsForHostsWithoutAnAgent)
 {
-    // Functions for iSCSI ports, whose opcodes begin with 3, return RM_STATUS_ERROR_ILLEGAL_MAC for such hosts. Only
-    // RRM_iSCSI_SetBootSession() returns the same status as all other functions.
+    // Functions for iSCSI ports, whose opcodes begin with 3, return RM_STATUS_ERROR_ILLEGAL_MAC for such hosts. All
+    // other functions return RM_STATUS_ERROR_NOT_SUPPORTED. RRM_iSCSI_SetBootSession() is an exception: it also returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED, although it is for iSCSI ports.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
     constexpr uint16_t SET_BOOT_SESSION = 0x31A;
     for (const Row& row : ROWS) {
@@ -328,13 +329,17 @@ TEST_F(CnaWire, FailsForHostsWithoutAnAgent)
 TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 {
     // The agent has no data for these requests, unless the test prepares them: statistics of a target port, FIP
-    // parameters, one connection, and one forwarder.
+    // parameters, one connection, and one forwarder. The content of the records does not matter for this test, only
+    // their size. In hexadecimal, each byte has two digits.
+    constexpr size_t CONNECTION_SIZE = 28, FORWARDER_SIZE = 552;
+    const std::string fipParameters = "01000000 0efc0201 03040000", headOfConnectionList = "01010100";
+    const std::string connection(2 * CONNECTION_SIZE, '1'), forwarder(2 * FORWARDER_SIZE, '1');
+    const std::string forwarderCount = formatWord(1), activeForwarderCount = formatWord(1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
-    agent.sendOrder(formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + std::string("01000000 0efc0201 03040000")));
+    agent.sendOrder(formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + fipParameters));
+    agent.sendOrder(formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + headOfConnectionList + connection));
     agent.sendOrder(
-        formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + std::string("01010100") + std::string(2 * 28, '1')));
-    agent.sendOrder(formatAcceptOrder(opcodes::FOUND_FORWARDERS,
-                                      PAYLOAD_MARK + formatWord(1) + formatWord(1) + std::string(2 * 552, '1')));
+        formatAcceptOrder(opcodes::FOUND_FORWARDERS, PAYLOAD_MARK + forwarderCount + activeForwarderCount + forwarder));
 
     constexpr size_t LONGEST_WITHOUT_DATA = 7;  // a payload of up to 7 bytes contains no complete data
     for (const Row& row : ROWS) {
@@ -367,6 +372,7 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
     // Use only the calls in ROWS that change something on the remote host. Their replies contain only a status.
     constexpr RM_STATUS ANY_STATUS = 0x55;
     constexpr size_t LONG_REPLY = 15000;
+    constexpr size_t INCOMPLETE_PREAMBLE = CT_PREAMBLE_SIZE - 1;  // the reply ends before the vendor byte
     for (const Row& row : ROWS) {
         if (readsData(row))
             continue;
@@ -390,7 +396,7 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
         // The agent refuses the request.
         agent.replyNormally();
         agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
-        for (const size_t length : {size_t{15}, header, header + 7})
+        for (const size_t length : {INCOMPLETE_PREAMBLE, header, header + 7})
             EXPECT_NE(readStatusWithReplyOf(length), RM_STATUS_OK) << "a reply of " << length << " bytes";
         EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), ANY_STATUS);
     }
@@ -407,9 +413,10 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
             if (!readsData(row))
                 continue;
             const Result result = call(row);
-            // Only the rows with a capacity above 1 read a list. In a few other rows, the 1 is an argument in the
-            // record.
-            if (result.status == RM_STATUS_OK && row.out.capacity > 1) {
+            // All rows that read a list have a capacity above 1. In a few other rows, row.out.capacity is 1, but it is
+            // not a capacity: these calls read an argument from their record, and the argument must be 1.
+            const bool readsList = row.out.capacity > 1;
+            if (result.status == RM_STATUS_OK && readsList) {
                 EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.countOffset]), row.out.capacity)
                     << row.functionName << ", with " << surplus << " entries too many";
             }

@@ -37,6 +37,8 @@ static void Fetch(benchmark::State& state)
 }
 BENCHMARK(Fetch)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
+// For comparison with Fetch: sends the same requests, but does not use the replies. Instead, copies the file that Fetch
+// has already fetched, because Fetch also writes a file.
 static void BareRequestsAndCopy(benchmark::State& state)
 {
     const HBA_NAME remoteHost = getRemoteHost();

@@ -131,17 +131,22 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
     // The settings of the log begin with five numbers. The fourth one is the number of modules, which is at most 64.
-    const std::string threeNumbers = formatWord(0x800) + formatWord(0x60) + formatWord(2);
-    const std::string beginOfReply = PAYLOAD_MARK + none + threeNumbers;
-    agent->sendOrder(
-        formatAcceptOrder(opcodes::LOGGING_SETTINGS, beginOfReply + formatWord(64 + 1) + formatZeros(7204)));
+    // Zeros fill the rest of the record.
+    const std::string maxLogEntries = formatWord(0x800), logEntrySize = formatWord(0x60), modeCount = formatWord(2);
+    const auto formatSettingsOrder = [&](const std::string& moduleCount, const std::string& otherFields = "") {
+        std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;
+        constexpr size_t DIGITS_OF_RECORD = 2 * sizeof(RM_EVENTLOG_CONFIG_ALL);
+        record.resize(DIGITS_OF_RECORD, '0');
+        return formatAcceptOrder(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + none + record);
+    };
+    agent->sendOrder(formatSettingsOrder(formatWord(64 + 1)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
 
     // The reply contains one module with one destination. The fifth number and a text of 32 bytes come before the
     // module.
+    const std::string fifthNumber = formatWord(0), loggingType = formatZeros(32);
     const std::string destination = formatWord(1) + formatWord(0xFF) + formatWord(5) + formatHex("RAM");
-    agent->sendOrder(formatAcceptOrder(
-        opcodes::LOGGING_SETTINGS, beginOfReply + formatWord(1) + formatZeros(36) + destination + formatZeros(7153)));
+    agent->sendOrder(formatSettingsOrder(formatWord(1), fifthNumber + loggingType + destination));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_OK);
     EXPECT_EQ(config.modules[0].destinations[0].PCIFunctionMask, 0xFFu);
 }
@@ -186,7 +191,8 @@ TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
         EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".txt.dmp.txt");
     const Names copies = listDumpFiles();
-    EXPECT_EQ(readDumpFile(copies[0]).size(), 1001u) << "the size of the firmware log";
+    constexpr size_t FIRMWARE_LOG_SIZE = 1001;  // the simulated adapter writes a log of this size
+    EXPECT_EQ(readDumpFile(copies[0]).size(), FIRMWARE_LOG_SIZE) << "the firmware log must be complete";
     EXPECT_TRUE(readDumpFile(copies[2]).ends_with("Dump File End\n")) << "the text file of the dump must be complete";
 
     // Delete the dump of the older adapter on the remote host. Only the firmware log remains.

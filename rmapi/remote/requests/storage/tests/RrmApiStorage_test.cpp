@@ -26,7 +26,7 @@ protected:
 
     struct ExpectedRequest {
         Call call;
-        std::string opcode;
+        std::string opcode;   // a constant from Opcodes.h, or the digits themselves if no other test needs the opcode
         size_t size;          // of the whole request, in bytes
         std::string payload;  // without the first word; all further bytes are zero
     };
@@ -86,6 +86,7 @@ protected:
     const EntryList<mplPathList> paths = makeEntryList(&mplPathList::pathCount, 1);
     const std::string sentPaths =
         sentRoute + formatWord(1) + formatWord(0) + sentPath + sentRoute + formatWord(0x11) + formatWord(0x22);
+    static constexpr uint32_t MOST_PORTS = 203;  // the reply to a request for more ports would be too long
 
     // Variables and buffers into which the functions write what they have read
     static constexpr uint32_t SENSE_SIZE = 18;
@@ -215,8 +216,9 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     _RM_DHCHAP_PASSWORD password{virtualPort, target, secret, secret, secret, secret};
     const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
 
-    // The request for a list contains the capacity, and then the caller's list itself, without its last word. The list
-    // begins with the same capacity as a little-endian number.
+    // The request for a list contains the capacity, and then the beginning of the caller's list: the same capacity as a
+    // little-endian number, and the entities without their last word (see writeEntityList()). This list has space for
+    // two entities with two words each.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
     const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
 
@@ -307,7 +309,8 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     control.controlType = TYPE_WITHOUT_PATHS;
     control.optionBits = 0x21;
     const std::string sentControl = formatWord(TYPE_WITHOUT_PATHS) + "eeeeee21 eeeeeeee eeeeeeee";
-    constexpr size_t SPACE_FOR_PATHS = 8192, SIZE_OF_SENT_PATHS = 80 + 152;
+    constexpr size_t SPACE_FOR_PATHS = 8192, HEADER_OF_PATHS = 80, PATH_SIZE = 152;
+    constexpr size_t SIZE_OF_SENT_PATHS = HEADER_OF_PATHS + PATH_SIZE;
     expectRequests({
         // The request always contains the largest possible number of control types.
         {[&] { return RRM_mplGetRouteControlTypes(host, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 1).get()); },
@@ -348,8 +351,8 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     word = std::size(params);
     expectRequests({
         {[&] { return RRM_IsHostRendlowEnabled(host, PORT, &number, data); }, opcodes::MULTIPATH_DRIVER_KIND, 112, ""},
-        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 203).get()); }, "1a6",
-         196, formatWord(203)},
+        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, MOST_PORTS).get()); },
+         "1a6", 196, formatWord(MOST_PORTS)},
         {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); }, opcodes::DEVICE_INSTANCE, 116,
          portInReversedWords},
         {[&] { return RRM_mplGetAdapterWwn(host, PORT, 3, &name); }, "1a8", 112, formatWord(3)},
@@ -379,7 +382,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
         {"a binding that is too short", setBinding,
          formatAcceptOrder(opcodes::SET_BINDINGS, formatZeros(BEFORE_BINDINGS + BINDING_SIZE - 4)),
          RM_STATUS_ERROR_BAD_DATA},
-        {"a refusal with a status and another reason", setBinding,
+        {"a refusal with a status, but without the reason REASON_VENDOR", setBinding,
          formatRefuseOrder(opcodes::SET_BINDINGS, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_SET_PBIND}),
          RM_STATUS_ERROR_SET_PBIND},
         {"too many bindings for a request", [&] { return setEmptyBindings(MOST_BINDINGS + 1); }, NO_REQUEST,
@@ -512,7 +515,7 @@ TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
     constexpr uint8_t UNCHANGED = 9;
     _RM_DHCHAP_STATE state{virtualPort, target, UNCHANGED};
     const Call readState = [&] { return RRM_GetAuthenticationState(host, PORT, &state); };
-    uint32_t list[5] = {2};
+    uint32_t list[5] = {2};  // the capacity, and space for two entities with two words each
     const Call readList = [&] {
         return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list));
     };
@@ -523,7 +526,7 @@ TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
     expectStatuses({
         {"refusal with a status", readState,
          formatRefuseOrder(opcodes::DHCHAP_STATE, {.vendorByte = RM_STATUS_ERROR_HBA_BUSY}), RM_STATUS_ERROR_HBA_BUSY},
-        {"refusal with another reason", readState,
+        {"refusal with a status, but without the reason REASON_VENDOR", readState,
          formatRefuseOrder(opcodes::DHCHAP_STATE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY}),
          RM_STATUS_ERROR},
         {"reply that ends within the status", readState,
@@ -541,7 +544,7 @@ TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
          formatAcceptOrder(opcodes::DHCHAP_ENTITIES, formatZeros(BEFORE_RECORD) + formatWord(2) + formatZeros(8)),
          RM_STATUS_ERROR_BAD_DATA},
     });
-    EXPECT_EQ(state.state, UNCHANGED);
+    EXPECT_EQ(state.state, UNCHANGED) << "none of these replies may change the caller's record";
 }
 
 TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
@@ -555,7 +558,8 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
     expectStatuses({
         {"a reply that is too long", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
          formatAcceptOrder(opcodes::ROUTE_COUNT, formatZeros(12)), RM_STATUS_ERROR_BAD_DATA},
-        {"a refusal with another reason", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
+        {"a refusal without the reason REASON_VENDOR, whose status is ignored",
+         [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
          formatRefuseOrder(opcodes::ROUTE_COUNT, {.reason = REASON_OTHER, .vendorByte = 5}), RM_STATUS_ERROR},
         {"a host without an agent", [&] { return RRM_mplGetRouteListCount(HOST_WITHOUT_AGENT, PORT, &number); },
          NO_REQUEST, RM_STATUS_ERROR},
@@ -617,13 +621,16 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
 
     // Arguments that do not fit into a request, or into the reply: ports, paths, control records, intervals and names.
     const auto makePathList = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
-    constexpr uint32_t MOST_EXPORTED_PATHS = 106, CONTROL_HEADER = 16;
+    constexpr uint32_t MOST_PATHS_OF_ROUTE = 8, MOST_EXPORTED_PATHS = 106;
+    constexpr uint32_t CONTROL_HEADER = 16, CONTROL_SIZE_OF_TYPE_1 = 160;  // in bytes
+    constexpr uint32_t LONGEST_INTERVAL = 255, LONGEST_DEVICE_NAME = 31;
     mplRouteControl control{};
     expectStatuses({
         {"too many ports",
-         [&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); },
+         [&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, MOST_PORTS + 1).get()); },
          NO_REQUEST, RM_STATUS_ERROR},
-        {"too many paths for a route", [&] { return RRM_mplCreateRoute(host, PORT, makePathList(9).get(), &control); },
+        {"too many paths for a route",
+         [&] { return RRM_mplCreateRoute(host, PORT, makePathList(MOST_PATHS_OF_ROUTE + 1).get(), &control); },
          NO_REQUEST, RM_STATUS_ERROR_BAD_DATA},
         {"no path to add", [&] { return RRM_mplAddPathListToRoute(host, PORT, makePathList(0).get()); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
@@ -636,21 +643,25 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
         {"a buffer that is smaller than the header of a control record",
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_HEADER - 1); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
-        {"a control record of type 1 that is too short",
-         [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, 160); },
-         formatAcceptOrder(opcodes::ROUTE_CONTROL, unused + formatWord(1) + formatZeros(152)),
+        {"a reply whose control record of type 1 is one word too short",
+         [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_SIZE_OF_TYPE_1); },
+         formatAcceptOrder(opcodes::ROUTE_CONTROL,
+                           unused + formatWord(1) + formatZeros(CONTROL_SIZE_OF_TYPE_1 - 2 * sizeof(uint32_t))),
          RM_STATUS_ERROR_BAD_DATA},
-        {"an interval above 255", [&] { return RRM_mplSetCfgParam(host, PORT, 0, 256); }, NO_REQUEST, RM_STATUS_ERROR},
+        {"an interval that is too long", [&] { return RRM_mplSetCfgParam(host, PORT, 0, LONGEST_INTERVAL + 1); },
+         NO_REQUEST, RM_STATUS_ERROR},
         {"a device name that is too long",
-         [&] { return RRM_getUdevDeviceName(host, PORT, std::string(32, 'D').c_str(), data); }, NO_REQUEST,
-         RM_STATUS_ERROR},
+         [&] { return RRM_getUdevDeviceName(host, PORT, std::string(LONGEST_DEVICE_NAME + 1, 'D').c_str(), data); },
+         NO_REQUEST, RM_STATUS_ERROR},
     });
 
-    // Replies with the name of a device: two unused words, the length of the name, and the name.
+    // Replies with the name of a device: two unused words, the length of the name, and the name in whole words.
+    constexpr uint32_t LONGEST_UDEV_NAME = 249;
     const Call readUdevName = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
     expectStatuses({
-        {"a length above 249", readUdevName,
-         formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(250) + formatZeros(252)), RM_STATUS_ERROR},
+        {"a name that is too long", readUdevName,
+         formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(LONGEST_UDEV_NAME + 1) + formatZeros(252)),
+         RM_STATUS_ERROR},
         {"a name that is shorter than its length", readUdevName,
          formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(5) + formatZeros(4)),
          RM_STATUS_ERROR_BAD_DATA},
