@@ -18,6 +18,8 @@ static PortKind getPortKind(const HBA_info_v3& info)
     return info.functionFlags & FUNCTION_FCOE ? PortKind::fcoe : PortKind::fc;
 }
 
+// The flag FUNCTION_OEM_VARIANT marks special models for one server manufacturer. Reports treat them as Quostin
+// adapters.
 static bool isQuostinPort(const HBA_info_v3& info)
 {
     return info.functionFlags & FUNCTION_OEM_VARIANT;
@@ -98,7 +100,8 @@ void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    // The first port decides the kind of the adapter. isJX() returns whether the adapter is already known as converged.
+    // The first port decides the kind of the adapter. Later ports do not change it. isJX() returns whether the adapter
+    // is already known as converged.
     const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts);
     if (isFirstPort) {
         adapter.iscsiAdapter = getPortKind(info) == PortKind::iscsi;
@@ -191,7 +194,7 @@ void createAdapters(_HOSTINFO& host)
     std::vector<Ports> portsByAdapter;
     std::set<HBA_NAME> seenNames;
     for (const FoundPort& port : host.foundPorts) {
-        if (isDuplicateEntryInWWPNList(port.info.wwpn, seenNames))
+        if (isDuplicateEntryInWWPNList(port.info.wwpn, seenNames))  // also adds the name to the list
             continue;
         const auto adapter = std::ranges::find_if(
             portsByAdapter, [&](const Ports& ports) { return areOnSameAdapter(ports[0]->info, port.info); });

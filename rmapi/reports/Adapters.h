@@ -13,9 +13,9 @@ void createAdapters(_HOSTINFO& host);
 // called. The first port of an adapter determines this kind.
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info);
 
-// These functions add a port to an adapter of one kind. On an FCoE or iSCSI adapter, a function of another kind is
-// added as a NIC function to the storage port with the same physical port number. It is ignored if there is no such
-// port.
+// Each of these calls adds a port to one kind of adapter. FCoE and iSCSI adapters also have PCI functions for the
+// network. Such a NIC function is not added as a port of its own, but to the storage port with the same physical port
+// number. If there is no such storage port, the NIC function is ignored.
 void CreateFCPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info);

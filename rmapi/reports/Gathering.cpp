@@ -23,7 +23,7 @@ PortCounter gPortCount;
 
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetPortDetails(): for host %.29s", host.hostName.c_str());
+    reportTrace("GetPortDetails(): for host " SHORT_NAME_29, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBAINFO_GetPortAttributes(port, host);
     HBAINFO_GetPortStatistics(port, host);
@@ -47,7 +47,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 
 void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetiScsiPortDetails(): for host %.30s", host.hostName.c_str());
+    reportTrace("GetiScsiPortDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBA_INFOGetCNAPortAttrib(port, host);
     HBAINFO_GetRouteTable(port, host);
@@ -64,7 +64,7 @@ void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& h
 
 void GetNICPortDetails(_NICPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetNICPortDetails(): for host %.30s", host.hostName.c_str());
+    reportTrace("GetNICPortDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBAINFO_GetTranceiverData(port, host);
     HBA_INFOGetNICPortAttrib(port, host);
@@ -84,7 +84,7 @@ void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
 // Reads the NIC functions of a storage port, and the personality of its adapter. Then subtracts the port from
 // gPortCount, the number of ports that are still to be read. All NIC functions of the port together count as one more
 // port.
-static void readNicFunctionsAndCountPort(Port& port, sAdapter& adapter, _HOSTINFO& host)
+static void readNicFunctionsAndCountDown(Port& port, sAdapter& adapter, _HOSTINFO& host)
 {
     for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
         GetNicDetails(function, adapter, host);
@@ -97,7 +97,7 @@ static void readNicFunctionsAndCountPort(Port& port, sAdapter& adapter, _HOSTINF
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr std::string_view DEVICES_WITH_PROFILES[] = {"0720", "0722", "0724"};
-    reportTrace("GetAdapterDetails(): for host %.30s", host.hostName.c_str());
+    reportTrace("GetAdapterDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
     adapter.profileManagement = std::ranges::count(DEVICES_WITH_PROFILES, adapter.get(deviceId));
     if (adapter.isJX()) {
         HBA_INFOGetQEVParams(adapter, host);
@@ -106,16 +106,16 @@ void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
     }
     for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
         GetiScsiPortDetails(port, adapter, host);
-        readNicFunctionsAndCountPort(port, adapter, host);
+        readNicFunctionsAndCountDown(port, adapter, host);
     }
     for (_FCPORT& port : adapter.each<_FCPORT>(List::fcPorts)) {
         GetPortDetails(port, adapter, host);
-        readNicFunctionsAndCountPort(port, adapter, host);
+        readNicFunctionsAndCountDown(port, adapter, host);
     }
     for (_NICPORT& port : adapter.each<_NICPORT>(List::nicPorts)) {
         GetNICPortDetails(port, adapter, host);
         GetNicDetails(port, adapter, host);
-        gPortCount.DecrPortCount(1);
+        gPortCount.DecrPortCount(1);  // readNicFunctionsAndCountDown() does this in the other two loops
     }
 }
 
@@ -128,6 +128,7 @@ void CHbaList::RemoveEntry(_HOSTINFO* host)
         m_hosts.erase(found);
 }
 
+// Removes the last entry from the list, and returns it. Several threads can call this function at the same time.
 _HOSTINFO* CHbaList::InterlockedGetNextEntry()
 {
     const std::lock_guard lock(m_lock);

@@ -34,8 +34,8 @@ static std::string_view extractAddress(std::string_view& text)
     // contains more.
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
     const std::string_view address = extractTextUntil(text, isV6 ? " \t#" : " \t:#");
-    // A '#' directly after the address does not start the host name, so the line "10.1.2.3#one" contains no name. With
-    // a blank before the '#', the name would be "one".
+    // A '#' that touches the address only ends the address. The host name follows the next '#'. So the line
+    // "10.1.2.3#one" contains no host name, but "10.1.2.3 #one" contains the name "one".
     skipCharacter(text, '#');
     const bool isV4 = address.find_first_not_of("0123456789.") == address.npos && std::ranges::count(address, '.') == 3;
     return isV6 || isV4 ? address : "";
@@ -60,6 +60,7 @@ std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
     return host;
 }
 
+// Like ParseCimHostEntry(), but also writes a line to the log of the report.
 std::optional<CIMCredentials> NewParseCimHostEntry(std::string_view line)
 {
     reportTrace("NewParseCimHostEntry() : ");

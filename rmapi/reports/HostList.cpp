@@ -34,6 +34,7 @@ static uint32_t convertToFunctionFlags(const AttributeValues& values)
     for (const auto& [type, flag] : PROTOCOLS)
         if (values.number(FunctionType) == type)
             flags = FUNCTION_CNA | flag;
+    // This flag marks special models for one server manufacturer. Reports treat them as Quostin adapters.
     if (std::ranges::count(QuostinSubVendorIDs, values.number(SubsystemVendorId)) &&
         std::ranges::count(QuostinSubDeviceIDs, values.number(SubsystemDeviceId)))
         flags |= FUNCTION_OEM_VARIANT;
@@ -55,13 +56,14 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     HBA_info_v3& info = port.info;
     info.wwpn = name;
     info.wwnn = values.name(NodeWWN);
-    // A type that this library does not know is kept only for CIM hosts.
+    // A type that this library does not know becomes 0, except for CIM hosts. This exception has no effect at present,
+    // because CIM hosts do not report their ports.
     info.adapterType = host.isCimHost || findAdapterTypeName(*family) ? *family : 0;
     copyText(info.hostName, values.text(HostName));
     copyText(info.manufacturer, values.text(Manufacturer));
     copyText(info.serialNumber, values.text(SerialNumber));
     copyText(info.vpdPortNumber, values.text(VpdPortNumber));
-    info.physicalPort = uint16_t(values.number(CnaHbaAttr559));
+    info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertToFunctionFlags(values);
     const auto model = values.findNumber32(VpdModelName);
@@ -110,6 +112,8 @@ static void addListedHosts(Record& site)
         if (const auto host = ParseHostNameAndIP(line))
             addListedHost(site, *host, HostFile::hostList);
     for (const std::string& line : readInstalledFile(CIM_HOSTS_FILE_NAME)) {
+        // The line is parsed twice, because the two results have different types: the first contains the login for
+        // RM_HandleCimHostEntry(), and the second contains the values that the report needs.
         const auto credentials = NewParseCimHostEntry(line);
         const auto host = credentials ? ParseCIMHostNameAndIP(line) : std::nullopt;
         if (!host)
@@ -176,7 +180,7 @@ static std::vector<uint32_t> listBoards()
 // port if its name is already in seenNames, because several local ports can discover the same port.
 static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seenNames)
 {
-    if (isDuplicateEntryInWWPNList(info.wwpn, seenNames))
+    if (isDuplicateEntryInWWPNList(info.wwpn, seenNames))  // also adds the name to seenNames
         return;
     const std::string name = Value(info.hostName, sizeof info.hostName).text();
     // A host of the host files may have no name, but it has an IP address. A port without a host name must not be added
@@ -218,6 +222,7 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
     return portCount;
 }
 
+// Despite its name, this function also reads all data of the hosts, their adapters and ports.
 size_t GetHostList(Record& site)
 {
     gPortCount.Init();

@@ -31,6 +31,7 @@ RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
     return status;
 }
 
+// Despite its name, this function returns a number of ports, and not of hosts.
 RM_STATUS GetHostCount(uint8_t* count)
 {
     *count = uint8_t(gPortCount.GetPortCount());

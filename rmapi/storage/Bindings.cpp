@@ -86,7 +86,8 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapFound = true;
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
-        // If this function never returns true, the file contains no setting of this port, and changeFrfcConf() fails.
+        // changeFrfcConf() only needs the result true once: then the file contains a setting of this port, and is
+        // changed. So it does no harm that all later lines also return true.
         return methodFound || automapFound;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -94,6 +95,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
 
 // ---- Bindings, depending on the type of driver
 
+// Reads the range of SCSI bus numbers and SCSI target numbers that a binding can use.
 RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range)
 {
     constexpr uint32_t LAST_BUS = 3, LAST_BUS_OF_LARGE_BOARDS = 7;
@@ -104,7 +106,7 @@ RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range
     if (!driver)
         return RM_STATUS_OK;
     *range = {.maxTarget = driver->maxTarget};
-    if (driver->hasSeveralBuses) {
+    if (driver->hasSeveralBuses) {  // only drivers of other operating systems
         const int board = RizGetBoardNumber(&port);
         const bool isLargeBoard = isPellixBlade(board) || IsPellixEnterprise(board) || IsDrusselUsingBoardNum(board);
         range->maxBus = isLargeBoard ? LAST_BUS_OF_LARGE_BOARDS : LAST_BUS;
@@ -125,7 +127,8 @@ RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_Bind
             return GetUnixCurPersistentBindings(board, list);
         case Bindings::TargetMode:
             return RM_STATUS_ERROR_TARGET_MODE;
-        // A driver of another type has no bindings, so there is nothing to do.
+        // Drivers of some other operating systems have no bindings. For them, the list stays unchanged. On Linux, this
+        // case does not occur.
         default:
             return RM_STATUS_OK;
     }
@@ -144,7 +147,8 @@ RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
             return SetUnixPbindingsImmediate(port, adapter.handle(), list);
         case Bindings::TargetMode:
             return RM_STATUS_ERROR_TARGET_MODE;
-        // A driver of another type has no bindings, so there is nothing to do.
+        // Drivers of some other operating systems have no bindings, so there is nothing to do. On Linux, this case does
+        // not occur.
         default:
             return RM_STATUS_OK;
     }
@@ -185,6 +189,8 @@ RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
 
 // ---- Functions that have no effect on this platform
 
+// Nothing in this project calls the next two functions. LRM_GetBindingSupport() and LRM_SetBindingSupport() call
+// GetCurrentBindingSupport() and SetLinuxBindingSupport() instead.
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
 {
     return RM_STATUS_OK;
@@ -195,6 +201,7 @@ RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
     return RM_STATUS_OK;
 }
 
+// Reads the state of automatic persistent bindings (PB), which are not supported.
 RM_STATUS AutoPBState(uint32_t* state)
 {
     constexpr uint32_t NOT_SUPPORTED = 4;
@@ -202,6 +209,7 @@ RM_STATUS AutoPBState(uint32_t* state)
     return RM_STATUS_OK;
 }
 
+// Would enable or disable automatic persistent bindings (PB), which are not supported.
 RM_STATUS AutoPBConfigure(uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

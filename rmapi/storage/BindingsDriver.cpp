@@ -84,6 +84,7 @@ RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
     const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, FIRST_CAPACITY, result);
     if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
+    // The codes of the driver library, such as KDL_FAILED, have the same numbers as the corresponding status codes.
     if (result != KDL_OK)
         return static_cast<RM_STATUS>(result);
 
@@ -121,7 +122,8 @@ static RM_STATUS addBinding(int board, const RM_NodeInfoEntry& entry)
     errno = 0;
     if (AddBind(board, kind->addBindKind, selectIdentifier(entry, *kind), entry.targetID) == KDL_OK)
         return RM_STATUS_OK;
-    // The driver library stores the reason in errno.
+    // The driver library stores the reason in errno. It uses these codes with its own meaning: for example, ENOENT
+    // means that another remote port has the SCSI target number.
     switch (errno) {
         case EBUSY:
             return RM_STATUS_ERROR_BOUND_ELSEWHERE;
@@ -142,7 +144,7 @@ RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE, RM_BindingList* l
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     for (uint32_t i = 0; i < list->NumberOfEntries; ++i)
-        list->entries[i].nodeState = addBinding(board, list->entries[i]);
+        list->entries[i].nodeState = addBinding(board, list->entries[i]);  // for a binding, this is its status code
     return RM_STATUS_OK;
 }
 
@@ -150,8 +152,9 @@ RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE, RM_BindingList* l
 
 void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
 {
-    // Each rule adds its state if driverFlags, masked with testedFlags, equals requiredFlags. The meaning of the
-    // numeric flags and states is not known.
+    // Each rule adds its state if driverFlags, masked with testedFlags, equals requiredFlags. Some flags and states are
+    // written as numbers, because their meaning is not known. They are converted nevertheless: callers of the public
+    // API receive them in the list of targets.
     static constexpr struct {
         uint32_t testedFlags, requiredFlags, state;
     } RULES[] = {
@@ -184,7 +187,9 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
 {
     HBA_PORTATTRIBUTES attributes{};
     {
+        // This object holds the semaphore of the port until the end of the block.
         HbaApiPort api(port, "GetSolarisAllNodeInfo");
+        // RM_STATUS_ERROR_WWN_FORMAT is a usual status for an unknown port, too (see RmHost.h).
         if (const RM_STATUS failed = api.status())
             return failed == RM_STATUS_ERROR_NOT_FOUND ? RM_STATUS_ERROR_WWN_FORMAT : failed;
         if (const RM_STATUS failed = api.read(attributes))
@@ -234,6 +239,8 @@ void setSysfsDeviceName(const LocalPort& local, const KdlBinding& binding, RM_No
 
 void setDeviceName(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
+    // NODE_STATE_PORT_NAME means that the entry contains the device name of the local port instead of the target's
+    // name.
     if (entry.nodeState & NODE_STATE_PORT_NAME)
         copyText(entry.OSDeviceName, local.deviceName);
     else if (local.scsiHost >= 0)
@@ -278,6 +285,7 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK) {
+        // The codes of the driver library, such as KDL_FAILED, have the same numbers as the corresponding status codes.
         list->NumberOfEntries = driverBindings->count;
         return static_cast<RM_STATUS>(result);
     }

@@ -17,6 +17,7 @@ RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
         return failed == RM_STATUS_ERROR_HBA_BUSY ? failed : RM_STATUS_ERROR_DRIVER_TYPE;
     switch (bindingsOf(type)) {
         case Bindings::InDriver:
+            // Despite its name, this function is not only for Solaris, but for all these drivers.
             return GetSolarisAllNodeInfo(port, board, type, list);
         case Bindings::TargetMode:
             return RM_STATUS_ERROR_TARGET_MODE;

@@ -128,6 +128,7 @@ RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME)
     return refuseMasking(port);
 }
 
+// "GLL" stands for "get LUN list": this function converts the list that RRM_GetLunList() has received.
 void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount)
 {
     constexpr uint32_t BIG_ENDIAN_HOST = 1;

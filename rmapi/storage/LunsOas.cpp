@@ -195,6 +195,7 @@ RM_STATUS changeOasSetting(const Path& path, const Writer& writer, int option, u
 
 RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option)
 {
+    // Both lists must be readable, even if `option` selects only one of them. Otherwise nothing is changed.
     EntryList<OASDriverList> lists[2];
     for (int selector : {OAS_CURRENT, OAS_CONFIGURED})
         if (const RM_STATUS failed = readAllOasLuns(path, selector, lists[selector]))
@@ -205,7 +206,9 @@ RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option
     for (int selector : {OAS_CURRENT, OAS_CONFIGURED}) {
         for (uint32_t i = 0; i < lists[selector]->count; ++i) {
             const OASDriverEntry& entry = lists[selector]->entries[i];
-            if (entry.state == 0 || (option != OAS_BOTH && option != selector))
+            // OasOption and OasList have the same number for the same list (see the static_assert above).
+            const bool isListSelected = option == OAS_BOTH || option == selector;
+            if (entry.state == 0 || !isListSelected)
                 continue;
             result = writer.write(path, selector, entry.lun, {});
             failed |= result != KDL_OK;

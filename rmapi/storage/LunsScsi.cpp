@@ -51,6 +51,8 @@ RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiB
         return RM_STATUS_ERROR_BAD_DATA;
     const size_t size = std::min<size_t>(reply.receivedLength, buffer.size);
     memmove(buffer.bytes, reply.bytes, size);
+    // A list of LUNs begins with its length, so the caller ignores the bytes after it. After other data, the rest of
+    // the buffer is filled with zeros.
     if (kind != ScsiData::LunList)
         memset(static_cast<uint8_t*>(buffer.bytes) + size, 0, buffer.size - size);
     return reply.length <= buffer.size ? fullStatus : truncatedStatus;
@@ -198,6 +200,7 @@ struct LongCapacity {
 };
 static_assert(sizeof(LongCapacity) == 32);
 
+// Formats bytes for the log. A blank follows each byte, also the last one.
 std::string formatHex(const void* bytes, size_t size)
 {
     return hexText(bytes, size, " ") + ' ';
@@ -314,7 +317,7 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
             KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER_MASK,
                                       capacity, &received, sense, &senseReceived);
         if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
-            return static_cast<RM_STATUS>(result);
+            return static_cast<RM_STATUS>(result);  // the caller receives the code of the driver library unchanged
         if (senseReceived == 0)
             return finishVirtualPortCommand(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
     }

@@ -41,7 +41,8 @@ std::vector<std::string> listSortedEntries(const std::string& directory)
     return names;
 }
 
-// Returns the entries whose names consist of the prefix and a number, such as "nvme12".
+// Returns the entries whose names consist of the prefix and a number, such as "nvme12". An entry is left out if
+// its device has been removed since the directory was listed.
 std::vector<std::string> listNumberedEntries(const std::string& directory, std::string_view prefix)
 {
     std::vector<std::string> names = listSortedEntries(directory);
@@ -76,6 +77,7 @@ struct SysfsInfo {
 
 bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
 {
+    // The log contains another name for this function.
     const int failed = strWwn2HbaName(&name, text);
     if (failed)
         trace(TRACE_DETAIL, "[getTargetWwnsFromConnectionAddress]: strWwn2HbaName - failed: status=%d, %s=%s", failed,
@@ -119,7 +121,7 @@ bool readAndAddFcController(const std::string& name, std::vector<Controller>& co
     std::string address, transport;
     if (!readAttribute(controller.directory + "subsysnqn", controller.nqn))
         return false;
-    // A subsystem without a name is not listed.
+    // If a subsystem has no name, sysfs contains a text with "null" instead. Such a subsystem is not listed.
     if (controller.nqn.find("null") != std::string::npos)
         return true;
     if (!readAttribute(controller.directory + "address", address) ||
@@ -136,6 +138,7 @@ bool readAndAddFcController(const std::string& name, std::vector<Controller>& co
     return true;
 }
 
+// Reads the local Fibre Channel ports and the NVMe controllers from sysfs.
 RM_STATUS findSysfsInfo(SysfsInfo& info)
 {
     trace(TRACE_ENTRY, "EPT: findSysfsInfo");
@@ -208,7 +211,9 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     if (!(target == EVERY_TARGET)) {
         const bool allFit = connections.size() <= list->count;
         std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
-        if (!allFit)  // this message appears only if the caller's list is too small for all targets
+        // If the list has space for the connections to all targets, it certainly has space for those to one target. The
+        // number of connections to this target is logged only in the other case.
+        if (!allFit)
             trace(TRACE_DETAIL,
                   "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
                   RM_STATUS_OK, int(connections.size()));

@@ -22,7 +22,7 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
 // The functions below would send NVMe commands to a controller, which is not supported on this platform. They always
 // return RM_STATUS_ERROR_NOT_SUPPORTED, and neither read nor write the caller's data. The parameters of type uint64_t
 // would contain port names or pointers.
-RM_API RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn,
+RM_API RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t ignored, HBA_NAME target, const char* nqn,
                                uint16_t* controllerId);
 RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t);
 RM_STATUS RIZ_GetNVMeSubsystemList(HBA_NAME, uint64_t, HBA_NAME, RM_NvmeSubsystemList*, uint8_t, uint8_t);

@@ -9,15 +9,17 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/storage/Nvme.h"
 
-RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId)
+// Finds the id of an NVMe controller in the list of subsystems. On this platform, the function always fails, because
+// RIZ_GetNVMeSubsystemList() is not supported.
+RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t ignored, HBA_NAME target, const char* nqn, uint16_t* controllerId)
 {
     constexpr uint32_t FIRST_CAPACITY = 16;
     RM_STATUS status = RM_STATUS_OK;
     const auto list =
         readEntryList(&RM_NvmeSubsystemList::count, FIRST_CAPACITY, status, [&](RM_NvmeSubsystemList* buffer) {
             buffer->version = 1;
-            // RIZ_GetNVMeSubsystemList() is not supported, and ignores the last two arguments.
-            const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, passed, target, buffer, 2, 1);
+            // The meaning of the numbers 2 and 1 is not known. RIZ_GetNVMeSubsystemList() ignores all its arguments.
+            const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, ignored, target, buffer, 2, 1);
             if (failed)
                 trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: RIZ_GetNVMeSubsystemList (discovered) failed. Status=%d", failed);
             return failed;

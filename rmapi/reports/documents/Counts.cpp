@@ -4,6 +4,7 @@
 
 namespace report {
 
+// Adds the fabric of a port to both counts. This function is for the CSV and the XML document, despite its name.
 void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
 {
     const std::string& name = port.get({FC_PORT, "FabricName"});

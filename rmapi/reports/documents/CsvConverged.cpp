@@ -104,6 +104,7 @@ constexpr CsvSection SECTIONS[] = {
     {"ProfileManagement", FillProfMngmtDataCSVHeader, FillMorvProfileManagementCSVData},
 };
 
+// "JX" stands for converged adapters.
 void AppendJXAdapterInfoToCSV(const Record& site, CParentRow& root)
 {
     for (const CsvSection& section : SECTIONS)

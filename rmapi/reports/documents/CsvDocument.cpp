@@ -24,6 +24,7 @@ static void addChipRows(CParentRow& section, const Record& chip)
         {"Bandwidth-percent-current", BANDWIDTH_CURRENT},
         {"Bandwidth-percent-config", BANDWIDTH_CONFIG},
     };
+    // The titles are "group-0", "group-1" and so on. If the chip has no groups, the row contains only "group-0".
     addCells(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
     for (const auto& [title, field] : GROUP_SETTINGS) {
         CCSVWriter::CreateChildRow(section, title);

@@ -44,6 +44,8 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
     CParentRow& parent = CCSVWriter::CreateParentRow(root, section.title);
     if (section.header.firstCell)
         addHeader(parent, section.header);
+    // The scope of most sections is the list of all adapters. From each adapter, the paths of the rows lead to records
+    // such as its ports. So all rows of an adapter come before the rows of the next adapter.
     forEachRecord(site, section.scope, nullptr, [&](const Record& scopeRecord) {
         for (const CsvRows& rows : section.rows)
             forEachRecord(scopeRecord, rows.path, rows.condition,

@@ -45,7 +45,7 @@ struct CsvSection {
     const char* title;
     CsvHeader header;
     std::initializer_list<CsvRows> rows;
-    // Leads from the site to the records where the paths of the rows start.
+    // The path from the site to the records at which the paths of the rows start. Usually these are the adapters.
     RecordPath scope = EACH_ADAPTER;
 };
 

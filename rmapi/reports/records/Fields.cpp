@@ -28,13 +28,13 @@ Text formatIpAddress(Value value)
 
 Text formatSpeeds(Value value)
 {
-    return setPortSpeed(value.number());
+    return setPortSpeed(value.number());  // formats the speeds as text, and changes nothing
 }
 
 Text formatBitNumbers(Value value)
 {
     std::string text;
-    CreateBitmap(text, value.number());
+    CreateBitmap(text, value.number());  // writes the numbers of the bits to the text, such as "0,3,5"
     return text;
 }
 

@@ -31,12 +31,19 @@ extern FILE* ReportLogFp;  // null while there is no log
             LogMessage(ReportLogFp, printed(__VA_ARGS__).c_str()); \
     } while (0)
 
+// These texts stand for a host name in the format of reportTrace(). They shorten long names to 29 or 30 characters.
+//
+//     reportTrace("GetPortDetails(): for host " SHORT_NAME_29, host.hostName.c_str());
+#define SHORT_NAME_29 "%.29s"
+#define SHORT_NAME_30 "%.30s"
+
 std::string getInstallDirectory();  // ends with "/"
 
 // ---- Calls
 
-// Sets host.address, which calls to a remote host need, from the IP address and the port in the host file. Returns
-// false if the IP address or the port is not valid. Returns true and sets nothing if the host has no IP address.
+// Calls to a remote host use host.address to identify the host. This function creates host.address from the IP address
+// and the TCP port in the host file. Returns false if the IP address or the port is not valid. Returns true, and leaves
+// host.address unchanged, if the host has no IP address.
 bool SetProxyAddress(_HOSTINFO& host);
 
 // Must be called before each call to a host. Returns RM_STATUS_OK if the host is expected to reply to the call. Returns

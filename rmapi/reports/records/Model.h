@@ -1,5 +1,6 @@
-// Defines the records of hosts, adapters and ports. They contain the texts for the documents, like all records, and
-// also data for reading the report. They form a tree:
+// Defines the records of hosts, adapters and ports. Like all records, they contain the texts that the documents show.
+// They also contain data that the report needs to read these texts from the hosts, such as the names of the ports. The
+// records form a tree:
 //
 //     site - hosts - adapters - fcPorts    - nicFunctions (of FCoE ports)
 //                             - iscsiPorts - logicalHbas, nicFunctions
@@ -26,7 +27,8 @@ struct FoundPort {
     std::optional<bool> vnTagFeature;
 };
 
-// The data from the encryption library. The documents do not show this data.
+// The data from the encryption library. At present, no document shows this data: CsvSections.h defines headers for it,
+// but no section uses them.
 struct EncryptionData {
     std::string keyMgrVersion, keyMgrClient, keyMgrParamsFile, policyFile;
     RM_RizSecInfo secInfo{};

@@ -12,7 +12,8 @@
 namespace report {
 
 constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address;
-constexpr size_t PAIR_SIZE = 3;  // two hexadecimal digits, and the separator or terminating zero after them
+constexpr size_t DIGITS_OF_BYTE = 2;
+constexpr size_t PAIR_SIZE = DIGITS_OF_BYTE + 1;  // two digits, and the separator or terminating zero after them
 
 std::string printed(const char* format, ...)
 {
@@ -49,6 +50,7 @@ std::string macText(const HBA_NAME& name)
     return hexPairs(name.wwn, MAC_SIZE, '-');
 }
 
+// Despite its name, this function parses nothing: it formats bytes as hexadecimal text.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator)
 {
     if (!text || size < PAIR_SIZE * count)
@@ -57,10 +59,12 @@ int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t siz
     return 0;
 }
 
+// Converts a text to a name: a WWN with 8 pairs of digits, or a MAC address with 6 pairs.
 int CreateHBAName(HBA_NAME& name, const char* text)
 {
     name = {};
     const size_t length = text ? strlen(text) : 0;
+    // No separator follows the last pair of digits.
     const bool isMac = length == PAIR_SIZE * MAC_SIZE - 1;
     const bool isWwn = length == PAIR_SIZE * sizeof name - 1;
     if (!isMac && !isWwn)
@@ -68,7 +72,7 @@ int CreateHBAName(HBA_NAME& name, const char* text)
     const char* separators = isMac ? "-" : ": ";
     HBA_NAME parsed{};
     for (size_t i = 0; PAIR_SIZE * i < length; ++i) {
-        const char *pair = text + PAIR_SIZE * i, *end = pair + 2;
+        const char *pair = text + PAIR_SIZE * i, *end = pair + DIGITS_OF_BYTE;
         const bool isPairValid = std::from_chars(pair, end, parsed.wwn[i], 16).ptr == end;
         if (!isPairValid || (*end && !strchr(separators, *end)))
             return 1;
@@ -79,6 +83,7 @@ int CreateHBAName(HBA_NAME& name, const char* text)
 
 // ---- Ports
 
+// Despite its name, this function changes no speed: it formats speeds as text.
 std::string setPortSpeed(uint32_t speeds)
 {
     constexpr uint32_t NOT_NEGOTIATED = 0x8000;
@@ -95,6 +100,7 @@ std::string setPortSpeed(uint32_t speeds)
     return text.empty() ? "Unknown" : text + "Gbit/sec";
 }
 
+// Unpacks the three temperatures that the attribute HBATemperature contains, in degrees Celsius.
 Temperatures HBAINFO_GetTempThresholds(uint32_t word)
 {
     return {.current = word & 0xFF, .warning = word >> 16 & 0xFF, .alarm = word >> 8 & 0xFF};
@@ -119,6 +125,7 @@ std::string MAC2String(const _RM_MAC_INFO& address)
     return hexText(address.address, MAC_SIZE, "-");
 }
 
+// Formats bytes as decimal numbers with separators. Returns 1 if the text does not fit into the capacity.
 int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::string_view separator, size_t capacity)
 {
     const auto append = [&](std::string_view piece) {
@@ -134,6 +141,7 @@ int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::stri
     return 0;
 }
 
+// Despite its name, this function converts a bitmap to a text, which lists the numbers of the bits.
 int CreateBitmap(std::string& text, uint32_t bits)
 {
     text.clear();
@@ -147,6 +155,7 @@ int CreateBitmap(std::string& text, uint32_t bits)
 
 // ---- Texts
 
+// Despite its name, this function replaces the characters by blanks. So the length of the text does not change.
 size_t RemoveJunkCharacters(std::string& text)
 {
     std::ranges::replace_if(
@@ -154,16 +163,22 @@ size_t RemoveJunkCharacters(std::string& text)
     return text.size();
 }
 
+// ---- Copies of texts. Despite their names, these functions do not use wide characters (wchar_t).
+
+// Copies a whole text. The caller must provide a buffer that is large enough.
 void setValueFromChar(const char* from, char* to)
 {
     strcpy(to, from);
 }
 
+// Copies a text, but at most maxLength characters of it.
 void CharFromWChar(const char* from, char* to, size_t maxLength)
 {
-    to[std::string_view(from, strnlen(from, maxLength)).copy(to, maxLength)] = 0;
+    const size_t length = std::string_view(from, strnlen(from, maxLength)).copy(to, maxLength);
+    to[length] = 0;
 }
 
+// Writes a number as text.
 char* IntToWChar(int32_t number, char (&text)[12])
 {
     copyText(text, std::to_string(number));

@@ -46,7 +46,7 @@ int CreateBitmap(std::string& text, uint32_t bits);
 size_t RemoveJunkCharacters(std::string& text);
 
 // These functions copy a text, or format a number, to a buffer of the caller. CharFromWChar() copies at most maxLength
-// characters, and then a terminating zero.
+// characters, and then a terminating zero. Despite their names, the functions do not use wide characters (wchar_t).
 void setValueFromChar(const char* from, char* to);
 void CharFromWChar(const char* from, char* to, size_t maxLength);
 char* IntToWChar(int32_t number, char (&text)[12]);

@@ -44,6 +44,7 @@ static void addPriorityGroups(Record& chip, const RM_ETS_PG_INFO& info)
     }
 }
 
+// Reads the settings of the FCoE chip.
 void HBAINFO_GetZozoviParams(_FCPORT& port, _HOSTINFO& host)
 {
     static constexpr Fields FIELDS_IF_FIP_IS_OFF{CHIP_FIP, "FIPMap"},

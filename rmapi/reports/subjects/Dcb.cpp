@@ -32,8 +32,10 @@ static void addPriorityGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)
     }
 }
 
+// Reads the DCB settings of a port. CEE is an older name for DCB.
 void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& host)
 {
+    // The log contains another name for this function.
     reportTrace("HBA_INFOGetCEEDetails(): for host %s", host.hostName.c_str());
     Record& cee = port.add(List::cnaCeeInfo);
     const auto params = readRecord<RM_CEE_PARAMS>(host, RM_CNA_GetCEE_Params, port.name);
@@ -72,6 +74,7 @@ void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
     const auto params = readRecord<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);
     alignas(RM_FCF_CONNECT_LIST) uint8_t buffer[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(buffer);
+    // The list names the forwarder. If it cannot be read, the report shows NA for all values, also for those in params.
     if (callHost(host, RM_CNA_FCOE_GetFCFConnectList, port.name, list) != RM_STATUS_OK)
         return;
     port.fillFrom(FORWARDER, list->entries[0]);

@@ -23,26 +23,26 @@ RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config)
         return RM_STATUS_ERROR_INVALID_ARG;
     *config = {.localEntity = config->localEntity,
                .remoteEntity = config->remoteEntity,
-               .timeout = 45,
+               .timeout = 45,  // the driver defines the unit
                .mode = DHCHAP_DISABLED,
-               .typePriority = {1},
+               .typePriority = {1},  // the only type that exists
                .hashPriority = {DHCHAP_SHA1, DHCHAP_MD5},
                .groupPriority = {DHCHAP_GROUP_2048, DHCHAP_GROUP_1536, DHCHAP_GROUP_1280, DHCHAP_GROUP_1024,
                                  DHCHAP_GROUP_NULL}};
     return RM_STATUS_OK;
 }
 
-RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supported, bool& secondCapability)
+RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supportsDhchap, bool& hasUnknownFeature)
 {
-    constexpr uint32_t DHCHAP_FEATURE = 0x4, SECOND_FEATURE = 0x80;
+    constexpr uint32_t DHCHAP_FEATURE = 0x4, UNKNOWN_FEATURE = 0x80;  // the meaning of the second bit is not known
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
     const auto features = block.values().findNumber32(DriverFeatureList);
     if (!features)
         return DHCHAP_STATUS_NOT_OFFERED;
-    supported = *features & DHCHAP_FEATURE;
-    secondCapability = *features & SECOND_FEATURE;
+    supportsDhchap = *features & DHCHAP_FEATURE;
+    hasUnknownFeature = *features & UNKNOWN_FEATURE;
     return RM_STATUS_OK;
 }
 
@@ -57,6 +57,7 @@ static RM_STATUS readConfigV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_
     return status;
 }
 
+// Calls version 1 or 2 of RM_GetAuthenticationConfig(), depending on the adapter.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config)
 {
     config = {.localEntity = port, .remoteEntity = entity};
@@ -78,13 +79,14 @@ RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetAuthConfig(): for host %s", host.hostName.c_str());
+    // A port can also authenticate itself to other ports, but reports show only its settings for the fabric.
     const bool isFabric = loadLe<uint64_t>(&entity) == UINT64_MAX;
     if (!isFabric)
         return DHCHAP_STATUS_NOT_OFFERED;
-    bool supported = false, unusedCapability;
-    if (const RM_STATUS status = getDhchapSupport(port.name, host, supported, unusedCapability))
+    bool supportsDhchap = false, unusedFeature;
+    if (const RM_STATUS status = getDhchapSupport(port.name, host, supportsDhchap, unusedFeature))
         return status;
-    if (!supported)
+    if (!supportsDhchap)
         return DHCHAP_STATUS_NOT_OFFERED;
 
     _RM_DHCHAP_CONFIG_V2 config;

@@ -45,9 +45,10 @@ inline constexpr View DCHAPHeader = {adapterName, portWwn, sAuth, AUTHENTICATION
 // - the status of the call that failed.
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host);
 
-// Reads from the features of the driver whether the port supports DH-CHAP. secondCapability receives another feature,
-// whose meaning is unknown. Returns DHCHAP_STATUS_NOT_OFFERED if the driver does not report its features.
-RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supported, bool& secondCapability);
+// Reads from the features of the driver whether the port supports DH-CHAP. hasUnknownFeature receives whether the
+// driver has another feature, whose meaning is not known. Returns DHCHAP_STATUS_NOT_OFFERED if the driver does not
+// report its features.
+RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supportsDhchap, bool& hasUnknownFeature);
 // Reads the settings for the authentication between the port and the entity, from any version of the DH-CHAP functions.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config);
 // Replaces all settings by their defaults, but keeps the names of the port and of the entity. Returns

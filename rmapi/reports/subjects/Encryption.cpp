@@ -9,6 +9,7 @@ namespace report {
 
 constexpr HBA_NAME LOCAL_HOST = {}, NO_PORT = {};
 
+// Despite its name, this function decrypts nothing: it formats the settings of a cipher as text.
 size_t decode_cipher(const _DRV_TVXSEC_CYPHER_TYPE& cipher, std::string& text)
 {
     text = printed("Flags =%d,Algorithm =%d,Mode =%d,Keystrength =%d", cipher.flags, cipher.algorithm, cipher.mode,
@@ -16,6 +17,7 @@ size_t decode_cipher(const _DRV_TVXSEC_CYPHER_TYPE& cipher, std::string& text)
     return text.size();
 }
 
+// Formats a version number, such as "1.2".
 size_t gen_string(int major, int minor, std::string& text)
 {
     text = printed("%d.%d", major, minor);

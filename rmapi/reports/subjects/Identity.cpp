@@ -41,6 +41,7 @@ Text formatFc4Types(Value value)
 bool firstAdapterHasPorts(const Record& host)
 {
     const auto* adapter = host.first<sAdapter>(List::adapters);
+    // A converged adapter always has ports, but they can also be in the lists iscsiPorts or nicPorts.
     return adapter && (adapter->isJX() || adapter->count(List::fcPorts));
 }
 
@@ -88,7 +89,7 @@ static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
 
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetHBAAttributes(): for host %.29s ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetHBAAttributes(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
@@ -102,6 +103,8 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         adapter.fill(NIC_FIRMWARE, block);
         adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
     }
+    // An empty text of this attribute becomes NA. The format of the field cannot do this, because the field also shows
+    // FCoEEFIVersion, whose empty text stays empty.
     if (block.values().findText(FCEFIBIOSVersion) == "")
         adapter.set(fcEfiBios, NA);
     return RM_STATUS_OK;
@@ -130,6 +133,8 @@ RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
     const Port* function = adapter.first<Port>(adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts);
     if (!fcPort && !function)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // The Fibre Channel ports and the NIC functions of a Quostin adapter have different drivers and boot code. So a
+    // second call reads the attributes of a Fibre Channel port, and the result is its status.
     const RM_STATUS status = HBAINFO_GetHBAAttributes((function ? function : fcPort)->name, adapter, host);
     return adapter.quostinAdapter && fcPort ? HBAINFO_GetFCHBAAttributes(fcPort->name, adapter, host) : status;
 }
@@ -140,7 +145,7 @@ void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 {
     if (host.serverAttributesRead)
         return;
-    reportTrace("HBAINFO_GetServerAttributes(): for host %.29s", host.hostName.c_str());
+    reportTrace("HBAINFO_GetServerAttributes(): for host " SHORT_NAME_29, host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetServerAttributes, port}) {
         host.fill(HOST, block);
         host.serverAttributesRead = true;
@@ -149,7 +154,7 @@ void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 
 void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetPortAttributes(): for host %.29s ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         port.fill(portWwn, block);
         port.fill(FC_PORT, block);

@@ -28,7 +28,8 @@ inline constexpr Field HOST[] = {
 };
 inline constexpr Fields hostName{HOST, "HostName"}, serverVersion{HOST, "ServerVersion"};
 
-// The CSV document shows the version and the operating system of a host only if this function returns true.
+// The version and the operating system of a host are read through one of its ports. The CSV document shows them only if
+// this function returns true, and NA otherwise.
 bool firstAdapterHasPorts(const Record& host);
 
 inline constexpr View HostInfoHeader = {
@@ -220,7 +221,8 @@ inline constexpr View FirmwareHeader = {
     fcEfiBios.when(isOfFamilyE200),
     fcFcode.when(isOfFamilyE200),
 };
-// The CSV document shows these fields below the titles of FirmwareHeader, although the titles do not match.
+// The CSV document shows these fields below the titles of FirmwareHeader, although some titles do not match. This must
+// stay so, because the texts of a report must not change.
 inline constexpr View FcoeFirmwareRow = {
     adapterName,
     portWwn,

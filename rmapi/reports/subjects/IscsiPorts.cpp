@@ -9,10 +9,12 @@ Text formatArpMac(Value value)
     return MAC2String(value.as<_RM_MAC_INFO>());
 }
 
+// Reads the attributes, the network settings and the limits of an iSCSI port.
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
 {
     constexpr uint16_t KIND_ISCSI_LIMITS = 2;
-    reportTrace("HBAINFO_GetPortAttributes(): for host %.30s ", host.hostName.c_str());
+    // The log contains another name for this function.
+    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         updateMacAddress(port, block.values());
         port.fill(ISCSI_PORT, block);
@@ -64,7 +66,7 @@ void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
 
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
-    reportTrace("HBA_INFOiScsiPortStat(): for host %.30s", host.hostName.c_str());
+    reportTrace("HBA_INFOiScsiPortStat(): for host " SHORT_NAME_30, host.hostName.c_str());
     hba.set(iSCSI_PORT_STATS, NA);  // replaced below by the values that can be read
     if (const auto statistics = readRecord<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
         hba.fillFrom(iSCSI_PORT_STATS, *statistics);
@@ -72,7 +74,8 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
-    reportTrace("HBA_INFOGetIntiatorDetails(): for host %.30s", host.hostName.c_str());
+    // The log contains another name for this function.
+    reportTrace("HBA_INFOGetIntiatorDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
     hba.set(iSCSI_INITIATOR_DETAILS, NA);  // replaced below by the values that can be read
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     const auto options =

@@ -150,7 +150,7 @@ inline constexpr View InitiatorInfoHeader = {adapterModel, macAddress, iSCSI_INI
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host);
 void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host);
 void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host);
-void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host);  // reports do not use this function
+void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host);  // only a test uses this function, and no report
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host);
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host);
 

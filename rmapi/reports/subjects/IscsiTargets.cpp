@@ -25,7 +25,7 @@ void GetLunList(const HBA_NAME& hba, Record& target, const char* name, _HOSTINFO
 try {
     const ListReply<_RM_ISCSI_LUN_LIST> luns(1, host, RM_iSCSI_GetLuns, hba, name);
     if (luns.status() != RM_STATUS_OK)
-        reportTrace("GetiSCSILuns: RM_iSCSI_GetLuns() Failed, status = %d for host %.30s", int(luns.status()),
+        reportTrace("GetiSCSILuns: RM_iSCSI_GetLuns() Failed, status = %d for host " SHORT_NAME_30, int(luns.status()),
                     host.hostName.c_str());
     for (const RM_IscsiLun& entry : luns) {
         Record& lun = target.add(List::luns);
@@ -37,14 +37,15 @@ try {
         }
     }
 } catch (const std::bad_alloc&) {
-    reportTrace("GetiSCSILuns: Unable to allocate buffer for host %.30s", host.hostName.c_str());
+    reportTrace("GetiSCSILuns: Unable to allocate buffer for host " SHORT_NAME_30, host.hostName.c_str());
     throw;
 }
 
 void HBA_INFOGetiScsiTargets(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     constexpr uint8_t REFRESH = 1;
-    reportTrace("HBA_INFOGetTargets(): for host %.30s", host.hostName.c_str());
+    // The log contains another name for this function.
+    reportTrace("HBA_INFOGetTargets(): for host " SHORT_NAME_30, host.hostName.c_str());
     for (const auto& entry : ListReply<_RM_ISCSI_TARGET_LIST>(1, host, RM_iSCSI_GetTargets, hba.name, REFRESH)) {
         Record& target = hba.add(List::targets);
         target.fillFrom(iSCSI_TARGS, entry);

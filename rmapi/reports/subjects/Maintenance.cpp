@@ -25,7 +25,7 @@ static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTI
 void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
-    reportTrace("HBAINFO_GetDriverParams(): for host %.29s", host.hostName.c_str());
+    reportTrace("HBAINFO_GetDriverParams(): for host " SHORT_NAME_29, host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
         port.addLabelledRecord(List::driverParameters, Value(param.name, sizeof param.name).text(),
                                printed(param.current == NO_VALUE ? "%4x" : "%d", param.current));
@@ -46,9 +46,10 @@ Text formatProgramId(Value value)
     return value.signedNumber() == -1 ? NOT_AVAILABLE : printed("%08X %08X", words[0], words[1]);
 }
 
+// Lists the programs in the flash of the adapter.
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetWakeupParameters(): for host %.29s ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetWakeupParameters(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
     // The list contains all programs in flash, and says which of them the wake-up record names.
     const auto list = readRecord<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
     if (!list || list->count > RM_FLASHLOADLIST_MAX)

@@ -37,6 +37,8 @@ bool hasPhy(const Record& function)
 
 static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
 {
+    // The report always shows this text for QOS. The line break belongs to it, and the texts of a report must not
+    // change.
     function.set({NIC_PORT, "QOS"}, "0 Bits/sec\n");
     function.set({VNIC, "VNICEnabled"}, "0");
     function.set({VNIC, "VNICOuterVlanId"}, "0");
@@ -50,7 +52,7 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
     updateMacAddress(function, block.values());
     function.fill(NIC_PORT, block);
     function.fill(PHY, block);
-    const bool isVnic = block.values().number(CnaPortAttr818);
+    const bool isVnic = block.values().number(CnaPortAttr818);  // not 0 for a virtual NIC
     if (isVnic)
         function.fill(VNIC, block);
 }
@@ -59,7 +61,9 @@ void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
 {
     if (std::exchange(function.attributesRead, true))
         return;
-    reportTrace("HBAINFO_GetPortAttributes(): for host %.30s ", host.hostName.c_str());
+    // The log contains another name for this function.
+    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
+    // Only ports with a 10GBASE-T interface (PHY) have this feature. It adds the counters of the interface.
     function.hasPhy = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);
     if (!function.hasPhy) {
         function.set(PHY, NA);

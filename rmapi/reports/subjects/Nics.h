@@ -45,7 +45,8 @@ inline constexpr View NICAttribHeader = {
     {NIC_ADAPTER, "DriverName", "VendorId"},
     {NIC_ADAPTER, "SubsystemVendorId"},
 };
-// The header row of the CSV document contains these titles, but the other rows have no cells for them.
+// The header row of the CSV document ends with these titles, but the rows below have no cells for them. This must stay
+// so, because the texts of a report must not change.
 inline constexpr Field NIC_TITLES_WITHOUT_CELLS[] = {{"LPVID"}, {"MinimumBandWidth"}, {"MaximumBandWidth"}};
 
 // ---- The 10GBASE-T interface

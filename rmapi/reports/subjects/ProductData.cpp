@@ -8,7 +8,8 @@ namespace report {
 
 // ---- Vital product data
 
-// Returns the title of a VPD entry for its keyword.
+// Returns the title of a VPD entry for its keyword. The keyword of the product name consists of two bytes 0x82. All
+// other keywords are two letters or digits, which the PCI standard defines.
 static std::string getTitleOfKeyword(std::string keyword)
 {
     static constexpr std::pair<std::string_view, const char*> NAMES[] = {

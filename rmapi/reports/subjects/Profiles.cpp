@@ -15,7 +15,8 @@ static List getPortList(const sAdapter& adapter)
 }
 
 // Returns the names of the first ports of a converged adapter, up to the given number. If the adapter has only NIC
-// functions, the result contains only one of the functions of physical port 0.
+// functions, the result contains only the first function of physical port 0, but all functions of the other ports. The
+// reason for this difference is not known.
 static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCount)
 {
     std::vector<HBA_NAME> names;
@@ -45,6 +46,7 @@ Text formatLpvid(Value value)
     return channel.functionType == CHANNEL_NIC ? std::to_string(int32_t(channel.lpvid)) : NA;
 }
 
+// Reads the channels of the adapter, which reports call QEV.
 void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr size_t MAX_PORTS = 4;
@@ -86,6 +88,8 @@ static void fillProfile(Record& profile, const RM_PROFILE_CONFIG& config)
 
 void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
 {
+    // The function tries this number of ports until one of them returns the profiles. The reason for the different
+    // limits is not known.
     constexpr size_t MAX_FCOE_PORTS = 6, MAX_OTHER_PORTS = 2;
     for (const HBA_NAME& port : listPortNames(adapter, adapter.fcoeAdapter ? MAX_FCOE_PORTS : MAX_OTHER_PORTS)) {
         const auto config = readRecord<RM_ADAPTER_CONFIG_INFO>(host, RM_GetAdapterPortConfig, port);

@@ -134,7 +134,7 @@ static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connect
     if (connection.sendCommand(RM_ScsiInquiry, inquiry, number))
         lun.fill(sLunInfo, Value(inquiry.data(), inquiry.size()));
     if (connection.sendCommand(RM_ScsiReadCapacity, capacity, number))
-        setLunSize(lun, loadLe<LunCapacity>(capacity.data()));
+        setLunSize(lun, loadLe<LunCapacity>(capacity.data()));  // only copies the bytes: the numbers stay big-endian
 }
 
 static void fillLun(Record& lun, const TargetConnection& connection, uint64_t number)
@@ -152,21 +152,23 @@ static void fillLun(Record& lun, const TargetConnection& connection, uint64_t nu
 
 // ---- Targets
 
+// Reads the targets of a port with their LUNs.
 void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t NO_ADDRESS = 0xFFFFFFFF;
+    // If RM_GetFcpTargetMapping() returns this status, the list may have been too small, and is read again.
+    constexpr RM_STATUS OTHER_TOO_SMALL_STATUS = RM_STATUS_ERROR_BUFFER_ALLOC;
     reportTrace("HBAINFO_GetTargetMapping(): for host %s ", host.hostName.c_str());
     const ListReply<RM_FcpTargetMapping> mapping(
-        1, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); },
-        RM_STATUS_ERROR_BUFFER_ALLOC);
+        1, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); }, OTHER_TOO_SMALL_STATUS);
     // The mapping contains an entry for each LUN, so it can contain a target many times.
     std::set<HBA_NAME> seenTargets;
     for (const RM_FcpScsiEntry& entry : mapping) {
-        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))
+        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))  // also adds the name
             continue;
         Record& target = port.add(List::targets);
         target.fillFrom(sTargetInfo, entry);
-        HBAINFO_GetAuthConfig(port, entry.PortWWN, host);
+        HBAINFO_GetAuthConfig(port, entry.PortWWN, host);  // has an effect only if the entry stands for the fabric
         const TargetConnection connection{host, port.name, entry.PortWWN};
         for (const uint64_t number : listLuns(connection))
             fillLun(target.add(List::luns), connection, number);

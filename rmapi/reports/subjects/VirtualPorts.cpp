@@ -29,6 +29,8 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
         const auto readTargets = [&](auto* list) {
             return callHost(host, RM_VPListTargets, port.name, entry.wwpn, list);
         };
+        // FillCompletely() can return RM_STATUS_OK although it could not allocate a larger list. Then `targets`
+        // contains no list any more, and is false.
         if (!targets || targets.FillCompletely(nullptr, readTargets) != RM_STATUS_OK || !targets)
             continue;
         std::set<HBA_NAME> names;  // the list contains an entry for each LUN, so it can contain a target many times

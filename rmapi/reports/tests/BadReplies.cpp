@@ -166,8 +166,8 @@ static void expectOnlyChangesIn(const Texts& names, const Parts& before, const P
 void BadRepliesTest::checkWithBadReplies(const std::string& network,
                                          std::string (*makeOrder)(const std::string& opcode), AffectedParts affected)
 {
-    // The remote host has contents for all sections. For the last sections, the host needs a virtual port and a target
-    // port.
+    // The report about the remote host has contents in all sections. For this, the host needs a virtual port, and a
+    // port in target mode, which has additional statistics.
     const sim::TestAgent agent(network, "", "report_site.scn");
     writeHostList(network.substr(network.find('=') + 1) + " # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);

@@ -6,13 +6,14 @@
 
 class BadRepliesTest : public PlainReportTest {
 protected:
-    // After a bad reply, only the sections and elements that show data of this request may change. SOME means that not
-    // all of them have to change. ALL means that each of them must change.
+    // Bad replies to a request may change only those sections and elements of the report that show data from the
+    // replies to this request. With SOME, it is enough if some of them change, or none. With ALL, each of them must
+    // change.
     enum class AffectedParts { SOME, ALL };
 
-    // Creates a report for each kind of request. makeOrder(opcode) returns the order that lets the agent send bad
-    // replies to this request. Checks that each report is a valid document, and that the other sections and elements do
-    // not change.
+    // Creates a report for each kind of request, while the agent sends bad replies to this kind. makeOrder(opcode)
+    // returns the order for the agent. Checks that each report is a valid document, and compares it with a report
+    // without bad replies: only the sections and elements with data from the bad replies may differ.
     void checkWithBadReplies(const std::string& network, std::string (*makeOrder)(const std::string& opcode),
                              AffectedParts affected);
 };

@@ -144,6 +144,7 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
     EXPECT_THAT(xml.findCells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
                 ElementsAre("Logged-In|192.168.20.5|3260", "Logged-In|192.168.20.5|3260"));
     EXPECT_THAT(xml.findCells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
+    // The simulated port has this portal tag and 80 redirected logins. Both logical HBAs show the values of the port.
     EXPECT_THAT(
         csv.findCells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
         Each("123456789|80"));
@@ -475,7 +476,8 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
 
 TEST_F(ReportOfConverged, ShowsForwarderOfFcoePort)
 {
-    // The port may connect only to the forwarder with these names.
+    // The port may connect only to the forwarder with these names. SizedList cannot create an RM_FCF_CONNECT_LIST,
+    // because the count of this list has only 8 bits. So the test uses the memory of an RM_FCF_LIST, which is larger.
     SizedList<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(static_cast<RM_FCF_LIST*>(memory));
     list->version = list->numberOfEntries = list->maxNumOfEntries = 1;

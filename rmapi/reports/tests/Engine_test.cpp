@@ -128,7 +128,7 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 
 TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
 {
-    // Four hosts receive requests, but never reply.
+    // Four hosts receive requests, but never reply: after the order "hush 0", an agent replies to 0 more requests.
     std::list<sim::TestAgent> silentAgents;
     std::string lines = "10.71.0.2 # awake\n";
     for (const std::string address : {"10.71.0.3", "10.71.0.4", "10.71.0.5", "10.71.0.6"}) {
@@ -178,8 +178,8 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
         EXPECT_EQ(second.get(), RM_STATUS_OK);
     }
 
-    // Both reports are complete. The counts were never larger than the number of ports: there are four ports, and the
-    // local ports have discovered four targets.
+    // Both reports are complete. The count starts with the four ports of the two hosts. It also includes the ports of
+    // targets that the local ports have discovered, and there are four of them. So it was never above eight.
     EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), expectedPorts);
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);

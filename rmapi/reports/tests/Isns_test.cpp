@@ -16,7 +16,8 @@ protected:
     // Reads the iSNS servers of a port, and returns a text with the fields of each server.
     std::vector<std::string> readServers() const
     {
-        // A record for the host with one iSCSI port, to which the function adds the servers
+        // HBA_INFOGetiSNSServers() adds the servers to the record of an iSCSI port. This record belongs to the record
+        // of its host.
         _HOSTINFO hostRecord;
         hostRecord.address = host;
         auto& port = hostRecord.add<iSCSI_PORT>(List::iscsiPorts);

@@ -24,8 +24,10 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
     EXPECT_THAT(rows[0].cells, SizeIs(USUAL_CELLS));
     EXPECT_THAT(rows[1].cells, SizeIs(USUAL_CELLS + ADDITIONAL_COUNTERS));
 
-    // The agent reports 0x100000001, 0x100000002 and so on as 64-bit counters, and 101, 102 and so on as 32-bit
-    // counters. The first two values are 64-bit counters in kB, and the next three are sums of 64-bit counters.
+    // The agent reports 64-bit counters with the values 0x100000001, 0x100000002 and so on, and 32-bit counters with
+    // the values 101, 102 and so on. ReadKBCount and WriteKBCount are 64-bit counters divided by 1024. WriteIOCount is
+    // the sum of the first 16 counters, ReadIOCount is the sum of the next 16, and TotalIOCount is the sum of the
+    // first 33.
     EXPECT_THAT(rows[1].listFrom("ReadKBCount"),
                 ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304", "ReadIOCount=68719477128",
                             "WriteIOCount=68719476872", "TotalIOCount=141733921329", "DroppedIOCount=103",

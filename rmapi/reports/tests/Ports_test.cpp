@@ -33,8 +33,8 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
     writeHostList("10.73.0.2 # reportports-2\n");
     const Document csv = createReport(CSV);
 
-    // Returns the rows of a section for one host, in a form that is equal for both hosts. Leaves out KZ900, because the
-    // local and the remote rows of this old adapter differ.
+    // Returns the rows of a section for one host, in a form that is equal for both hosts. Leaves out the old adapter
+    // KZ900: the report contains other values for it if it is in a remote host.
     const auto findRowsOfHost = [&](const std::string& section, char hostNumber) {
         Texts rows;
         for (const Item& item : csv.findItems(section + " row")) {
@@ -50,6 +50,7 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
         SCOPED_TRACE(section);
         const Texts localRows = findRowsOfHost(section, '1'), remoteRows = findRowsOfHost(section, '2');
         EXPECT_THAT(localRows, Not(IsEmpty()));
+        // The remote host must have each row of the local host. It may have more rows.
         EXPECT_THAT(remoteRows, testing::IsSupersetOf(localRows));
     }
 
@@ -70,6 +71,7 @@ TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
     EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", NEWER).at(0).cells, SizeIs(15));
     EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", OLDER).at(0).cells, SizeIs(9));
 
+    // This adapter belongs to the Zevude family. The document shows its device id in hexadecimal digits.
     EXPECT_THAT(csv.findCells("AdapterInformation row", {"DeviceId"}, "Model", "KZ35002"), ElementsAre("F400"));
 
     // Without the management service, the DCB settings of an FCoE adapter are not available. It still has a row for

@@ -3,7 +3,7 @@
 
 class ReportOfTooLargeCounts : public BadRepliesTest {};
 
-TEST_F(ReportOfTooLargeCounts, LacksOnlySectionsThatNeedBadReplies)
+TEST_F(ReportOfTooLargeCounts, LacksOnlySectionsWithDataFromBadReplies)
 {
     // The replies consist of 64 bytes with the value 0x77. So all numbers are very large, also the counts of entries.
     // checkWithBadReplies() creates a report for each kind of request, and lets the agent send such replies to this

@@ -3,7 +3,7 @@
 
 class ReportOfShortReplies : public BadRepliesTest {};
 
-TEST_F(ReportOfShortReplies, LacksOnlySectionsThatNeedBadReplies)
+TEST_F(ReportOfShortReplies, LacksOnlySectionsWithDataFromBadReplies)
 {
     // The replies contain only two bytes.
     // checkWithBadReplies() creates a report for each kind of request, and lets the agent send such replies to this

@@ -65,8 +65,8 @@ using Items = std::vector<Item>;
 
 enum Format { CSV, XML };
 
-// Reads the files with read_report.py, which writes to the given file descriptor. Returns false if a file is not a
-// valid document.
+// Runs read_report.py, which parses the files and prints their contents. The output goes to the file descriptor
+// `output`, or is discarded if this is -1. Returns false if a file is not a valid document.
 inline bool parseReports(Format format, Texts files, int output = -1)
 {
     files.insert(files.begin(), {"/usr/bin/python3", "-S", "tests/read_report.py", format == XML ? "xml" : "csv"});

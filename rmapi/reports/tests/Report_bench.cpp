@@ -32,8 +32,9 @@ static void localReport(benchmark::State& state)
 }
 BENCHMARK(localReport)->Name("local: report")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The next benchmark makes the same calls to the library as a report, but does nothing with the results. So it shows
-// how much time the report itself needs. All calls write to this buffer.
+// The benchmark localCalls() makes the same calls to the library as a report, but does not use the results. So the
+// difference between the two times is the time that the report itself needs. All calls write to this buffer, and
+// nothing reads it.
 static union {
     RM_AttributeBlock block;
     RM_DriverParam params[MAX_DRIVER_PARAMS];
@@ -46,42 +47,46 @@ static union {
     uint8_t bytes[4104];
 } buffer;
 
-// Many functions receive the size of the buffer through a pointer. Returns a pointer to a variable with this size.
-static uint32_t* makeSizeParameter(uint32_t value = 4096)
+// Many functions have a parameter of the type uint32_t*. Its variable contains the size of the buffer before the call,
+// or receives a result. Returns a pointer to such a variable.
+static uint32_t* makeNumberParameter(uint32_t value = 4096)
 {
-    static uint32_t size;
-    size = value;
-    return &size;
+    static uint32_t number;
+    number = value;
+    return &number;
 }
 
+// Reads all targets and LUNs of a port, like a report. The results are not used.
 static void readTargets(HBA_NAME port)
 {
     CallList<RM_FcpTargetMapping, RM_FcpScsiEntry> mapping(1);
     mapping.Fill(nullptr, [&](auto* list) { return RM_GetFcpTargetMapping({}, port, list); });
     HBA_NAME formerTarget{};
     for (const RM_FcpScsiEntry& lun : mapping.GetEntries()) {
+        uint8_t sense[64];
         const bool isNewTarget = std::exchange(formerTarget, lun.PortWWN) != lun.PortWWN;
-        if (uint8_t sense[64]; isNewTarget)
+        if (isNewTarget)
             RM_ScsiReportLUNs({}, port, lun.PortWWN, buffer.bytes, sizeof buffer.bytes, sense, sizeof sense);
-        RM_GetLunAttributes({}, port, lun.PortWWN, lun.FcpLun, &buffer.block, makeSizeParameter());
+        RM_GetLunAttributes({}, port, lun.PortWWN, lun.FcpLun, &buffer.block, makeNumberParameter());
     }
 }
 
+// Makes the calls with which a report reads a port. The results are not used.
 static void readPort(HBA_NAME port)
 {
-    RM_GetPortAttributes({}, port, &buffer.block, makeSizeParameter());
-    RM_GetPortStatistics({}, port, &buffer.block, makeSizeParameter());
-    RM_GetDriverType({}, port, makeSizeParameter());
-    RM_GetDriverParams({}, port, buffer.params, makeSizeParameter(MAX_DRIVER_PARAMS));
+    RM_GetPortAttributes({}, port, &buffer.block, makeNumberParameter());
+    RM_GetPortStatistics({}, port, &buffer.block, makeNumberParameter());
+    RM_GetDriverType({}, port, makeNumberParameter());
+    RM_GetDriverParams({}, port, buffer.params, makeNumberParameter(MAX_DRIVER_PARAMS));
     RM_DiagReadPCIRegistersV2({}, port, &buffer.registers);
     RM_DiagGetLoadListParams({}, port, &buffer.programs);
     readTargets(port);
-    RM_GetSffData({}, port, &buffer.transceiver, makeSizeParameter(sizeof buffer.transceiver));
-    RM_GetVPD({}, port, buffer.bytes, makeSizeParameter());
+    RM_GetSffData({}, port, &buffer.transceiver, makeNumberParameter(sizeof buffer.transceiver));
+    RM_GetVPD({}, port, buffer.bytes, makeNumberParameter());
     RM_GetZozoviParams({}, port, &buffer.chip);
     RM_DiagGetLoopMap({}, port, &buffer.loop);
     for (uint32_t kind = WWN_READ_VOLATILE; kind <= WWN_READ_PENDING; ++kind)
-        RM_ReadWWN({}, port, kind, &buffer.name, &buffer.name, makeSizeParameter());
+        RM_ReadWWN({}, port, kind, &buffer.name, &buffer.name, makeNumberParameter());
     RM_VPList({}, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).PrepareList());
 }
 
@@ -93,7 +98,7 @@ static void localCalls(benchmark::State& state)
         RM_GetAllLocalHBAInstances(&count, boards);
         std::string serialNumber;
         for (const uint32_t board : std::span(boards, count)) {
-            RM_LocalPort port{.adapterIndex = board, .word2 = count};
+            RM_LocalPort port{.adapterIndex = board, .word2 = count};  // word2 only has to be different from 0
             HBA_info_v3 info, otherInfo;
             RM_GetLocalHBAInfoV3(&port, &info);
             for (RM_DiscoveredPort discovered{0, board, count}; discovered.portIndex < port.discoveredPorts;
@@ -101,7 +106,7 @@ static void localCalls(benchmark::State& state)
                 RM_GetDiscoveredAdapterInfoV3(&discovered, &otherInfo);
             const bool isNewAdapter = std::exchange(serialNumber, info.serialNumber) != info.serialNumber;
             if (isNewAdapter)
-                RM_GetHBAAttributes({}, info.wwpn, &buffer.block, makeSizeParameter());
+                RM_GetHBAAttributes({}, info.wwpn, &buffer.block, makeNumberParameter());
             readPort(info.wwpn);
         }
     }
@@ -135,6 +140,8 @@ static void reportWithRemoteHosts(benchmark::State& state)
     std::list<sim::TestAgent> agents;
     std::string lines;
     for (int i = 0; i < state.range(0); ++i) {
+        // Each agent replies after 5 ms. So the times for one host and for eight hosts show whether the report reads
+        // the hosts in parallel.
         const std::string address = "10.76.0." + std::to_string(2 + i);
         agents.emplace_back("reportbench=" + address, "", "many_targets.scn").sendOrder("slow 5");
         lines += address + " # host-" + address + "\n";

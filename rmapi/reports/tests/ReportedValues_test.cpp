@@ -1,7 +1,7 @@
 // CMake runs this file on a simulated host: --scenario none --net reportvalues=10.78.0.1
 //
-// Tests with replies that contain data of no simulated adapter. Each test sends the bytes of the reply to the test
-// agent, which then uses them for all requests with this opcode.
+// Tests with values that no simulated adapter has. Each test defines the bytes of a reply. The test agent then sends
+// this reply to all requests of one kind, for example to all requests for the attributes of a port.
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportedValues : public PlainReportTest {
@@ -245,6 +245,7 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     EXPECT_EQ(elements[0].join({"p0", "_1__", "p3", "p159"}), "ffffffff|0|2|158");
 
     const std::string& titleOfLongName = rows[0].cells[OTHER_CELLS + 2].first;
+    // The long name leaves no space for a zero at its end. So the last of its 32 characters may be missing.
     EXPECT_THAT(titleOfLongName, testing::MatchesRegex("x{31,32}")) << "the last character may be missing";
 }
 
@@ -290,15 +291,16 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     const std::string general = makeWords({VERSION_1_2A3, UNUSED, UNUSED, UNUSED, AUTOMATIC, UNUSED, UNUSED, UNUSED});
     const std::string stored = makeWords({STANDARD_PAUSE, PRIORITIES_2_AND_3, 5, TRUNK_PORT, UNUSED});
     const std::string current = makeWords({PFC, PRIORITY_3, 6, ACCESS_PORT, UNUSED});
-    setReply(opcodes::CHIP_SETTINGS, makeZeros(32) + general + stored + current);
+    constexpr size_t RECORD_OFFSET = 32;  // the reply contains the settings after this number of bytes
+    setReply(opcodes::CHIP_SETTINGS, makeZeros(RECORD_OFFSET) + general + stored + current);
 
     // This reply contains the status, the version, the PFC flag and the DCBX mode. The version begins with its lowest
     // byte.
     constexpr uint32_t PRE_CEE = 0x80000000;
     setReply(opcodes::CHIP_ADDITIONAL_SETTINGS, SUCCESS + makeWords({0x01000000, 0, PRE_CEE}));
 
-    // The reply says that there are three priority groups, but only two of them are valid. Each byte belongs to a
-    // group.
+    // The reply says that there are three priority groups, but only two of them are valid. Agents send the number of
+    // valid groups twice. Each byte of the priorities and of the bandwidth belongs to a group.
     constexpr uint32_t GROUPS = 3, VALID_GROUPS = 2, IN_SYNC = 1;
     const auto makeGroups = [](uint32_t priorities, uint32_t bandwidth) {
         return makeWords({VALID_GROUPS, VALID_GROUPS, priorities, 0, bandwidth, 0});
@@ -358,7 +360,8 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
 TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
 {
     // The first port of the host has three virtual ports and three virtual machines. The second port has one virtual
-    // machine.
+    // machine. Some agents send 4 bytes for each character of a text, others send 1 byte. The report must read both
+    // forms, so the agent uses 1 byte (virtual-machine-unit) for the second port.
     for (uint8_t number = 1; number <= 3; ++number)
         addVirtualPort(agent.host(), PORT, number);
     agent.sendOrder("adapterctl set 0 virtual-machines 3");

@@ -107,6 +107,8 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
     const Document csv = createReport(CSV), xml = createReport(XML);
     dhchapV1Config.reset();
 
+    // The documents always show both hash functions, and the preferred one comes first. So "md5" is also shown for the
+    // second port, whose settings contain only SHA1.
     const Items settings = xml.findItems("/DHCHAP/ConfigurationData");
     ASSERT_THAT(settings, SizeIs(2));
     EXPECT_THAT(settings[0].listFrom("TargetWWN"),

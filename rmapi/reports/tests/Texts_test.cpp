@@ -170,7 +170,8 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndReplacesUnprintableCharacters)
 
 TEST(ReportTexts, RemovesCharactersThatXmlDoesNotAllow)
 {
-    // The function removes characters with a meaning in XML, and the byte 0xCC.
+    // The function removes characters with a meaning in XML. It also removes the byte 0xCC, for a reason that is not
+    // known.
     EXPECT_EQ(getXMLFormatName("A&B<C>'\"\xCC%"), "ABC%");
 
     // Each row contains a text and the expected result. The function keeps tabs and valid UTF-8 characters. A question

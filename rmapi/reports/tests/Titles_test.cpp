@@ -1,14 +1,17 @@
 // CMake runs this file on a simulated host: --scenario odd_targets.scn --net reporttitles=10.79.0.1
 //
-// Compares all titles of both documents with the list in titles.txt.
+// Compares all titles of both documents with the list in titles.txt. A line of this list contains a place of a document
+// and its titles. A place is the header row of a section (CSV) or a kind of element (XML).
 #include <regex>
 
 #include "rmapi/reports/tests/ReportTest.h"
 #include "simulation/testing/ConvergedNames.h"
 
-using TitleLines = std::set<std::string>;  // each line has the form "PLACE: TITLE, TITLE"
+// Each line has the form "PLACE: TITLE, TITLE", for example "VPorts header: HostName, AdapterName, PortWWN".
+using TitleLines = std::set<std::string>;
 
-// Reads titles.txt. If a line of this file names several places, the result contains a line for each of them.
+// Reads titles.txt. If several places have the same titles, they share a line of the file: "PLACE | PLACE: TITLE,
+// TITLE". The result contains a line for each place.
 static TitleLines readListedTitles()
 {
     const std::string text = std::regex_replace(contentOf("tests/titles.txt"), std::regex("\n +"), " ");
@@ -43,8 +46,8 @@ static std::string getListedPlace(const Item& item)
 
 class ReportTitles : public PlainReportTest {
 protected:
-    // Creates both documents, and adds the titles of all places to foundTitles. Leaves out rows, which have no titles
-    // of their own, and places whose titles depend on the adapter.
+    // Creates both documents, and adds the titles of their header rows and elements to foundTitles. Leaves out header
+    // rows and elements whose titles depend on the adapter, and also the rows below the header rows.
     void collectTitles()
     {
         static const std::set<std::string> PLACES_WITH_TITLES_FROM_ADAPTER = {
@@ -94,7 +97,8 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     for (const std::string& titles : listedTitles)
         EXPECT_TRUE(foundTitles.contains(titles)) << "these titles are in no report: " << titles;
 
-    // The list does not contain elements that never have attributes.
+    // The list does not contain elements that never have attributes. Such an element is in foundTitles as "PLACE:".
+    // Returns whether the list contains a line that begins with this text.
     const auto isListedPlace = [&](const std::string& place) {
         const auto next = listedTitles.lower_bound(place);
         return next != listedTitles.end() && next->starts_with(place);

@@ -15,6 +15,7 @@ void CRow::SetNextValue(std::string_view value)
 
 void CRow::appendCell(std::string_view value)
 {
+    // A cell contains only the first line of the value, so that a row of the table is always one line of the file.
     m_text += '"';
     for (const char character : value.substr(0, value.find('\n')))
         m_text.append(character == '"' ? 2 : 1, character);

@@ -46,8 +46,11 @@ static bool isAllowedInXml(char32_t code)
     return code != 0xFFFE && code != 0xFFFF;  // Unicode has no characters with these codes
 }
 
+// Removes the characters that a text of the document must not contain. Despite its name, this function is not only for
+// names.
 std::string getXMLFormatName(std::string_view text)
 {
+    // The characters with a meaning in XML, and the byte 0xCC. The reason for removing this byte is not known.
     constexpr std::string_view REMOVED_BYTES = "<>&\"'\xCC";
     std::string kept(text), clean;
     std::erase_if(kept, [&](char byte) { return REMOVED_BYTES.find(byte) != std::string_view::npos; });
@@ -80,6 +83,7 @@ static std::string makeXmlName(std::string_view text)
 
 // ---- The tree
 
+// XML does not allow all characters in names and values. The functions below remove or replace the others.
 CAttribute::CAttribute(std::string_view name, std::string_view value)
     : m_name(makeXmlName(name)), m_value(getXMLFormatName(value))
 {
@@ -89,6 +93,9 @@ CNode::CNode(std::string_view name) : m_name(makeXmlName(name)) {}
 
 void CNode::addAttribute(CAttribute attribute)
 {
+    // A host can send several values with the same name, for example in its product data. emplace() fails if the
+    // element already has an attribute with this name. Then the loop tries the names with the suffixes "_2", "_3" and
+    // so on.
     const std::string originalName = attribute.getName();
     while (!m_lastSuffixes.emplace(attribute.getName(), 1).second)
         attribute =

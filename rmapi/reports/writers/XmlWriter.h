@@ -11,7 +11,8 @@
 namespace report {
 
 // Returns the text without these characters:
-// - < > & " ' and the byte 0xCC
+// - the characters < > & " ' because they have a meaning in XML
+// - the byte 0xCC, for a reason that is not known
 // - characters that XML does not allow
 // Replaces each byte that is not valid UTF-8 by "?".
 std::string getXMLFormatName(std::string_view text);

@@ -112,7 +112,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
     }
 
     // The driver refuses the last two bindings: the first of them with EIO, the second one with EPERM. Before that, it
-    // receives six bindings, because the library does not send the one with an invalid type.
+    // receives six bindings, because the library does not send the one with an invalid type. Both faults skip these six
+    // calls. The first fault is then used for the seventh call, and the second fault for the eighth.
     constexpr uint32_t CALLS_BEFORE = 6;
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EIO});
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EPERM});
@@ -134,14 +135,15 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
 
 TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
 {
-    // These functions return a status of the HBA API. The port supports bindings by port name.
+    // These functions return a status of the HBA API. The capability contains all methods by which the port can bind
+    // targets. One of them is the port name.
     constexpr RM_STATUS SUCCESS = HBA_STATUS_OK;
     constexpr uint32_t ADDRESS = 0x010203;  // of the remote port in the fabric
     uint32_t capability = 0;
     EXPECT_EQ(Riz_GetBindingCapability(m_adapter.handle(), m_name, &capability), SUCCESS);
     EXPECT_EQ(capability & BIND_TO_WWPN, uint32_t{BIND_TO_WWPN});
 
-    // One binding is set, read and removed.
+    // One binding is set, read and removed. It uses another method: the address of the target.
     HBA_FCPBINDING2 binding{.NumberOfEntries = 1, .entry = {}};
     binding.entry[0].type = HBA_BIND_TO_D_ID;
     binding.entry[0].FcpId.FcId = ADDRESS;
@@ -185,7 +187,7 @@ protected:
     {
         getInstallDirPath(gInstallDir);
         initDirPaths();
-        strcpy(m_port->driverVersion, "7.4.1");
+        strcpy(m_port->driverVersion, "7.4.1");  // newer drivers do not read this configuration file
         linkFile("frfc/frfc.conf");
         writeFile(createFileText(1, METHOD_WWPN));
         fs::remove(PREVIOUS_FILE);

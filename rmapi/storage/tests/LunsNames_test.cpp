@@ -33,7 +33,8 @@ protected:
         return name;
     }
 
-    // Returns how often the library has read the names from the HBA API, and sets this count to 0.
+    // Returns how often the library has read the device names of LUNs from the HBA API, and sets this count to 0. The
+    // function HBA_GetFcpTargetMapping() returns a list of all LUNs of a port, with their device names.
     uint32_t takeReadCount()
     {
         constexpr int ANY_BOARD = -1;
