@@ -35,7 +35,8 @@ enum Result : int {
 using Entry = _RM_DHCHAP_CONFIG_V2;
 using Secrets = _RM_DHCHAP_SECRETS_V2;
 
-// Identifies a connection. Many records begin with the same two members.
+// Identifies a connection by its two ends. The records Entry, Secrets and _RM_DHCHAP_STATE have the same two members.
+// So PairTable::find() accepts each of these records instead of an EntityPair.
 struct EntityPair {
     HBA_NAME localEntity;  // the name of a local port
     HBA_NAME remoteEntity;
@@ -149,6 +150,7 @@ int changeEachEntry(KdlAuthConfig* config, Change change)
     return result;
 }
 
+// Returns the stored secrets of this pair. Returns a record without secrets if none are stored.
 Secrets secretsOf(Configuration& configuration, const auto& pair)
 {
     const Secrets* stored = configuration.secrets.find(pair);
@@ -177,6 +179,8 @@ bool hasValue(const _RM_DHCHAP_SECRET& secret, const std::string& expected)
 // Simulates an authentication with the remote entity, and stores its result in `state`.
 void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, _RM_DHCHAP_STATE& state)
 {
+    // Reasons for a failure: the remote entity has rejected the secret of the port, or the port has rejected the secret
+    // of the remote entity.
     constexpr uint8_t REJECTED_BY_PEER = 5, PEER_REJECTED = 6;
     enum { TYPE, HASH, GROUP };                       // indexes in state.details: what both sides have agreed on
     enum { SECONDS_SINCE_LAST, SECONDS_UNTIL_NEXT };  // indexes in state.values

@@ -65,7 +65,8 @@ std::vector<KdlBinding> listBindings(Port& port)
 int GetFcpBindList(int board, KdlBindingList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        return list ? fillList(*list, listBindings(port), sizeof(KdlBinding)) : int{KDL_FAILED};
+        constexpr size_t SPARE = sizeof(KdlBinding);  // the caller's buffer has one entry more than its capacity
+        return list ? fillList(*list, listBindings(port), SPARE) : int{KDL_FAILED};
     });
 }
 
@@ -91,6 +92,8 @@ int AddBind(int board, char kind, const void* identifier, uint32_t target)
                 errno = EINVAL;
                 return KDL_FAILED;
         }
+        // The caller reads the reason for a failure from errno. The simulation uses the same codes as the real library,
+        // which reports ENOENT if another remote port already has this target number.
         switch (addBinding(port, binding)) {
             case BindResult::Done:
                 return KDL_OK;

@@ -47,6 +47,8 @@ int runOnBoard(int board, const char* call, Work work)
 
 // Fills the end of a buffer, after the `size` bytes that are used, with the byte 0xA5. The real driver promises nothing
 // about these bytes. So a test fails if a program relies on them.
+//
+// Many calls first fill a whole record of the caller (`size` is 0), and then set only some of its members.
 inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
 {
     constexpr int UNUSED_BYTE = 0xA5;
@@ -66,7 +68,8 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
 // Afterwards, list.count is the number of all entries, including those that did not fit. Returns KDL_MORE_DATA if some
 // entries did not fit.
 //
-// Some lists have unused bytes after the last entry. `spare` is the number of these bytes.
+// Some functions require a buffer that is larger than the capacity of the list. `spare` is the number of the additional
+// bytes.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {

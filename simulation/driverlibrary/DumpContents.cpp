@@ -17,6 +17,7 @@ uint32_t readDumpWord(const Port& port, uint32_t address)
         return port.getNumericSetting("dump-table", 1) ? DUMP_TABLE_ADDRESS : 0;
     if (address - DUMP_TABLE_ADDRESS < sizeof DUMP_TABLE)
         return DUMP_TABLE[(address - DUMP_TABLE_ADDRESS) / 4];
+    // One entry of DUMP_TABLE refers to this word, which contains the address of the region.
     if (address == DUMP_REGION_POINTER)
         return POINTED_REGION;
     return address >= DUMPED_MEMORY && address < DUMPED_MEMORY_END ? dumpedWord(port->board, address) : 0;
@@ -128,7 +129,7 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
             return LOG_CAPTURING;
         if (uint64_t{read->offset} + read->size > size || (read->size && !read->data))
             return LOG_BAD_RANGE;
-        const uint64_t newest = log.written ? log.written - 1 : 0;
+        const uint64_t newest = log.written ? log.written - 1 : 0;  // position of the last byte, see loggedByte()
         read->writeOffset = static_cast<uint32_t>(newest % size);
         read->wrapCount = static_cast<uint32_t>(newest / size);
         read->size = std::min<uint32_t>(read->size, port.getNumericSetting("firmware-log-piece", size));
@@ -141,11 +142,22 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
     });
 }
 
-// ---- Memory regions that the driver shares with the adapter
+// ---- The data structures that the driver shares with the adapter. They are numbered from 0 to 7.
 
 int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* length)
 {
-    constexpr uint32_t SIZES[] = {16, 1024, 72, 256, 32, 40, 20 * 32, 412};
+    // The size of each data structure, in bytes. A dump file uses these names for the structures. The sizes are
+    // examples: a program first reads the size, and then the content.
+    constexpr uint32_t SIZES[] = {
+        16,       // SLI registers
+        1024,     // SLIM
+        72,       // PCB
+        256,      // mailbox
+        32,       // host pointers
+        40,       // port pointers
+        20 * 32,  // command and response rings, 32 bytes each
+        412,      // internal data of the driver
+    };
     constexpr int TOO_SMALL = 3;
     return runOnBoard(board, __func__, [&](Port&) -> int {
         if (!buffer || !length || region >= std::size(SIZES))

@@ -20,12 +20,14 @@ namespace sim {
 
 // ---- The memory of adapters below SLI-4
 
-// Addresses in the memory of the adapter.
+// Addresses in the memory of the adapter. The firmware stores a table of the memory regions that a dump must contain.
+// Two words of the memory are pointers: the word at DUMP_TABLE_POINTER contains the address of the table, and the word
+// at DUMP_REGION_POINTER contains the address of one of the regions.
 inline constexpr uint32_t DUMP_TABLE_POINTER = 0x654, DUMP_TABLE_ADDRESS = 0x3000;
-inline constexpr uint32_t DUMPED_MEMORY = 0x800000, DUMPED_MEMORY_END = 0x900000;
 inline constexpr uint32_t DUMP_REGION_POINTER = 0x3800, POINTED_REGION = 0x830000;
+inline constexpr uint32_t DUMPED_MEMORY = 0x800000, DUMPED_MEMORY_END = 0x900000;  // contains the regions
 
-// The table that lists the memory regions to dump.
+// The table at DUMP_TABLE_ADDRESS. Each entry describes a memory region by its size and its address.
 // clang-format off
 inline constexpr uint32_t DUMP_TABLE[] = {
     0x01000000,                                    // an entry without a region
@@ -44,8 +46,9 @@ constexpr uint32_t dumpedWord(int board, uint32_t address)
 {
     return address * 0x9E3779B1 + static_cast<uint32_t>(board);
 }
-// Returns the word at any address: a word of the dump table, a pointer, or a word of the dumped memory. Returns 0 for
-// all other addresses. Also returns 0 for SLI-4 adapters, which do not have this memory.
+// Returns the word at an address of the adapter's memory: a word of DUMP_TABLE, one of the two pointers, or a word of
+// the dumped memory (see dumpedWord()). Returns 0 if the address belongs to none of them, or if the adapter is an SLI-4
+// adapter, which does not have this memory.
 uint32_t readDumpWord(const Port& port, uint32_t address);
 
 // ---- Logs

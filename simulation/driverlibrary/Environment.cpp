@@ -43,6 +43,8 @@ uint32_t readHostStatus(const Port& port)
 void resetPort(Port& port)
 {
     const std::lock_guard lock(port);
+    // After a restart, the adapter returns to its former state. But a reset brings the adapter online, even if it was
+    // offline or dead before.
     port->adapter = AdapterState::Online;
     constexpr bool WITHOUT_SELF_TEST = false;
     restartAdapter(port, WITHOUT_SELF_TEST);
@@ -87,6 +89,7 @@ int SetBrdEnv(int board, uint32_t mode)
         const AdapterState before = getRequestedState(port);
         if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
             return KDL_FAILED;
+        // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
         requestAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
         if (mode == KDL_BOARD_ONLINE && before != AdapterState::Online)
             notifyChange(port, Change::Reset);

@@ -11,6 +11,7 @@ using namespace sim;
 namespace {
 
 constexpr uint8_t VERSION = 1;
+constexpr uint8_t MAX_CONNECT_ENTRIES = 1;  // the connect list is empty, or has a single entry
 // Flags of the connect list: the forwarder must belong to the fabric, or to the switch, that the list names.
 constexpr uint16_t MATCH_FABRIC = 0x08, MATCH_SWITCH = 0x10;
 
@@ -83,11 +84,12 @@ int KDL_FCoESetParams(int board, const KdlFipParams* params)
 int KDL_FCoEGetFCFConnectList(int board, KdlFcfConnectList* list)
 {
     return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
+        // Before the call, list->count is the number of entries that the caller can receive.
         if (list->count < state.connect.count)
             return KDL_MORE_DATA;
         *list = state.connect;
         list->version = VERSION;
-        list->capacity = 1;
+        list->capacity = MAX_CONNECT_ENTRIES;
         return KDL_OK;
     });
 }
@@ -95,7 +97,7 @@ int KDL_FCoEGetFCFConnectList(int board, KdlFcfConnectList* list)
 int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
 {
     return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
-        if (list->count > 1)
+        if (list->count > MAX_CONNECT_ENTRIES)
             return KDL_FAILED;
         state.connect = list->count ? *list : KdlFcfConnectList{};
         return KDL_OK;

@@ -110,13 +110,14 @@ ChipStatus resetChip(Exchange& exchange)
     exchange.chip.isInMaintenance = false;
     exchange.chip.runningVersion = exchange.chip.flashedVersion;
     ++exchange.chip.resets;
+    // While the operational image starts, the chip does not reply.
     if (!exchange.chip.runsGoldenImage)
         exchange.chip.silentUntilNs =
             steadyTimeNs() + exchange.adapter.getNumericSetting("fcoe-chip.silent-ms") * NS_PER_MS;
     return CHIP_OK;
 }
 
-ChipStatus setMode(Exchange& exchange)
+ChipStatus setMaintenanceMode(Exchange& exchange)
 {
     constexpr uint32_t MAINTENANCE_MODE = 1;
     if (exchange.word(1) > MAINTENANCE_MODE)
@@ -167,14 +168,16 @@ ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count
         else
             exchange.add({0, 0});
     }
+    // If there is no such port or interface, replyToCommand() replaces the response by the status BAD_VALUE.
     return source < sourceCount ? CHIP_OK : BAD_VALUE;
 }
 
 ChipStatus readModule(Exchange& exchange)
 {
+    constexpr uint32_t FIRST_LANE = 0;
     for (const uint32_t address : {0xA0, 0xA2}) {
         std::vector<uint8_t> page;
-        if (!readTransceiver(exchange.port, 0, address, page))
+        if (!readTransceiver(exchange.port, FIRST_LANE, address, page))
             return NO_MODULE;
         // readTransceiver() returns the bytes of each word in reverse order, like the firmware of the adapter. The chip
         // returns them in their normal order.
@@ -217,7 +220,9 @@ ChipStatus addLogEntries(Exchange& exchange, const Log& log)
 
 ChipStatus readLogList(Exchange& exchange)
 {
-    exchange.add<uint16_t>({uint16_t(std::size(LOGS) + exchange.isDamaged("log-count")), 0});
+    // If the scenario damages "log-count", the chip reports one log more than it has.
+    const size_t reportedCount = std::size(LOGS) + (exchange.isDamaged("log-count") ? 1 : 0);
+    exchange.add<uint16_t>({uint16_t(reportedCount), 0});
     for (const Log& log : LOGS) {
         exchange.add<uint16_t>({log.id, log.entries, log.entrySize, 0});
         exchange.addText(log.name, LOG_NAME_WIDTH);
@@ -244,8 +249,10 @@ ChipStatus readPanicLog(Exchange& exchange)
     exchange.add({UNKNOWN_WORD, exchange.chip.panics, PROGRAM_COUNTER, CAUSE, STATUS});
     for (uint32_t number = 0; number < GENERAL_REGISTERS; ++number)
         exchange.add({0xAA00 + number});
-    exchange.add<uint16_t>({HAS_LOG, uint16_t(PANIC_LOG.entries + exchange.isDamaged("panic-entries")),
-                            PANIC_LOG.entrySize, nextLogEntryOf(exchange, PANIC_LOG)});
+    // If the scenario damages "panic-entries", the chip reports one entry more than the log has.
+    const int reportedEntries = PANIC_LOG.entries + (exchange.isDamaged("panic-entries") ? 1 : 0);
+    exchange.add<uint16_t>(
+        {HAS_LOG, uint16_t(reportedEntries), PANIC_LOG.entrySize, nextLogEntryOf(exchange, PANIC_LOG)});
     return addLogEntries(exchange, PANIC_LOG);
 }
 
@@ -267,6 +274,7 @@ ChipStatus readConfiguration(Exchange& exchange)
     const auto& [first, second] = exchange.chip.channels;
     exchange.add({first.pauseType, second.pauseType, first.pausePriorities, second.pausePriorities, first.fcoePriority,
                   second.fcoePriority, first.portType, second.portType});
+    // The sizes of the log list and of the panic log. The scenario can damage them.
     exchange.add({exchange.isDamaged("table-size") ? UINT32_MAX : uint32_t(std::size(LOGS)) * LOG_INFO_SIZE,
                   exchange.isDamaged("panic-size") ? 2 : PANIC_HEAD_SIZE + PANIC_LOG.entries * PANIC_LOG.entrySize});
 
@@ -346,6 +354,7 @@ ChipStatus readFip(Exchange& exchange)
     const ChipChannel& channel = exchange.chip.channels[exchange.word(1)];
     exchange.add({channel.fipMode});
     exchange.addBytes(channel.fip, sizeof channel.fip);
+    // The space for the settings has 28 bytes, of which the settings use only 22.
     return exchange.add<uint16_t>({0, 0, 0});
 }
 
@@ -357,8 +366,9 @@ ChipStatus readForwarders(Exchange& exchange)
     if (exchange.word(1) > 1 || exchange.responseCapacity < HEAD_SIZE)
         return BAD_VALUE;
     const auto channel = uint8_t(exchange.word(1));
-    const auto found =
-        uint32_t(std::max<uint64_t>(exchange.adapter.getNumericSetting("fcoe-chip.fcfs", 3), channel) - channel);
+    // The setting is the number of forwarders that channel 0 finds. Channel 1 finds one forwarder less.
+    const uint64_t foundByChannel0 = exchange.adapter.getNumericSetting("fcoe-chip.fcfs", 3);
+    const auto found = uint32_t(std::max<uint64_t>(foundByChannel0, channel) - channel);
     const auto added = uint32_t(std::min<size_t>(found, (exchange.responseCapacity - HEAD_SIZE) / ENTRY_SIZE));
     exchange.add({added + (exchange.isDamaged("fcf-count") ? WRONG_COUNT : 0), found, 0x700u + channel});
     for (uint32_t i = 0; i < added; ++i) {
@@ -405,14 +415,14 @@ ChipStatus readPortCounters(Exchange& exchange)
 
 ChipStatus readInterfaceCounters(Exchange& exchange)
 {
-    constexpr uint32_t INTERFACES = 4, COUNTERS = 8;
-    return readCounters(exchange, INTERFACES, COUNTERS, COUNTERS);
+    constexpr uint32_t INTERFACES = 4, COUNTERS = 8, LIST_LENGTH = COUNTERS;  // the list has no unused elements
+    return readCounters(exchange, INTERFACES, COUNTERS, LIST_LENGTH);
 }
 
 ChipStatus readChipCounters(Exchange& exchange)
 {
-    constexpr uint32_t CHIPS = 1, COUNTERS = 191;
-    return readCounters(exchange, CHIPS, COUNTERS, COUNTERS);
+    constexpr uint32_t CHIPS = 1, COUNTERS = 191, LIST_LENGTH = COUNTERS;  // the list has no unused elements
+    return readCounters(exchange, CHIPS, COUNTERS, LIST_LENGTH);
 }
 
 ChipStatus readLoopback(Exchange& exchange)
@@ -447,6 +457,7 @@ ChipStatus setFrameFormat(Exchange& exchange)
     return changeSetting(exchange.chip.frameFormat, exchange.word(1));
 }
 
+// With this command, a program lets a real chip crash. The simulated chip only counts its crashes.
 ChipStatus countPanic(Exchange& exchange)
 {
     ++exchange.chip.panics;
@@ -513,7 +524,7 @@ const std::map<uint32_t, Command> COMMANDS = {
     {44, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readPfcFlag}},
     {45, {3,  NEEDS_SECOND_GENERATION, readDcbxMode}},
     {0x80000001, {2, 0, resetChip}},
-    {0x80000002, {3, 0, setMode}},
+    {0x80000002, {3, 0, setMaintenanceMode}},
 };
 // clang-format on
 
@@ -536,6 +547,7 @@ ChipStatus runCommand(Exchange& exchange)
 
 int replyToCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
 {
+    // Only Tamrel adapters have an FCoE chip. These are their PCI device ids.
     const bool hasFcoeChip = port->deviceId == 0xFE05 || port->deviceId == 0xFED5;
     if (!hasFcoeChip)
         return KDL_NOT_SUPPORTED;

@@ -22,19 +22,21 @@ bool isOperational(const Port& port)
     return adapterStateOf(port) == AdapterState::Online && !port->overheated;
 }
 
-// Copies the data. If the scenario contains "spoiled-byte", this byte gets a wrong value.
-void copyWithSpoiledByte(const Port& port, void* to, const void* from, size_t length)
+// Copies the sent data to the buffer for the received data. By default, both are equal. The setting "spoiled-byte"
+// simulates an error of the transmission: the byte with this index is received with a wrong value.
+void transmitData(const Port& port, void* received, const void* sent, size_t length)
 {
     constexpr uint64_t NO_BYTE = UINT64_MAX;
     constexpr uint8_t CHANGED_BIT = 0x10;
-    memcpy(to, from, length);
+    memcpy(received, sent, length);
     const uint64_t spoiledByte = port.getNumericSetting("spoiled-byte", NO_BYTE);
     if (spoiledByte < length)
-        static_cast<uint8_t*>(to)[spoiledByte] ^= CHANGED_BIT;
+        static_cast<uint8_t*>(received)[spoiledByte] ^= CHANGED_BIT;
 }
 
-// Adds the sent and received frames to the statistics of the port. A counter with a negative value does not change:
-// this value means that the driver does not support the counter.
+// Adds the frames of a test to the statistics of the port. In a test, the port receives the data that it has sent. So
+// the counters for sent frames and for received frames increase by the same number. A counter with a negative value
+// does not change: this value means that the driver does not support the counter.
 void countFrames(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;
@@ -69,7 +71,7 @@ uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
     };
     if (!bufferAt(TRANSMIT) || !bufferAt(RECEIVE) || !lengthAt(TRANSMIT) || lengthAt(TRANSMIT) != lengthAt(RECEIVE))
         return MAILBOX_FAILED;
-    copyWithSpoiledByte(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
+    transmitData(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
     return MAILBOX_OK;
 }
 const MailboxHandler handler(0x84, runBusLoopback);
@@ -86,7 +88,7 @@ std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t*
         return {REJECT, 0, 0, 0, 0, NOT_SUPPORTED, 0, 0};
     std::vector<uint8_t> reply(length);
     reply[0] = ACCEPT;
-    copyWithSpoiledByte(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
+    transmitData(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
     return reply;
 }
 
@@ -132,7 +134,7 @@ int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request)
             return KDL_NOT_READY;
         if (port->link != LinkState::Loopback)
             return KDL_NO_LINK;
-        copyWithSpoiledByte(port, request->receive, request->transmit, request->length);
+        transmitData(port, request->receive, request->transmit, request->length);
         countFrames(port, request->length);
         return KDL_OK;
     });

@@ -89,6 +89,7 @@ OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, u
 }
 
 // Some tests need long lists. For them, this function adds invented entries. The setting "oas.entries" is their number.
+// Their LUNs begin at MAX_LUNS, so that they differ from the LUNs of the simulated targets.
 void addInventedEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
     const uint32_t count = static_cast<uint32_t>(port.getNumericSetting("oas.entries"));
@@ -132,8 +133,7 @@ int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, 
         OasSetting* setting = findOrAddSetting(port, *target, lun, selector);
         if (!setting)
             return KDL_FAILED;
-        // The first member says that the list contains the LUN.
-        *setting = {1, state, setting->priority};
+        *setting = {.isListed = 1, .state = state, .priority = setting->priority};
         return KDL_OK;
     });
 }
@@ -148,8 +148,7 @@ int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target
             record && record->version == 1 ? findOrAddSetting(port, *target, record->lun, selector) : nullptr;
         if (!setting)
             return KDL_FAILED;
-        // The first member says that the list contains the LUN.
-        *setting = {1, record->state, record->priority};
+        *setting = {.isListed = 1, .state = record->state, .priority = record->priority};
         return KDL_OK;
     });
 }

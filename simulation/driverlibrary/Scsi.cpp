@@ -23,7 +23,8 @@ constexpr size_t FCP_SENSE = 32;
 constexpr uint32_t LUN_LIST_HEADER = 8;
 
 // Copies as many bytes as fit into the caller's buffer. Before the call, `length` is the size of this buffer.
-// Afterwards, it is the number of copied bytes.
+// Afterwards, it is the number of copied bytes. The rest of the buffer then contains meaningless bytes, see
+// fillUnusedBytes().
 template <typename Bytes>
 void copyToCaller(void* to, uint32_t* length, const Bytes& from)
 {
@@ -42,9 +43,12 @@ struct Buffers {
     uint32_t* senseLength;
 };
 
-// Sends a SCSI command to a target that the initiator finds. If the target reports a check condition, this function
-// returns KDL_OK and the sense data. If the scenario contains "unit-attention = 1", targets report a unit attention for
-// every command, as they do after a reset.
+// Sends a SCSI command to a target that the initiator finds. Returns KDL_OK, or KDL_SCSI_UNDERRUN if the reply contains
+// less data than the caller's buffer can hold. A check condition also counts as a success of the call: the caller then
+// receives sense data instead of data, so the result is KDL_SCSI_UNDERRUN.
+//
+// If the scenario contains "unit-attention = 1", targets report a unit attention for every command, as they do after a
+// reset.
 int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* targetName, uint32_t lun,
                  const ScsiCommand& command, const Buffers& buffers)
 {

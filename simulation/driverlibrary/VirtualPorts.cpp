@@ -31,11 +31,12 @@ constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
 constexpr uint32_t ALL_READY = 0xFF;
 
-// The login of the newest virtual port. It ends after a number of reads, and not after a fixed time, so that tests do
-// not depend on the speed of the machine.
+// The login of the newest virtual port to the fabric. A real login takes some time. The simulated login ends after a
+// program has read the attributes of the virtual port several times. So tests do not depend on the speed of the
+// machine.
 struct Login {
     HBA_NAME wwpn;
-    uint64_t readsLeft;
+    uint64_t readsLeft;  // how often KDL_VPGetAttrib() still has to be called until the login ends
 };
 
 Login& loginOf(const Port& port)
@@ -100,7 +101,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
-        // The new virtual port logs in to the fabric. Its login ends after this number of reads of its attributes.
+        // The new virtual port logs in to the fabric, see Login.
         loginOf(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
         fillRecord(port, added, *record);
         return KDL_OK;
@@ -129,7 +130,7 @@ int KDL_VPGetList(int board, KdlVportList* list)
         uint32_t value = 0x2B2C2D00;  // an invented number, which is different for each entry
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
-        constexpr size_t SPARE = 1260;  // bytes after the entries of a KdlVportList
+        constexpr size_t SPARE = 1260;  // additional bytes at the end of the caller's buffer
         return fillList(*list, entries, SPARE);
     });
 }
@@ -142,6 +143,7 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
         const VirtualPort* virtualPort = findVirtualPort(port, wwpn->wwn);
         if (!virtualPort)
             return UNKNOWN_PORT;
+        // The login ends after a number of calls of this function, see Login.
         if (Login& login = loginOf(port); login.wwpn == *wwpn && login.readsLeft > 0)
             --login.readsLeft;
         fillRecord(port, *virtualPort, *record);
@@ -163,7 +165,7 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
 int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        constexpr uint32_t NO_TARGET = 0x8;
+        constexpr uint32_t NO_TARGET = 0x8;  // flag of a node that is not a target, such as a service of the fabric
         if (!wwpn || !list)
             return KDL_FAILED;
         if (!findVirtualPort(port, wwpn->wwn))
@@ -178,6 +180,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
                 node.scsiTarget = static_cast<uint32_t>(target.scsiId);
                 node.scsiLun = lun.number;
                 node.portId = target.fcId;
+                // With the setting "flagged-address", a test can give this flag to a target, too.
                 node.flags = target.fcId == port.getNumericSetting("flagged-address") ? NO_TARGET : 0;
                 memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
                 memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
@@ -191,6 +194,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
             node.flags = static_cast<uint32_t>(port.getNumericSetting("fabric-address-flags", NO_TARGET));
             nodes.push_back(node);
         }
-        return fillList(*list, nodes, sizeof(KdlNode));
+        constexpr size_t SPARE = sizeof(KdlNode);  // the caller's buffer has one entry more than its capacity
+        return fillList(*list, nodes, SPARE);
     });
 }

@@ -75,12 +75,13 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t VERSION_1 = 0x80;  // flag of the response: the firmware supports version 1 of the command
     Bytes content(4);
-    // With "activation = 0", new firmware runs at once. In this case, the adapter always reports the values of the
-    // scenario.
+    // Usually, the adapter needs no reset if no new firmware is waiting, and then both bytes are 0. But a test can also
+    // simulate that only other changes are waiting, with "activation = 0" and "activation-csf = 1".
     const bool isNewFirmwareWaiting = flashFirmwareVersionOf(port) != port->firmwareVersion;
-    if (isNewFirmwareWaiting || activationOf(port).change == 0) {
-        content[0] = activationOf(port).change;
-        content[1] = activationOf(port).csf;
+    const Activation activation = activationOf(port);
+    if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {
+        content[0] = activation.neededReset;
+        content[1] = activation.hasOtherChanges;
     }
     if (command.version == 1 && port.getNumericSetting("reset-query", 1) == 1)
         content[3] = VERSION_1;
@@ -188,6 +189,7 @@ uint8_t writeBeacon(Port& port, ConfigCommand& command)
 {
     const bool hasDuration = command.version == 1;
     ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
+    // In version 1, the first byte contains only the number of the port, without the kind of its link.
     const bool isThisPort = matchesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
     const bool on = in.u8() & 1;
     const uint16_t seconds = in.u16le();

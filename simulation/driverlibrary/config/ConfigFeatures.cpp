@@ -12,6 +12,8 @@ constexpr uint32_t OEM_INDICATOR = 20;
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 
+// The lowest byte of the value for the error correction (FEC) identifies the port, see matchesPort(). This flag
+// switches the error correction on.
 constexpr uint32_t FEC_ON = 0x10000;
 
 // Bits of the topology in the request.
@@ -24,7 +26,8 @@ constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
 
 bool setErrorCorrection(const Port& port, uint32_t value)
 {
-    if (!matchesPort(port, static_cast<uint8_t>(value)))
+    const auto portField = static_cast<uint8_t>(value);
+    if (!matchesPort(port, portField))
         return false;
     portSettingsOf(port).fec = (value & FEC_ON) != 0;
     return true;
@@ -38,15 +41,15 @@ bool setSpeed(const Port& port, uint32_t value)
     return true;
 }
 
-bool setFabricWwpn(const Port& port, uint32_t value)
+bool setFabricAssignsWwpn(const Port& port, uint32_t value)
 {
     portSettingsOf(port).fabricWwpn = value & 1;
     return true;
 }
 
-bool setFabricBoot(const Port& port, uint32_t value)
+bool setFabricAssignsBootTarget(const Port& port, uint32_t value)
 {
-    portSettingsOf(port).fabricBoot = value & 1;
+    portSettingsOf(port).fabricAssignsBootTarget = value & 1;
     return true;
 }
 
@@ -67,7 +70,8 @@ constexpr struct {
     bool (*set)(const Port& port, uint32_t value);
     bool isForFcoe = false;  // true if FCoE ports also support the feature
 } FEATURES[] = {
-    {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricWwpn}, {24, setFabricBoot, true}, {32, setTopology},
+    {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricAssignsWwpn}, {24, setFabricAssignsBootTarget, true},
+    {32, setTopology},
 };
 
 uint8_t setFeature(Port& port, ConfigCommand& command)

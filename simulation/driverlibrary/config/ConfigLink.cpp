@@ -21,6 +21,7 @@ struct FecRegisters {
 uint8_t readFecRegisters(Port& port, ConfigCommand& command)
 {
     constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the response
+    // Only the adapters that support trunks also have these registers.
     if (!abilitiesOf(port).trunks)
         return refuseUnsupported(command);
     constexpr size_t REQUEST_SIZE = 88;
@@ -124,6 +125,8 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
     if (test.running)
         test = {.running = 0, .finished = 1, .resultRequests = 0};
 
+    // The response consists of a header, and of a record for each phase of the test. All values are invented.
+    constexpr size_t HEADER_SIZE = 16, PHASE_SIZE = 12;
     constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
     constexpr struct {
         uint8_t result, phase, flags;
@@ -133,7 +136,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
     const auto count = static_cast<uint8_t>(port.getNumericSetting("dport-phases", std::size(PHASES)));
-    std::vector<uint8_t> content(16 + count * size_t{12});
+    std::vector<uint8_t> content(HEADER_SIZE + count * PHASE_SIZE);
     if (test.finished) {
         ByteWriter out(content.data(), content.size());
         out.u8(PASSED);

@@ -30,9 +30,15 @@ constexpr Family FAMILIES[] = {
 
 constexpr uint8_t TOPOLOGY_POINT_TO_POINT = 0x80 | 1 << 4;
 
-// Returns the index of the port whose beacon is on, plus 1. Returns 0 if all beacons are off. Lock the adapter before
-// you call this function.
-int32_t findBeaconPort(SharedState& adapter)
+// Returns the value that SharedState::beacon has while the beacon of this port is on.
+int32_t beaconValueOf(const Port& port)
+{
+    return port.index() + 1;
+}
+
+// Switches the beacon off if its time has ended. Then returns SharedState::beacon, which is 0 if all beacons are off.
+// Lock the adapter before you call this function.
+int32_t updateBeacon(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
         adapter.beacon = 0;
@@ -94,13 +100,13 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     std::lock_guard lock(adapter);
     SharedState& state = sharedStateOf(adapter);
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
-    const int32_t thisPort = port.index() + 1;
-    const int32_t beaconPort = findBeaconPort(state);
+    const int32_t thisBeacon = beaconValueOf(port);
+    const int32_t activeBeacon = updateBeacon(state);
     // While the beacon of another port is on, this beacon cannot be switched on. It is already off, so switching it off
     // succeeds.
-    if (beaconPort && beaconPort != thisPort)
+    if (activeBeacon && activeBeacon != thisBeacon)
         return !on;
-    state.beacon = on ? thisPort : 0;
+    state.beacon = on ? thisBeacon : 0;
     state.beaconEndNs = on && seconds ? steadyTimeNs() + seconds * NS_PER_SECOND : 0;
     return true;
 }
@@ -109,7 +115,7 @@ bool isBeaconOn(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    return findBeaconPort(sharedStateOf(adapter)) == port.index() + 1;
+    return updateBeacon(sharedStateOf(adapter)) == beaconValueOf(port);
 }
 
 }  // namespace sim

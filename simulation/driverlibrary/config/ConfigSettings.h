@@ -13,7 +13,7 @@ struct Abilities {
     bool fibreChannel;  // error correction, D_Port, names assigned by the fabric, topology, forced speed
     bool objects;       // named files in the flash
     bool nvmeBoot;
-    bool trunks;  // true if the adapter supports trunks and the registers of the error correction
+    bool trunks;  // trunks, and also the registers that count the errors found by the error correction
 };
 const Abilities& abilitiesOf(const Port& port);
 
@@ -25,9 +25,13 @@ struct PortSettings {
     uint8_t bootEnabled;  // 1 if the boot BIOS is enabled
     uint8_t fec;          // 1 if the forward error correction is enabled
     uint8_t fabricWwpn;   // 1 if the fabric assigns the port name
-    uint8_t fabricBoot;   // 1 if the fabric assigns the boot target
-    uint8_t topology;     // as in byte 10 of mailbox command 0x0B: 0x80 valid, 0x40 failover, bits 4 and 5 the topology
-    uint8_t dynamicDPort;
+    uint8_t fabricAssignsBootTarget;
+    // The topology, in the format of mailbox command 0x0B. 0 if the port has no such setting, otherwise the sum of:
+    // - 0x80, which says that the byte is valid
+    // - 0x10 for a point-to-point connection, or 0x20 for a loop
+    // - 0x40 if the port may also use the other topology
+    uint8_t topology;
+    uint8_t dynamicDPort;  // 1 if the switch controls the D_Port tests of the port
     uint16_t forcedSpeed;  // the code of a speed, or SPEED_AUTO; 0 if the port does not support a forced speed
 };
 PortSettings& portSettingsOf(const Port& port);
@@ -39,8 +43,8 @@ struct Trunks {
     uint8_t linkMask;        // a bit for each link that now belongs to the trunk of this port, in bits 0 to 3
 };
 Trunks trunksOf(const Port& port);
-// Returns the byte by which the port reports its links. Bits 4 to 7 say which links belong to its trunk. Bits 0 to 3
-// say which of these links are up.
+// Returns the byte by which the port reports the links of its trunk. Bits 4 to 7 say which links of the adapter belong
+// to the trunk. Bits 0 to 3 say which of these links are up.
 uint8_t trunkLinkBits(const Port& port, const Trunks& trunks);
 
 // Switches the beacon of a port on or off. If `seconds` is not 0, the beacon is switched off again after this time.

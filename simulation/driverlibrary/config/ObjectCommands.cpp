@@ -24,13 +24,14 @@ struct ObjectRequest {
     bool isValid = false;
 };
 
-enum class Buffers { None, Described };
+// Says whether a request contains buffer descriptors. Only the request to remove an object has none, because it
+// transfers no data.
+enum class Descriptors { None, Present };
 
-// Parses a request. `buffers` says whether the request contains buffer descriptors.
-ObjectRequest parseRequest(const ConfigCommand& command, Buffers buffers)
+ObjectRequest parseRequest(const ConfigCommand& command, Descriptors descriptors)
 {
     ObjectRequest request;
-    const bool hasDescriptors = buffers == Buffers::Described;
+    const bool hasDescriptors = descriptors == Descriptors::Present;
     ByteReader in = makeRequestReader(command, DESCRIPTOR_COUNT_OFFSET + (hasDescriptors ? sizeof(uint32_t) : 0));
     request.lengthAndFlags = in.u32le();
     request.offset = in.u32le();
@@ -50,10 +51,12 @@ ObjectRequest parseRequest(const ConfigCommand& command, Buffers buffers)
 }
 
 // Returns the maximum number of bytes or list entries that one command transfers, even if the buffers are larger. The
-// scenario can set this limit with "object-round".
+// scenario can set this limit with "object-round". By default, a command can transfer the largest length that a request
+// can contain.
 size_t maxTransferSize(const Port& port)
 {
-    return port.getNumericSetting("object-round", LENGTH_MASK);
+    constexpr uint32_t LARGEST_LENGTH = LENGTH_MASK;
+    return port.getNumericSetting("object-round", LARGEST_LENGTH);
 }
 
 // Runs a handler if the adapter supports objects. If not, rejects the command as unsupported.
@@ -65,7 +68,7 @@ uint8_t runWithObjects(Port& port, ConfigCommand& command)
 
 uint8_t listDirectory(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseRequest(command, Buffers::Described);
+    const ObjectRequest request = parseRequest(command, Descriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     const std::vector<ObjectEntry> entries = listObjects(port, request.name);
@@ -103,7 +106,7 @@ const ConfigHandler onList(CONFIG_COMMON, 0xAD, runWithObjects<listDirectory>);
 uint8_t readObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t END = 0x80000000;  // flag in the response: the data extend to the end of the object
-    const ObjectRequest request = parseRequest(command, Buffers::Described);
+    const ObjectRequest request = parseRequest(command, Descriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
@@ -130,8 +133,8 @@ const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runWithObjects<readObject>);
 uint8_t writeObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
-    constexpr size_t CHANGE = 4, CSF = 5;  // offsets in the response, see Activation
-    const ObjectRequest request = parseRequest(command, Buffers::Described);
+    constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
+    const ObjectRequest request = parseRequest(command, Descriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
     const size_t length = std::min(requestedLength, maxTransferSize(port));
     if (!request.isValid || requestedLength > request.bufferSize ||
@@ -147,10 +150,10 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
             return refuse(command, CONFIG_FAILED,
                           verdict == ImageVerdict::Damaged ? ADDITIONAL_BAD_SIGNATURE : ADDITIONAL_OTHER_DEVICE);
         commitWrittenObject(port, request.name);
-        content[CHANGE] = static_cast<uint8_t>(port.getNumericSetting("object-activation"));
+        content[NEEDED_RESET] = static_cast<uint8_t>(port.getNumericSetting("object-activation"));
         if (request.name == FIRMWARE_OBJECT) {
-            content[CHANGE] = activationOf(port).change;
-            content[CSF] = activationOf(port).csf;
+            content[NEEDED_RESET] = activationOf(port).neededReset;
+            content[OTHER_CHANGES] = activationOf(port).hasOtherChanges;
         }
     }
     return fillResponse(command, content);
@@ -159,7 +162,7 @@ const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runWithObjects<writeObject>);
 
 uint8_t handleRemove(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseRequest(command, Buffers::None);
+    const ObjectRequest request = parseRequest(command, Descriptors::None);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     if (!removeObject(port, request.name))

@@ -45,11 +45,11 @@ Bytes makeVitalData(const Port& port, const char*)
     return createObjectWithBody(port, vpdOf(port));
 }
 
-// Makes an object with the settings of congestion management. They have the default values of the driver, and
-// congestion management is disabled.
+// Makes an object with the settings of congestion management. Each setting has one byte.
 Bytes makePortConfiguration(const Port&, const char*)
 {
     constexpr size_t SIZE = 32, FIRST_VALUE = 5;
+    // The first value is the mode: 0 disables congestion management. The other values are the defaults of the driver.
     constexpr uint8_t VALUES[] = {0, 3, 0, 0, 0, 18, 16, 10, 32, 20, 1};
     Bytes object(SIZE);
     std::copy(std::begin(VALUES), std::end(VALUES), object.begin() + FIRST_VALUE);
@@ -138,10 +138,10 @@ bool makeFactoryContent(const Port& port, const std::string& name, Bytes& conten
     return true;
 }
 
-std::string readFirmwareVersion(const Port& home)
+std::string readFirmwareVersion(const Port& storingPort)
 {
     char version[OBJECT_VERSION_SIZE] = "";
-    home.readBlobAt(std::string(CONTENT) + FIRMWARE_OBJECT, OBJECT_VERSION_AT, version, sizeof version - 1);
+    storingPort.readBlobAt(std::string(CONTENT) + FIRMWARE_OBJECT, OBJECT_VERSION_AT, version, sizeof version - 1);
     return version;
 }
 
@@ -179,50 +179,50 @@ bool removeObject(const Port& port, const std::string& objectName)
     size_t size;
     if (!findObjectSize(port, name, size))
         return false;
-    const Port& home = getPortThatStoresObject(port, name);
-    std::lock_guard lock(home);
-    home.removeBlob(CONTENT + name);
+    const Port& storingPort = getPortThatStoresObject(port, name);
+    std::lock_guard lock(storingPort);
+    storingPort.removeBlob(CONTENT + name);
     // Without this mark, the object would exist again, with the content from the factory.
     if (findFactoryObject(port, name) && name != DUMP_OBJECT)
-        home.writeBlob(REMOVED + name, "", 0);
-    const std::vector<std::string> waitingDumps = home.listBlobs(NEXT_DUMP);  // the oldest one is first
-    // The oldest waiting dump takes the place of the removed dump.
+        storingPort.writeBlob(REMOVED + name, "", 0);
+    // While DUMP_OBJECT contains a dump, newer dumps wait, see writeFirmwareDump(). When the dump is removed, the
+    // oldest of them takes its place. The list begins with the oldest dump.
+    const std::vector<std::string> waitingDumps = storingPort.listBlobs(NEXT_DUMP);
     if (name == DUMP_OBJECT && !waitingDumps.empty())
-        home.renameBlob(waitingDumps[0], CONTENT + name);
+        storingPort.renameBlob(waitingDumps[0], CONTENT + name);
     return true;
 }
 
 bool writeObjectPiece(const Port& port, const std::string& objectName, size_t offset, const void* from, size_t size)
 {
     const std::string name = makeAbsoluteName(objectName);
-    const Port& home = getPortThatStoresObject(port, name);
-    std::lock_guard lock(home);
+    const Port& storingPort = getPortThatStoresObject(port, name);
+    std::lock_guard lock(storingPort);
     // The piece at offset 0 is the first piece of the object's new content. The pieces must be written in order,
     // without gaps.
     if (offset == 0)
-        home.removeBlob(UNFINISHED + name);
+        storingPort.removeBlob(UNFINISHED + name);
     size_t written = 0;
-    home.readBlobSize(UNFINISHED + name, written);
+    storingPort.readBlobSize(UNFINISHED + name, written);
     if (offset != written)
         return false;
-    home.writeBlobAt(UNFINISHED + name, offset, from, size);
+    storingPort.writeBlobAt(UNFINISHED + name, offset, from, size);
     return true;
 }
 
 void commitWrittenObject(const Port& port, const std::string& objectName)
 {
     const std::string name = makeAbsoluteName(objectName);
-    const Port& home = getPortThatStoresObject(port, name);
-    std::lock_guard lock(home);
-    home.renameBlob(UNFINISHED + name, CONTENT + name);
-    home.removeBlob(REMOVED + name);
+    const Port& storingPort = getPortThatStoresObject(port, name);
+    std::lock_guard lock(storingPort);
+    storingPort.renameBlob(UNFINISHED + name, CONTENT + name);
+    storingPort.removeBlob(REMOVED + name);
     if (name != FIRMWARE_OBJECT)
         return;
-    enum { AT_ONCE = 0, AFTER_REBOOT = 1 };  // values of Activation::change
     SharedState& adapter = sharedStateOf(port);
-    copyText(adapter.flashFirmware, readFirmwareVersion(home));
-    adapter.needsReboot = activationOf(port).change == AFTER_REBOOT;
-    if (activationOf(port).change == AT_ONCE) {
+    copyText(adapter.flashFirmware, readFirmwareVersion(storingPort));
+    adapter.needsReboot = activationOf(port).neededReset == Activation::REBOOT;
+    if (activationOf(port).neededReset == Activation::NO_RESET) {
         for (Port* each : portsOfAdapter(port))
             copyText((*each)->firmwareVersion, adapter.flashFirmware);
     }
@@ -256,10 +256,10 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
         if (makeFactoryContent(port, factoryObject.name, content))
             names.push_back(factoryObject.name);
     }
-    for (const Port* home : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
-        for (const std::string& blob : home->listBlobs(CONTENT)) {
+    for (const Port* storingPort : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
+        for (const std::string& blob : storingPort->listBlobs(CONTENT)) {
             const std::string name = blob.substr(strlen(CONTENT));
-            if (&getPortThatStoresObject(port, name) == home)
+            if (&getPortThatStoresObject(port, name) == storingPort)
                 names.push_back(name);
         }
     }
@@ -290,12 +290,13 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
 
 void writeFirmwareDump(const Port& port)
 {
-    // The names of waiting dumps must be sorted by age. So all numbers in these names need the same length.
+    // DUMP_OBJECT can contain only one dump. Until it is removed, newer dumps wait in blobs of their own. Their names
+    // must be sorted by age, so all numbers in these names need the same length.
     constexpr uint32_t FIRST_NUMBER = 1'000'000'000;
     constexpr uint8_t FIRST_FILL_BYTE = 0xD5;
-    const Port& home = firstPortOfAdapter(port);
-    std::lock_guard lock(home);
-    const uint32_t earlierDumps = home.record<uint32_t>("firmware dumps")++;
+    const Port& storingPort = firstPortOfAdapter(port);
+    std::lock_guard lock(storingPort);
+    const uint32_t earlierDumps = storingPort.record<uint32_t>("firmware dumps")++;
     Bytes dump = makeProgram(port, DUMP_OBJECT);
     dump.resize(port.getNumericSetting("dump-size", 5000), static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
     size_t currentSize = 0;
@@ -303,7 +304,7 @@ void writeFirmwareDump(const Port& port)
     const bool mustWait = currentSize != 0;
     const std::string blob =
         mustWait ? NEXT_DUMP + std::to_string(FIRST_NUMBER + earlierDumps) : std::string(CONTENT) + DUMP_OBJECT;
-    home.writeBlob(blob, dump.data(), dump.size());
+    storingPort.writeBlob(blob, dump.data(), dump.size());
 }
 
 std::string flashFirmwareVersionOf(const Port& port)
@@ -315,8 +316,8 @@ std::string flashFirmwareVersionOf(const Port& port)
 
 Activation activationOf(const Port& port)
 {
-    return {static_cast<uint8_t>(port.getNumericSetting("activation", 3)),
-            static_cast<uint8_t>(port.getNumericSetting("activation-csf"))};
+    return {.neededReset = static_cast<uint8_t>(port.getNumericSetting("activation", Activation::RESET)),
+            .hasOtherChanges = static_cast<uint8_t>(port.getNumericSetting("activation-csf"))};
 }
 
 }  // namespace sim

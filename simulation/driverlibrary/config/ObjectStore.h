@@ -51,13 +51,19 @@ ImageVerdict checkFirmwareImage(const Port& port);
 // Returns the version of the firmware in FIRMWARE_OBJECT. The adapter may still run an older version.
 std::string flashFirmwareVersionOf(const Port& port);
 
-// What must happen before the adapter runs new firmware. The scenario can set these values with "activation" and
-// "activation-csf". For objects other than firmware, it can set `change` with "object-activation".
+// What must happen before the adapter runs new firmware. The scenario can set the two members with "activation" and
+// "activation-csf". For objects other than firmware, it can set `neededReset` with "object-activation".
 struct Activation {
-    // 0 nothing, 1 reboot, 2 depends on `csf`, 3 and 4 reset of the adapter, 5 reset of the PCI bus
-    uint8_t change;
-    // If `change` is 2 and `csf` is 1, a reset of the PCI bus is enough, provided that the driver supports this reset.
-    uint8_t csf;
+    enum NeededReset : uint8_t {
+        NO_RESET = 0,            // the adapter runs the new firmware at once
+        REBOOT = 1,              // a reboot of the host
+        DEPENDS_ON_CHANGES = 2,  // RESET, or PCI_RESET if `hasOtherChanges` is 1
+        RESET = 3,               // a reset of the adapter
+        OTHER_RESET = 4,         // programs treat this value like RESET
+        PCI_RESET = 5,           // a reset of the PCI bus, which not all drivers support
+    };
+    uint8_t neededReset;
+    uint8_t hasOtherChanges;  // 1 if other changes than the new firmware also wait for a reset
 };
 Activation activationOf(const Port& port);
 

@@ -80,10 +80,11 @@ uint16_t reportTemperature(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// Returns the length that the adapter reports for its reply. With the setting "claimed-length", this length is wrong.
-uint32_t getReportedLength(const Port& port, uint32_t length)
+// Returns the length that the adapter reports for its reply. Usually, this is the right length. With the setting
+// "claimed-length", a test lets the adapter report a wrong length.
+uint32_t getReportedLength(const Port& port, uint32_t rightLength)
 {
-    return static_cast<uint32_t>(port.getNumericSetting("claimed-length", length));
+    return static_cast<uint32_t>(port.getNumericSetting("claimed-length", rightLength));
 }
 
 uint16_t handleDump(Port& port, Mailbox& mailbox)
@@ -104,6 +105,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
             if (result != RegionResult::Ok)
                 return mailboxStatusOf(result);
             replyWithContent(mailbox, content, mailbox.u16(OFFSET));
+            // replyWithContent() has written the right length. A test can replace it by a wrong one.
             mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
             return MAILBOX_OK;
         }
@@ -142,7 +144,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
             result = writeRegion(port, region, data, length);
             break;
         }
-        case KDL_REGION_CLEAN_UP:
+        case KDL_REGION_CLEAN_UP:  // programs send this request before they create a region; the simulation ignores it
             return MAILBOX_OK;
         default:
             break;

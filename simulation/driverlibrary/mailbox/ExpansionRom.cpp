@@ -25,7 +25,7 @@ enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_RUNNING = 
 constexpr uint32_t STEPS = 2;  // number of commands in each of the two phases: erasing the ROM, and copying the program
 
 struct CopyRecord {
-    uint32_t context;  // 0 if no copy is running
+    uint32_t context;  // the context word that the next command must contain; 0 if no copy is running
     uint8_t progress;
     uint32_t stepsLeft;  // until the ROM is erased, or until the program is copied
     ProgramId program;
@@ -41,7 +41,8 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
             return MAILBOX_FAILED;
         // The copy begins by erasing the ROM.
         FlashChange(port).flash.expansionRom = {};
-        const uint32_t context = program.first ^ static_cast<uint32_t>(port.index() + 1);  // any number except 0
+        // The context word can be any number except 0. This number is different for each program and each port.
+        const uint32_t context = program.first ^ static_cast<uint32_t>(port.index() + 1);
         copy = {context, ERASE_STARTED, STEPS, program};
     } else {
         const bool isErasing = copy.progress == ERASE_STARTED;
@@ -56,7 +57,7 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
             copy.progress = COPY_RUNNING;
         }
     }
-    // Each reply contains a new context. The next command must contain this context.
+    // Each reply contains a new context word.
     ++copy.context;
     std::fill(mailbox.bytes + HEADER_SIZE, mailbox.bytes + mailbox.size, uint8_t{0});
     mailbox.put32(CONTEXT, copy.context);

@@ -45,6 +45,8 @@ ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& recor
 bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
 {
     const WakeUpRecord record = wakeUpRecordOf(port);
+    // The id of this area is 0 until a program writes the area. Until then, the adapter loads the same kernel as
+    // before.
     const uint32_t kernel = flash.area(Area::Kernel).id;
     loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findBootCode(port, flash, record)};
     for (const ProgramId& id : {record.firmware, record.sli[0], record.sli[1], record.sli[2], record.sli[3]}) {

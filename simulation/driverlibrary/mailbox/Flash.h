@@ -11,7 +11,7 @@
 namespace sim {
 
 struct FlashArea {
-    bool isDamaged;  // true after the area was erased or written with errors, until it is written without errors
+    bool isDamaged;  // true while the area is erased, and also if it was written with errors
     uint32_t id;     // first word of the id in the image that was written; 0 if the area still has its first content
 };
 

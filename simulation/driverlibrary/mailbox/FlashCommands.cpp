@@ -83,12 +83,14 @@ struct ReceivedData {
     std::string bytes;
 };
 
+// Returns all pieces that were received, and forgets the transfer.
 ReceivedData finishTransfer(const Port& port)
 {
     std::vector<uint8_t> bytes;
     port.readBlob(INCOMING, bytes);
     ReceivedData received{transferOf(port), {bytes.begin(), bytes.end()}};
-    startTransfer(port, {});
+    constexpr Transfer NO_TRANSFER{};
+    startTransfer(port, NO_TRANSFER);
     return received;
 }
 
@@ -181,6 +183,7 @@ uint16_t loadProgram(Port& port, Mailbox& mailbox)
     const auto [transfer, bytes] = finishTransfer(port);
     const ProgramId id{wordAt(bytes, PROGRAM_ID_AT), wordAt(bytes, PROGRAM_ID_AT + 4)};
     const bool isRightProgram = id == transfer.program && wordAt(bytes, 0) == bytes.size();
+    // After the program is stored, the destructor of this object determines which programs the next start loads.
     const FlashChange change(port);
     return storeAuthenticProgram(port, bytes, transfer.isDamaged || !isRightProgram);
 }
@@ -197,9 +200,10 @@ uint16_t replyWithProgress(Mailbox& mailbox, Progress progress, uint32_t address
     return MAILBOX_OK;
 }
 
-uint16_t eraseNextBlock(const Port& port, Mailbox& mailbox)
+// Erases the next part of an area. The caller repeats the command until the whole area is erased.
+uint16_t eraseNextPart(const Port& port, Mailbox& mailbox)
 {
-    constexpr uint32_t ERASED_BY_ONE_COMMAND = BLOCK / 4;
+    constexpr uint32_t PART_SIZE = 0x4000;  // an invented size; programs continue at the address in the reply
     const uint32_t address = mailbox.u32(ADDRESS);
     if (mailbox.u8(STEP) == START_ERASE) {
         eraseArea(port, static_cast<Area>(mailbox.u8(AREA)));
@@ -212,7 +216,7 @@ uint16_t eraseNextBlock(const Port& port, Mailbox& mailbox)
     Transfer& transfer = transferOf(port);
     if (transfer.command != LOAD_AREA || address != transfer.erasedEnd)
         return MAILBOX_FAILED;
-    transfer.erasedEnd += std::min(ERASED_BY_ONE_COMMAND, transfer.end - transfer.erasedEnd);
+    transfer.erasedEnd += std::min(PART_SIZE, transfer.end - transfer.erasedEnd);
     return replyWithProgress(mailbox, transfer.erasedEnd == transfer.end ? ERASED : ERASING, transfer.erasedEnd);
 }
 
@@ -227,7 +231,7 @@ uint16_t loadArea(Port& port, Mailbox& mailbox)
     if (!isAreaValid || !isStepValid || !areFlagsRight)
         return MAILBOX_FAILED;
     if (isErase)
-        return eraseNextBlock(port, mailbox);
+        return eraseNextPart(port, mailbox);
     if (!receivePiece(port, mailbox, mailbox.u32(ADDRESS)))
         return MAILBOX_FAILED;
     replyWithProgress(mailbox, isFinalPiece ? COMPLETE : WANTS_MORE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));
@@ -240,9 +244,11 @@ uint16_t loadArea(Port& port, Mailbox& mailbox)
 
 // ---- Mailbox command 0x01. The flash begins with the kernel, which the programs follow.
 
+// Returns the address at which the kernel ends and the programs begin.
 uint32_t firstProgramAddressOf(const Port& port)
 {
-    return port->deviceId == 0xF980 ? 0x40000 : 0x20000;
+    constexpr uint16_t OSKELT = 0xF980;  // this family of adapters reserves more space for the kernel
+    return port->deviceId == OSKELT ? 0x40000 : 0x20000;
 }
 
 uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
@@ -263,7 +269,7 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
 // Erases the configuration region at this address.
 uint16_t eraseRegionAt(const Port& port, uint32_t address)
 {
-    const uint32_t firstRegion = firstRegionAddressOf(port);
+    const uint32_t firstRegion = firstConfigRegionAddressOf(port);
     if (address < firstRegion || address % REGION_SIZE != firstRegion % REGION_SIZE)
         return MAILBOX_FAILED;
     eraseRegion(port, (address - firstRegion) / REGION_SIZE);
@@ -272,9 +278,12 @@ uint16_t eraseRegionAt(const Port& port, uint32_t address)
 
 uint16_t loadFlash(Port& port, Mailbox& mailbox)
 {
+    // If the whole word at FLAGS has this value, the command erases the sector of a configuration region. FLASH_UNLOCK
+    // protects the flash against accidental changes, and 0x2A is the code of this operation.
     constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
     if (mailbox.u32(FLAGS) == ERASE_SECTOR)
         return eraseRegionAt(port, mailbox.u32(ADDRESS));
+    // SLI-4 adapters support only this operation of the command.
     if (port->sliMode >= 4)
         return MAILBOX_FAILED;
     if (mailbox.u8(FLAGS) & ERASE)

@@ -59,6 +59,7 @@ uint16_t setKey(const Port& port, Mailbox& mailbox)
     std::string name(std::min<size_t>(mailbox.u16(NAME_LENGTH), MAX_NAME_LENGTH), '\0');
     for (size_t i = 0; i < name.size(); ++i)
         name[i] = static_cast<char>(characterAt(mailbox, NAME, i));
+    // The mailbox contains the bytes of the parameters in reverse order, but those of the key in their normal order.
     uint8_t parameters[KEY - PARAMETERS];
     std::reverse_copy(mailbox.bytes + PARAMETERS, mailbox.bytes + KEY, parameters);
     const bool isRightKey = hexText(mailbox.bytes + FORM, NAME_LENGTH - FORM) == EXPECTED_FORM && name == next.name &&

@@ -61,13 +61,17 @@ uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t d
     }
 }
 
-// These functions convert the status of the mailbox into the return value of the call.
-int simpleResultOf(uint16_t status)
+// Converts the status of the mailbox into the return value of IssueMbox(), which does not contain the reason for a
+// failure.
+int resultWithoutReason(uint16_t status)
 {
     return status == MAILBOX_OK ? KDL_OK : KDL_FAILED;
 }
 
-int detailedResultOf(uint16_t status)
+// Converts the status of the mailbox into the return value of the newer functions, whose names begin with KDL_. If the
+// adapter is overheated, these functions return KDL_OVERHEATED. If it is dead or busy, or does not reply in time, they
+// return the mailbox status itself. KDL_MAILBOX_FAILED means that the caller finds the reason in the mailbox.
+int resultWithReason(uint16_t status)
 {
     switch (status) {
         case MAILBOX_OK:
@@ -95,7 +99,7 @@ struct Transfer {
     uint32_t retries = 0;
     uint32_t delayMs = 0;
     uint8_t minSliMode = 0;  // the call fails if the adapter has a lower SLI mode
-    int (*resultOf)(uint16_t status) = detailedResultOf;
+    int (*resultOf)(uint16_t status) = resultWithReason;
 };
 
 int issueMailbox(int board, const char* call, const Transfer& transfer)
@@ -181,7 +185,7 @@ using namespace sim;
 int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize)
 {
     return issueMailbox(board, __func__,
-                        {.mailbox = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = simpleResultOf});
+                        {.mailbox = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = resultWithoutReason});
 }
 
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,

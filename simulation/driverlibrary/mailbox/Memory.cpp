@@ -13,18 +13,16 @@
 namespace sim {
 namespace {
 
-// Addresses in the memory of the adapter, and sizes.
+// Addresses in the memory of the adapter.
 constexpr uint32_t SELF_TEST_RESULT = 164;
-constexpr uint32_t SRAM_SIZE = 0x788;
-constexpr uint32_t RAM_LIST = 0x794;
-constexpr uint32_t FLASH_LIST = 0x79C;
-constexpr uint64_t DEFAULT_SRAM_SIZE = 0x3FFFC;
+constexpr uint32_t SRAM_SIZE = 0x788;                         // the word at this address contains the size of the SRAM
+constexpr uint32_t RAM_LIST = 0x794, FLASH_LIST = 0x79C;      // the heads of the two load lists, see LoadList
+constexpr uint32_t RAM_NODES = 0xA000, FLASH_NODES = 0x8000;  // the first nodes of these lists
+constexpr uint32_t RAM_PROGRAMS = 0x400000;                   // the first program in the RAM
 
-constexpr uint32_t FLASH_NODES = 0x8000;
-constexpr uint32_t RAM_NODES = 0xA000;
-constexpr uint32_t NODE_SIZE = 0x40;
-constexpr uint32_t RAM_PROGRAMS = 0x400000;
-constexpr uint32_t PROGRAM_SPACING = 0x10000;
+constexpr uint32_t NODE_SPACING = 0x40;        // distance between the addresses of two nodes
+constexpr uint32_t PROGRAM_SPACING = 0x10000;  // distance between the addresses of two programs
+constexpr uint64_t DEFAULT_SRAM_SIZE = 0x3FFFC;
 
 // Addresses of the flash in the memory of the adapter. The setting "flash-layout" (0 or 1) selects one of two layouts.
 struct FlashLayout {
@@ -84,7 +82,7 @@ struct LoadList {
     uint32_t head;      // address of the pointer to the first node
     uint32_t nodes;     // address of the first node
     uint32_t programs;  // address of the first program
-    uint32_t idOffset;  // offset of the program's id in a node
+    uint32_t idOffset;  // offset of the program's id in a node, which is different for the two lists
     void (*putProgram)(Words& words, uint32_t address, const Program& program);
 };
 
@@ -93,7 +91,7 @@ void putLoadList(Words& words, const LoadList& list, const std::vector<Program>&
     constexpr uint32_t PROGRAM_ADDRESS = 8, PROGRAM_SIZE = 12;  // offsets in a node
     uint32_t previousNode = list.head;
     for (uint32_t i = 0; i < programs.size(); ++i) {
-        const uint32_t node = list.nodes + i * NODE_SIZE;
+        const uint32_t node = list.nodes + i * NODE_SPACING;
         const uint32_t address = list.programs + i * PROGRAM_SPACING;
         words[previousNode] = node;
         words[node + PROGRAM_ADDRESS] = address;
@@ -107,6 +105,7 @@ void putLoadList(Words& words, const LoadList& list, const std::vector<Program>&
     words[previousNode] = list.head;
 }
 
+// Returns the result of the self test, the size of the SRAM, and both load lists with their programs.
 Words buildMemory(const Port& port)
 {
     Words words;
@@ -118,17 +117,21 @@ Words buildMemory(const Port& port)
     const LoadedPrograms loaded = loadedProgramsOf(port);
     const std::vector<Program> running(loaded.programs, loaded.programs + loaded.count);
     words[KERNEL_ID_AT] = loaded.kernel;
+    constexpr uint32_t FLASH_ID_OFFSET = 16, RAM_ID_OFFSET = 28;
     putLoadList(words,
                 {.head = FLASH_LIST,
                  .nodes = FLASH_NODES,
                  .programs = layoutOf(port).firstProgram,
-                 .idOffset = 16,
+                 .idOffset = FLASH_ID_OFFSET,
                  .putProgram = putFlashProgram},
                 all);
-    putLoadList(
-        words,
-        {.head = RAM_LIST, .nodes = RAM_NODES, .programs = RAM_PROGRAMS, .idOffset = 28, .putProgram = putRamProgram},
-        running);
+    putLoadList(words,
+                {.head = RAM_LIST,
+                 .nodes = RAM_NODES,
+                 .programs = RAM_PROGRAMS,
+                 .idOffset = RAM_ID_OFFSET,
+                 .putProgram = putRamProgram},
+                running);
     return words;
 }
 
@@ -146,6 +149,8 @@ void applyTestBlobs(const Port& port, uint64_t address, uint8_t* to, size_t size
 
 }  // namespace
 
+// The content of the memory comes from three places: buildMemory() returns the lists of programs, readDumpWord()
+// returns all other words, and a test can replace any part by a blob.
 void readMemory(const Port& port, uint32_t address, void* to, size_t size)
 {
     const Words words = buildMemory(port);
@@ -160,7 +165,7 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
     applyTestBlobs(port, address, bytes, size);
 }
 
-uint32_t firstRegionAddressOf(const Port& port)
+uint32_t firstConfigRegionAddressOf(const Port& port)
 {
     return layoutOf(port).regions;
 }

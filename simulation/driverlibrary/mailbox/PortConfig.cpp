@@ -35,8 +35,9 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
     constexpr uint8_t FABRIC_ASSIGNS_WWPN = 0x40, FABRIC_ASSIGNS_BOOT_TARGET = 0x20;
     constexpr uint16_t SUPPORTS_FORCED_SPEED = 0x8000;
     const PortSettings& settings = portSettingsOf(port);
-    mailbox.u8(FABRIC_FLAGS) = static_cast<uint8_t>((settings.fabricWwpn ? FABRIC_ASSIGNS_WWPN : 0) |
-                                                    (settings.fabricBoot ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
+    mailbox.u8(FABRIC_FLAGS) =
+        static_cast<uint8_t>((settings.fabricWwpn ? FABRIC_ASSIGNS_WWPN : 0) |
+                             (settings.fabricAssignsBootTarget ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
     mailbox.u8(TOPOLOGY) = settings.topology;
     mailbox.put16(SPEED, settings.forcedSpeed);
     mailbox.put16(SPEED_FLAGS, settings.forcedSpeed ? SUPPORTS_FORCED_SPEED : 0);
@@ -67,7 +68,7 @@ uint16_t readTopology(Port& port, Mailbox& mailbox)
 // are read.
 
 constexpr uint8_t CONFIG_LINK = 0x07;
-constexpr uint8_t PART_SLIM = 0x08;
+constexpr uint8_t PART_SLIM = 0x08;  // reads what CONFIG_LINK has written
 constexpr uint8_t CONFIG_RING = 0x09;
 constexpr uint8_t RESET_RING = 0x0A;
 constexpr uint8_t READ_RING_CONFIG = 0x0C;
@@ -91,9 +92,8 @@ uint16_t configLink(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t partitionSlim(Port& port, Mailbox& mailbox)
+uint16_t readLinkConfig(Port& port, Mailbox& mailbox)
 {
-    // This command reads what the command CONFIG_LINK has written.
     std::copy_n(ringsOf(port).link, sizeof RingRecord::link, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
 }
@@ -121,8 +121,7 @@ uint16_t readXri(Port&, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- Mailbox command 0x98: locally administered address. The command changes the address only while the adapter is
-// offline. Otherwise it only reads the address.
+// ---- Mailbox command 0x98: locally administered address
 
 constexpr uint8_t LOCAL_ADDRESS = 0x98;
 
@@ -160,7 +159,7 @@ uint16_t readOrWriteBeacon(Port& port, Mailbox& mailbox)
 
 const MailboxHandler handlers[] = {
     {READ_CONFIG, readConfig},   {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, configLink},
-    {PART_SLIM, partitionSlim},  {CONFIG_RING, configRing},          {RESET_RING, resetRing},
+    {PART_SLIM, readLinkConfig}, {CONFIG_RING, configRing},          {RESET_RING, resetRing},
     {READ_XRI, readXri},         {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, readOrWriteLocalAddress},
     {BEACON, readOrWriteBeacon},
 };

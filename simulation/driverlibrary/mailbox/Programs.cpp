@@ -71,7 +71,7 @@ void addFactoryProgram(Programs& programs, ProgramType type, uint8_t family, uin
 }
 
 // Returns the id of the first program of this type, or an empty id if there is none.
-ProgramId findFirstProgram(const Port& port, ProgramType type)
+ProgramId findFirstProgramId(const Port& port, ProgramType type)
 {
     const Programs& programs = programsOf(port);
     for (uint32_t i = 0; i < programs.count; ++i) {
@@ -84,6 +84,7 @@ ProgramId findFirstProgram(const Port& port, ProgramType type)
 uint16_t deleteLoadEntry(Port& port, Mailbox& mailbox)
 {
     constexpr size_t PROGRAM = 8;  // byte offset in the mailbox
+    // After the program is removed, the destructor of this object determines which programs the next start loads.
     const FlashChange change(port);
     const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
     return removeProgram(port, program) ? MAILBOX_OK : MAILBOX_FAILED;
@@ -159,11 +160,11 @@ WakeUpRecord factoryWakeUpRecordOf(const Port& port)
     if (const Flash& flash = flashOf(port); flash.changed)
         return flash.factoryWakeUp;
     WakeUpRecord record{};
-    record.firmware = findFirstProgram(port, ProgramType::Firmware);
-    record.bootBios = findFirstProgram(port, ProgramType::BootBios);
-    record.sli[0] = findFirstProgram(port, ProgramType::Sli1);
-    record.sli[1] = findFirstProgram(port, ProgramType::Sli2);
-    record.sli[2] = findFirstProgram(port, ProgramType::Sli3);
+    record.firmware = findFirstProgramId(port, ProgramType::Firmware);
+    record.bootBios = findFirstProgramId(port, ProgramType::BootBios);
+    record.sli[0] = findFirstProgramId(port, ProgramType::Sli1);
+    record.sli[1] = findFirstProgramId(port, ProgramType::Sli2);
+    record.sli[2] = findFirstProgramId(port, ProgramType::Sli3);
     if (familyOf(port).hasExpansionRom)
         record.expansionRom = record.bootBios;
     return record;
@@ -173,9 +174,9 @@ LoadedPrograms factoryLoadedPrograms(const Port& port)
 {
     using enum ProgramType;
     LoadedPrograms loaded{.kernel = makeIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion)),
-                          .bootCode = findFirstProgram(port, BootBios)};
+                          .bootCode = findFirstProgramId(port, BootBios)};
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3}) {
-        if (const Program* program = findProgram(port, findFirstProgram(port, type)))
+        if (const Program* program = findProgram(port, findFirstProgramId(port, type)))
             loaded.programs[loaded.count++] = *program;
     }
     return loaded;

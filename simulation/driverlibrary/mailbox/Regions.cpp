@@ -81,7 +81,8 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
         return {bytes, bytes + sizeof wakeUp};
     }
     if (region == (isBelowSli4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        // The region contains the port name that the factory has assigned. Only the first byte is different.
+        // The region contains the port name that the factory has assigned. But in SLI-4 adapters, the first byte is 0,
+        // and programs replace it by 0x10.
         uint8_t name[sizeof port->factoryWwpn];
         memcpy(name, port->factoryWwpn, sizeof name);
         name[0] = isBelowSli4 ? 0x10 : 0;
@@ -145,6 +146,7 @@ RegionResult createRegion(const Port& port, uint32_t region)
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
+    // A region can be created only after its part of the flash was erased. Then its state is RegionState::Erased.
     if (stateOf(port, region) == RegionState::Missing)
         return RegionResult::Missing;
     removeContentAndSetState(port, region, RegionState::Created);

@@ -56,6 +56,8 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
         return MAILBOX_OK;
     }
     const ProgramId firmware = findRunningProgram(port, ProgramType::Firmware);
+    // An overlay is the program for one version of the SLI interface. In the state WarmStart, the adapter runs no
+    // overlay, and reports the version 0.
     const ProgramId overlay = findRunningProgram(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
     const bool isOverlayRunning = adapterStateOf(port) != AdapterState::WarmStart;
     mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);

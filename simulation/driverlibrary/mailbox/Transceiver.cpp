@@ -131,9 +131,10 @@ std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, boo
     return page;
 }
 
-bool doesSettingSelectPage(const std::string& setting, uint32_t address)
+// Returns whether `name` is the name of this page: "A0" or "A2". Scenarios identify pages by these names.
+bool isNameOfPage(const std::string& name, uint32_t page)
 {
-    return setting == (address == IDENTIFICATION ? "A0" : "A2");
+    return name == (page == IDENTIFICATION ? "A0" : "A2");
 }
 
 }  // namespace
@@ -143,11 +144,11 @@ bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector
     const std::string defaultKind = port.setting("transceiver", "sfp");
     const std::string kind = port.setting(("transceiver." + std::to_string(lane)).c_str(), defaultKind.c_str());
     const bool doesPageExist = page == IDENTIFICATION || page == DIAGNOSTICS;
-    if (kind == "none" || !doesPageExist || doesSettingSelectPage(port.setting("transceiver.failing"), page))
+    if (kind == "none" || !doesPageExist || isNameOfPage(port.setting("transceiver.failing"), page))
         return false;
     const bool isQsfp = kind == "qsfp";
     content = makePageWithoutNumbers(port, lane, isQsfp, page);
-    if (doesSettingSelectPage(port.setting("transceiver.garbled"), page))
+    if (isNameOfPage(port.setting("transceiver.garbled"), page))
         std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
     // The numbers in the module are big-endian. SLI-4 firmware converts them to little-endian. Older firmware does not
     // convert them, but reverses the bytes of each word in the whole page.

@@ -59,14 +59,16 @@ TEST_F(Bindings, ListsTargetsAndFabricAddressesWhileLinkIsUp)
 
 TEST_F(Bindings, AddsBindingOrReportsWhyNot)
 {
-    // The port sees the target `present`. It does not see the targets with the absent name and the absent address.
+    // The port sees the target `present`, which could be any target of the scenario. It does not see the targets with
+    // the absent name and the absent address.
     sim::Port& port = this->port(PELLIX);
     const KdlBinding present = listBindings(port)[2];
     const uint64_t absentName = 0x0102030405060708;
     const uint32_t absentAddress = 0x010203;
 
     // Each row tries to assign a SCSI target number to one of these targets. The bindings of earlier rows still exist.
-    constexpr int SUCCESS = 0;
+    // After a failure, AddBind() stores the reason in errno.
+    constexpr int SUCCESS = 0, TARGET_HAS_OTHER_NUMBER = EBUSY, NUMBER_IN_USE = ENOENT, UNKNOWN_KIND_ERROR = EINVAL;
     const struct {
         const char* title;
         char kind;
@@ -75,13 +77,13 @@ TEST_F(Bindings, AddsBindingOrReportsWhyNot)
         int error;
     } rows[] = {
         {"present target, its current number", BY_WWPN, &present.wwpn, present.target, SUCCESS},
-        {"present target, a different number", BY_WWPN, &present.wwpn, present.target + 1, EBUSY},
-        {"absent name, number of the present target", BY_WWNN, &absentName, present.target, ENOENT},
+        {"present target, a different number", BY_WWPN, &present.wwpn, present.target + 1, TARGET_HAS_OTHER_NUMBER},
+        {"absent name, number of the present target", BY_WWNN, &absentName, present.target, NUMBER_IN_USE},
         {"absent name, free number", BY_WWNN, &absentName, 100, SUCCESS},
-        {"absent address, number of the absent name", BY_ADDRESS, &absentAddress, 100, ENOENT},
+        {"absent address, number of the absent name", BY_ADDRESS, &absentAddress, 100, NUMBER_IN_USE},
         {"absent address, free number", BY_ADDRESS, &absentAddress, 101, SUCCESS},
-        {"second binding with the same number", AS_DRIVER_CHOOSES, &present.portId, present.target, ENOENT},
-        {"unknown kind of binding", UNKNOWN_KIND, &absentName, 102, EINVAL},
+        {"second binding with the same number", AS_DRIVER_CHOOSES, &present.portId, present.target, NUMBER_IN_USE},
+        {"unknown kind of binding", UNKNOWN_KIND, &absentName, 102, UNKNOWN_KIND_ERROR},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -15,10 +15,10 @@ namespace {
 
 struct ReceivedEvent {
     uint32_t board;
-    uint32_t kind;   // only for temperature events
-    uint32_t value;  // only for temperature events
-    std::vector<uint8_t> data;
-    std::thread::id thread;  // the thread that called the handler
+    uint32_t kind = 0;               // only for temperature events: a KDL_TEMPERATURE_ number
+    uint32_t celsius = 0;            // only for temperature events
+    std::vector<uint8_t> data = {};  // only for events with data, such as RSCNs
+    std::thread::id thread = {};     // the thread that called the handler; storeEvent() sets this member
 };
 
 std::mutex g_mutex;  // guards g_events
@@ -35,13 +35,13 @@ void storeEvent(ReceivedEvent event)
 
 void onTemperature(uint32_t board, uint32_t kind, uint32_t celsius)
 {
-    storeEvent({board, kind, celsius, {}, {}});
+    storeEvent({.board = board, .kind = kind, .celsius = celsius});
 }
 
 void onData(uint32_t board, void* data, uint32_t size)
 {
     const auto* bytes = static_cast<uint8_t*>(data);
-    storeEvent({board, 0, 0, std::vector<uint8_t>(bytes, bytes + size), {}});
+    storeEvent({.board = board, .data = std::vector<uint8_t>(bytes, bytes + size)});
 }
 
 // Registers a handler for one kind of event. `size` is the size of the largest payload that the handler can receive.
@@ -80,7 +80,7 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     const ReceivedEvent overheated = waitForEvent();
     EXPECT_EQ(overheated.board, static_cast<uint32_t>(port->board));
     EXPECT_EQ(overheated.kind, uint32_t{KDL_TEMPERATURE_CRITICAL});
-    EXPECT_EQ(overheated.value, 105u);
+    EXPECT_EQ(overheated.celsius, 105u);
     EXPECT_NE(overheated.thread, std::this_thread::get_id());
 
     // The payload of an RSCN consists of its code, the size of an entry, its own size, and one entry. The entry is the

@@ -79,11 +79,11 @@ TEST_F(Oas, ReportsWhyLunCannotBeEnabled)
     EXPECT_EQ(enableLun(self, self, LUN_0), KDL_OAS_TARGET_UNKNOWN);
     EXPECT_EQ(enableLun(self, target, UNKNOWN_LUN), KDL_FAILED);
 
-    // A parameter of the driver disables the lists.
+    // A parameter of the real driver can disable OAS. The setting "oas = 0" simulates this.
     port.changeSetting("oas", "0");
     EXPECT_EQ(enableLun(self, target, LUN_0), KDL_OAS_DISABLED);
 
-    // Without the feature KDL_FEATURE_OAS, the adapter does not support the lists.
+    // Without the feature KDL_FEATURE_OAS, the adapter does not support OAS at all.
     port->features &= ~KDL_FEATURE_OAS;
     EXPECT_EQ(enableLun(self, target, LUN_0), KDL_NOT_SUPPORTED);
 }

@@ -36,6 +36,11 @@ enum Command : uint16_t {
     READ_EEPROM = 0x1303,
 };
 
+// The lengths of the payloads of requests.
+constexpr uint32_t NO_PAYLOAD = 0, PORT_NUMBER_LENGTH = 16, PORT_NAMES_LENGTH = 4, BOOT_STATE_LENGTH = 4;
+constexpr uint32_t BEACON_LENGTH = 20, EEPROM_LENGTH = 8, PROFILE_LENGTH = 4, FEC_REGISTERS_LENGTH = 88;
+constexpr uint32_t DIAGNOSTICS_LENGTH = 4, DPORT_CONTROL_LENGTH = 20, DPORT_RESULTS_LENGTH = 4, TRUNK_MODE_LENGTH = 12;
+
 // Mailbox commands.
 constexpr uint8_t READ_CONFIG = 0x0B, READ_TOPOLOGY = 0x95, SLI_CONFIG = 0x9B;
 
@@ -59,17 +64,20 @@ struct Response {
     Bytes payload = {};
 };
 
+// Reads the response from the mailbox. `header` is the byte offset at which the header of the response begins.
 Response parseResponse(int result, const Bytes& mailbox, size_t header)
 {
+    constexpr size_t MAILBOX_STATUS = 2;                                                // byte offset in the mailbox
+    constexpr size_t STATUS = 4, ADDITIONAL_STATUS = 5, LENGTH = 8, WHOLE_LENGTH = 12;  // byte offsets in the header
     const std::span payload = std::span(mailbox).subspan(header + HEADER_SIZE);
-    const uint32_t length = loadLe<uint32_t>(&mailbox[header + 8]);
-    return {result,
-            loadLe<uint16_t>(&mailbox[2]),
-            mailbox[header + 4],
-            mailbox[header + 5],
-            length,
-            loadLe<uint32_t>(&mailbox[header + 12]),
-            Bytes(payload.begin(), payload.begin() + std::min<long>(length, std::ssize(payload)))};
+    const uint32_t length = loadLe<uint32_t>(&mailbox[header + LENGTH]);
+    return {.result = result,
+            .mailboxStatus = loadLe<uint16_t>(&mailbox[MAILBOX_STATUS]),
+            .status = mailbox[header + STATUS],
+            .additional = mailbox[header + ADDITIONAL_STATUS],
+            .length = length,
+            .wholeLength = loadLe<uint32_t>(&mailbox[header + WHOLE_LENGTH]),
+            .payload = Bytes(payload.begin(), payload.begin() + std::min<long>(length, std::ssize(payload)))};
 }
 
 struct Request {
@@ -82,11 +90,13 @@ struct Request {
 // Writes the request into the mailbox. `header` is the byte offset at which the header of the request begins.
 void putRequest(Bytes& mailbox, size_t header, const Request& request)
 {
-    mailbox[1] = SLI_CONFIG;
-    mailbox[header] = static_cast<uint8_t>(request.command);
-    mailbox[header + 1] = request.command >> 8;
-    storeLe(&mailbox[header + 8], request.length);
-    mailbox[header + 12] = request.version;
+    constexpr size_t MAILBOX_COMMAND = 1;                                  // byte offset in the mailbox
+    constexpr size_t OPCODE = 0, SUBSYSTEM = 1, LENGTH = 8, VERSION = 12;  // byte offsets in the header
+    mailbox[MAILBOX_COMMAND] = SLI_CONFIG;
+    mailbox[header + OPCODE] = static_cast<uint8_t>(request.command);
+    mailbox[header + SUBSYSTEM] = request.command >> 8;
+    storeLe(&mailbox[header + LENGTH], request.length);
+    mailbox[header + VERSION] = request.version;
     std::copy(request.payload.begin(), request.payload.end(),
               mailbox.begin() + static_cast<long>(header + HEADER_SIZE));
 }
@@ -131,7 +141,8 @@ Bytes sendMailboxCommand(const sim::Port& port, uint8_t command)
     return mailbox;
 }
 
-// Formats the result of the call and all statuses as "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS".
+// Formats the result of the call and all statuses as "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS". So a failed test
+// shows all of them.
 std::string outcome(const Response& response)
 {
     char text[64];
@@ -140,7 +151,7 @@ std::string outcome(const Response& response)
     return text;
 }
 
-// Outcomes.
+// Outcomes, in the format of outcome().
 constexpr char DONE[] = "0 0x0 0/0";
 constexpr char UNSUPPORTED[] = "2 0x1 2/30";
 constexpr char BAD_FIELD[] = "2 0x1 3/0";
@@ -253,26 +264,34 @@ TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
 TEST_F(Config, CallerReceivesStatusesOfFault)
 {
     // Each fault defines the result of the call, the status of the mailbox, and the status and the additional status of
-    // the configuration command. The caller must receive exactly these numbers.
-    const Response faults[] = {
-        {.result = 0, .mailboxStatus = 0, .status = 5, .additional = 103},
-        {.result = 0, .mailboxStatus = 0, .status = 5, .additional = 0},
-        {.result = 1, .mailboxStatus = 0, .status = 0, .additional = 0},
-        {.result = 2, .mailboxStatus = 0x4001, .status = 1, .additional = 103},
-        {.result = 2, .mailboxStatus = 1, .status = 126, .additional = 0},
-        {.result = 2, .mailboxStatus = 1, .status = 4, .additional = 0},
-        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 167},
-        {.result = 2, .mailboxStatus = 1, .status = 2, .additional = 30},
-        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 28},
-        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 103},
-        {.result = 2, .mailboxStatus = 1, .status = 3, .additional = 0},
-        {.result = 2, .mailboxStatus = 0x12, .status = 68, .additional = 0},
-        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 75},
-        {.result = 2, .mailboxStatus = 0x77, .status = 0, .additional = 0},
+    // the configuration command. The caller must receive exactly these numbers. The rows are the outcomes that the
+    // management library distinguishes, see SC_ProcessSliConfigResponseStatus().
+    const struct {
+        const char* title;
+        Response fault;
+    } rows[] = {
+        {"OK, already set", {.result = KDL_OK, .mailboxStatus = 0, .status = 5, .additional = 103}},
+        {"OK, but a wrong status", {.result = KDL_OK, .mailboxStatus = 0, .status = 5, .additional = 0}},
+        {"call failed", {.result = KDL_FAILED, .mailboxStatus = 0, .status = 0, .additional = 0}},
+        {"accepted, already set",
+         {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 0x4001, .status = 1, .additional = 103}},
+        {"test is running", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 126, .additional = 0}},
+        {"more data", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 4, .additional = 0}},
+        {"no switch", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 1, .additional = 167}},
+        {"unsupported command", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 2, .additional = 30}},
+        {"unsupported by the switch",
+         {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 1, .additional = 28}},
+        {"already set", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 1, .additional = 103}},
+        {"wrong field", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 3, .additional = 0}},
+        {"unsupported by firmware",
+         {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 0x12, .status = 68, .additional = 0}},
+        {"unsupported by hardware", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 1, .status = 1, .additional = 75}},
+        {"unknown status", {.result = KDL_MAILBOX_FAILED, .mailboxStatus = 0x77, .status = 0, .additional = 0}},
     };
     constexpr uint8_t TRUNKS_OF_TWO_LINKS = 1;
-    const Request setTrunkMode{SET_TRUNK_MODE, 12, {TRUNKS_OF_TWO_LINKS}};
-    for (const Response& fault : faults) {
+    const Request setTrunkMode{SET_TRUNK_MODE, TRUNK_MODE_LENGTH, {TRUNKS_OF_TWO_LINKS}};
+    for (const auto& [title, fault] : rows) {
+        SCOPED_TRACE(title);
         sim::injectFault({.board = port(ZEVUDE)->board,
                           .command = SET_TRUNK_MODE,
                           .result = fault.result,
@@ -290,13 +309,15 @@ TEST_F(Config, CallerReceivesStatusesOfFault)
 TEST_F(Config, EachPortKeepsItsBootState)
 {
     const sim::Port &first = port(DIREZOV_G5), &second = port(DIREZOV_G5, 1);
-    const auto isBootEnabled = [](const sim::Port& port) { return send(port, {READ_BOOT_STATE, 0}).payload[0] == 1; };
+    const auto isBootEnabled = [](const sim::Port& port) {
+        return send(port, {READ_BOOT_STATE, NO_PAYLOAD}).payload[0] == 1;
+    };
     EXPECT_TRUE(isBootEnabled(first));
 
     // At first, booting is enabled for both ports. Another process disables it for the first port.
     constexpr uint8_t DISABLED = 0, CHANGE = 1;
     ASSERT_TRUE(runInOtherProcess([&] {
-        return outcome(send(first, {SET_BOOT_STATE, 4, {DISABLED, CHANGE}})) == DONE;
+        return outcome(send(first, {SET_BOOT_STATE, BOOT_STATE_LENGTH, {DISABLED, CHANGE}})) == DONE;
     }));
     EXPECT_FALSE(isBootEnabled(first));
     EXPECT_TRUE(isBootEnabled(second));
@@ -304,31 +325,30 @@ TEST_F(Config, EachPortKeepsItsBootState)
 
 TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
 {
-    constexpr uint32_t REQUEST_LENGTH = 20;
     constexpr uint8_t OFF = 0, ON = 1;
     const sim::Port& first = port(DIREZOV_G5);
     const sim::Port& second = port(DIREZOV_G5, 1);
     const auto isBeaconOn = [](const sim::Port& port) {
         const uint8_t portField = port->portNumber == 0 ? FIRST_PORT : SECOND_PORT;
-        return send(port, {READ_BEACON, REQUEST_LENGTH, {portField}}).payload[0] == 1;
+        return send(port, {READ_BEACON, BEACON_LENGTH, {portField}}).payload[0] == 1;
     };
 
     // The beacon of the first port is switched on. Until it is off again, the second port cannot switch its own beacon
     // on. A command that switches the beacon of the second port off succeeds, although this beacon is already off.
-    EXPECT_EQ(outcome(send(first, {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, ON}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT, OFF}})), DONE);
+    EXPECT_EQ(outcome(send(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
+    EXPECT_EQ(outcome(send(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
+    EXPECT_EQ(outcome(send(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, OFF}})), DONE);
     EXPECT_TRUE(isBeaconOn(first));
     EXPECT_FALSE(isBeaconOn(second));
 
     // The beacon of another adapter can be on at the same time.
-    EXPECT_EQ(outcome(send(port(DIREZOV_G6), {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, ON}})), DONE);
+    EXPECT_EQ(outcome(send(port(DIREZOV_G6), {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
 
     // In version 1 of the command, the request also contains a duration, here 60 seconds. In this version, a port is
     // identified by its number alone, without the bit for Fibre Channel.
     constexpr uint8_t SECOND_PORT_NUMBER = 1, SECONDS = 60, VERSION = 1;
-    EXPECT_EQ(outcome(send(first, {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, OFF}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT_NUMBER, ON, SECONDS}, VERSION})), DONE);
+    EXPECT_EQ(outcome(send(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, OFF}})), DONE);
+    EXPECT_EQ(outcome(send(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT_NUMBER, ON, SECONDS}, VERSION})), DONE);
     EXPECT_TRUE(isBeaconOn(second));
 
     // The beacon goes off when its time has ended. The test does not wait, but moves this time into the past.
@@ -349,29 +369,30 @@ TEST_F(Config, AttributesDescribeAdapter)
 
     // The number of this port is 1, because it is the second one of its adapter.
     constexpr size_t PORT_NUMBER = 8;  // byte offset
-    EXPECT_EQ(send(port, {READ_PORT_NUMBER, 16}).payload[PORT_NUMBER], 1);
+    EXPECT_EQ(send(port, {READ_PORT_NUMBER, PORT_NUMBER_LENGTH}).payload[PORT_NUMBER], 1);
 
     // The adapter has two ports and four links. The name of each port and of each link is one character.
     constexpr uint8_t PORTS = 1, LINKS = 2, VERSION = 1;
-    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {PORTS}, VERSION}).payload, 0), "01");
-    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {LINKS}, VERSION}).payload, 0), "0123");
+    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, PORT_NAMES_LENGTH, {PORTS}, VERSION}).payload, 0), "01");
+    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, PORT_NAMES_LENGTH, {LINKS}, VERSION}).payload, 0), "0123");
 
     // The type of the flash chip is 3, unless the scenario contains another number.
     constexpr size_t FLASH_CHIP_TYPE = 70;  // byte offset
     constexpr uint32_t ATTRIBUTES_SIZE = HEADER_SIZE + 540;
-    const Bytes attributes = sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, 0}, ATTRIBUTES_SIZE).payload;
+    const Bytes attributes = sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, NO_PAYLOAD}, ATTRIBUTES_SIZE).payload;
     EXPECT_EQ(attributes[FLASH_CHIP_TYPE], 3);
 
     // For this feature, the command SET FEATURE changes nothing. It only reports whether the adapter was made for
     // another company. The value 0 means no.
     constexpr uint8_t MADE_FOR_OTHER_COMPANY = 20;
-    constexpr size_t FEATURE_VALUE = 8;  // byte offset
-    EXPECT_EQ(send(port, {SET_FEATURE, 8, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE], 0);
+    constexpr size_t FEATURE_VALUE = 8;           // byte offset
+    constexpr uint32_t LENGTH_WITHOUT_VALUE = 8;  // length of the payload
+    EXPECT_EQ(send(port, {SET_FEATURE, LENGTH_WITHOUT_VALUE, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE], 0);
 
     // The adapter reports the versions of its four boot images, and the name of the file that contained them.
     constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
     constexpr uint32_t BOOT_ATTRIBUTES_SIZE = HEADER_SIZE + 604;
-    const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, 0}, BOOT_ATTRIBUTES_SIZE).payload;
+    const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, NO_PAYLOAD}, BOOT_ATTRIBUTES_SIZE).payload;
     const std::string version = port->optionRomVersion;
     EXPECT_EQ(textAt(boot, UNIVERSAL), version);
     EXPECT_EQ(textAt(boot, X86), version + " x86");
@@ -413,7 +434,8 @@ TEST_F(Config, VpdHasFormatOfPci)
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("vpd.VG", "RZ-FD3F");
     constexpr uint32_t MAX_VPD_SIZE = HEADER_SIZE + 1024;
-    const Request readVpd{READ_VPD, 0, {0, 0, 2}};  // the payload that programs send; its meaning is unknown
+    // Programs send these three bytes, although the length in the header is 0. Their meaning is unknown.
+    const Request readVpd{READ_VPD, NO_PAYLOAD, {0, 0, 2}};
     const Response response = sendInBuffer(port, readVpd, MAX_VPD_SIZE);
     ASSERT_EQ(outcome(response), DONE);
     const Bytes& vpd = response.payload;
@@ -456,7 +478,7 @@ TEST_F(Config, EepromIsReadInPieces)
     constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const auto readPiece = [&](uint32_t offset) {
-        return send(port, {READ_EEPROM, 8, makeWords({PIECE_SIZE, offset})});
+        return send(port, {READ_EEPROM, EEPROM_LENGTH, makeWords({PIECE_SIZE, offset})});
     };
     Bytes image;
     for (uint32_t offset = 0; offset < EEPROM_SIZE; offset += PIECE_SIZE) {
@@ -489,7 +511,8 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
     constexpr size_t PCI_FUNCTION_INDEX = 3;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const auto readProfile = [&](uint32_t maxDescriptors) {
-        return sendInBuffer(port, {READ_PROFILE, 4}, HEADER_SIZE + COUNT_SIZE + maxDescriptors * DESCRIPTOR_SIZE);
+        return sendInBuffer(port, {READ_PROFILE, PROFILE_LENGTH},
+                            HEADER_SIZE + COUNT_SIZE + maxDescriptors * DESCRIPTOR_SIZE);
     };
     const auto readPciFunction = [&] {
         const Bytes profile = readProfile(DESCRIPTOR_COUNT).payload;
@@ -539,26 +562,26 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     sim::Port& port = this->port(DIREZOV_G6);
 
     // A D_Port test can run only while the link is in the diagnostic state. The request for this state must identify
-    // the port correctly. This port is the first one of its adapter.
-    constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, PORT_WITHOUT_KIND = 0;
+    // the port correctly: by its number, which is 0, and by the bit for a Fibre Channel port.
+    constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT = 0;
     const auto switchDiagnosticsOn = [&](uint8_t portField) {
-        return outcome(send(port, {SET_DIAGNOSTICS, 4, {SWITCH_ON, UNUSED, portField}}));
+        return outcome(send(port, {SET_DIAGNOSTICS, DIAGNOSTICS_LENGTH, {SWITCH_ON, UNUSED, portField}}));
     };
     EXPECT_EQ(switchDiagnosticsOn(SECOND_PORT), BAD_FIELD);
-    EXPECT_EQ(switchDiagnosticsOn(PORT_WITHOUT_KIND), BAD_FIELD);
+    EXPECT_EQ(switchDiagnosticsOn(FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT), BAD_FIELD);
     EXPECT_EQ(switchDiagnosticsOn(FIRST_PORT), DONE);
 
     // The first byte of the control command consists of the mode and two flags.
     constexpr uint8_t SET_DYNAMIC_MODE = 1 << 1, START_TEST = 2 << 1, QUERY = 3 << 1;  // modes
     constexpr uint8_t NO_START = 0x01, DYNAMIC = 0x10;                                 // flags
     const auto makeControlRequest = [](uint8_t modeAndFlags) {
-        return Request{CONTROL_DPORT, 20, {modeAndFlags, 0, 0, 0, FIRST_PORT}};
+        return Request{CONTROL_DPORT, DPORT_CONTROL_LENGTH, {modeAndFlags, 0, 0, 0, FIRST_PORT}};
     };
     EXPECT_EQ(outcome(send(port, makeControlRequest(START_TEST))), DONE);
 
     // The simulated port replies to the first two requests for the results that the test is still running. The third
     // reply contains the results.
-    const Request readResults{READ_DPORT_RESULTS, 4, {FIRST_PORT}};
+    const Request readResults{READ_DPORT_RESULTS, DPORT_RESULTS_LENGTH, {FIRST_PORT}};
     EXPECT_EQ(outcome(send(port, readResults)), BUSY);
     EXPECT_EQ(outcome(send(port, readResults)), BUSY);
     constexpr uint32_t WORDS_FOR_ALL_RESULTS = 110;
@@ -593,7 +616,7 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
     const sim::Port& first = port(ZEVUDE);
     const sim::Port& second = port(ZEVUDE, 1);
     const auto setTrunkMode = [](const sim::Port& port, uint8_t mode) {
-        return outcome(send(port, {SET_TRUNK_MODE, 12, {mode}}));
+        return outcome(send(port, {SET_TRUNK_MODE, TRUNK_MODE_LENGTH, {mode}}));
     };
 
     // The mode belongs to the whole adapter. So when the first port has set the mode, the second port cannot set the
@@ -628,7 +651,7 @@ TEST_F(Config, FecRegistersAreClearedAfterRead)
     constexpr uint8_t PORT_NUMBER = 0, KEEP = 0, CLEAR = 1;
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     const auto makeRequest = [](uint8_t keepOrClear) {
-        return Request{READ_FEC_REGISTERS, 88, {PORT_NUMBER, keepOrClear}};
+        return Request{READ_FEC_REGISTERS, FEC_REGISTERS_LENGTH, {PORT_NUMBER, keepOrClear}};
     };
     const auto readRegisters = [&](uint8_t keepOrClear) {
         const Bytes payload = send(port, makeRequest(keepOrClear)).payload;

@@ -393,7 +393,8 @@ TEST_F(Object, FirmwareDumpExistsUntilRemoved)
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     EXPECT_EQ(readObjectSize(port, DUMP), 0u);
 
-    // The firmware writes a dump because this program requests it. Then the program removes the dump.
+    // This program requests a dump, and the firmware writes it. KDL_SetDumpEnv() returns its argument if it succeeds.
+    // Then the program removes the dump.
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     EXPECT_EQ(readObjectSize(port, DUMP), DUMP_SIZE);
     EXPECT_EQ(removeObject(port, DUMP).result, KDL_OK);

@@ -28,14 +28,16 @@ TestMailbox sendCommand(const sim::Port& port, uint8_t command, uint32_t paramet
 constexpr size_t CONFIG_PAYLOAD = 40;
 TestMailbox makeConfigCommand(uint8_t subsystem, uint8_t opcode, uint32_t payloadLength)
 {
-    constexpr uint8_t IS_EMBEDDED = 1;
+    // Byte offsets in the mailbox.
+    constexpr size_t FORM = 4, REQUEST_SIZE = 8, OPCODE = 24, SUBSYSTEM = 25, PAYLOAD_LENGTH = 32;
+    constexpr uint8_t IS_EMBEDDED = 1;  // the request is in the mailbox itself, and not in a separate buffer
     constexpr uint32_t LARGEST_REQUEST = 232;
     return TestMailbox(SLI_CONFIG)
-        .setByte(4, IS_EMBEDDED)
-        .setWord(8, LARGEST_REQUEST)
-        .setByte(24, opcode)
-        .setByte(25, subsystem)
-        .setWord(32, payloadLength);
+        .setByte(FORM, IS_EMBEDDED)
+        .setWord(REQUEST_SIZE, LARGEST_REQUEST)
+        .setByte(OPCODE, opcode)
+        .setByte(SUBSYSTEM, subsystem)
+        .setWord(PAYLOAD_LENGTH, payloadLength);
 }
 
 }  // namespace
@@ -108,7 +110,8 @@ TEST_F(Responses, ConfigurationAndTopologyReportChangedFeatures)
     const sim::Port& port = this->port(ZEVUDE);
     const auto setFeature = [&](Feature feature, uint32_t value) {
         constexpr uint8_t COMMON = 1, SET_FEATURE = 0xBF;
-        TestMailbox mailbox = makeConfigCommand(COMMON, SET_FEATURE, 12);
+        constexpr uint32_t PAYLOAD_LENGTH = 12;  // the feature, the size of the value, and the value
+        TestMailbox mailbox = makeConfigCommand(COMMON, SET_FEATURE, PAYLOAD_LENGTH);
         mailbox.setWord(CONFIG_PAYLOAD, feature)
             .setWord(CONFIG_PAYLOAD + 4, sizeof value)
             .setWord(CONFIG_PAYLOAD + 8, value);
@@ -152,8 +155,9 @@ TEST_F(Responses, NewTrunkModeTakesEffectAtNextReset)
 
     // The test sets a new mode. The reply to READ_TOPOLOGY contains the new mode at once, before the reset.
     constexpr uint8_t FCOE = 12, SET_TRUNK_MODE = 0x42;
+    constexpr uint32_t PAYLOAD_LENGTH = 12;
     constexpr size_t LINK_MASKS = 52, TRUNK_MODE = 55;  // byte offsets in the reply with the topology
-    TestMailbox mailbox = makeConfigCommand(FCOE, SET_TRUNK_MODE, 12);
+    TestMailbox mailbox = makeConfigCommand(FCOE, SET_TRUNK_MODE, PAYLOAD_LENGTH);
     ASSERT_EQ(mailbox.setByte(CONFIG_PAYLOAD, ONE_TRUNK_OF_FOUR_LINKS).issue(port), KDL_OK);
     EXPECT_EQ(sendCommand(port, READ_TOPOLOGY).bytes[TRUNK_MODE], ONE_TRUNK_OF_FOUR_LINKS);
 
