@@ -21,7 +21,10 @@ import java.util.function.Predicate;
 public class ShowStorage {
     private static final RmApiJni api = RmApiJni.load();
     private static final Wwn THIS_HOST = new Wwn();
-    /** By default, discovery reads all ports every 45 seconds. So the program can notice a change within this time. */
+    /**
+     * The longest time that waitForEvent() waits. By default, discovery reads all ports every 45 seconds. The limit is
+     * several times longer, so that it also suffices if reading takes long.
+     */
     private static final Duration TIME_LIMIT = Duration.ofMinutes(3);
 
     public static void main(String[] arguments) throws InterruptedException
@@ -131,7 +134,7 @@ public class ShowStorage {
         final int CYCLE_DONE = 99; // the event at the end of a discovery cycle that a program has started
         final boolean LOCAL_ONLY = true;
         System.out.printf("%nWaiting for the discovery daemon%n");
-        int slot = api.JniRegisterForRmEvents();
+        int slot = api.JniRegisterForRmEvents(); // identifies this program in the other calls for events
         checkStatus(api.JniInitiateDiscovery(LOCAL_ONLY, slot), "starting discovery");
         Map<String, String> links = new HashMap<>();
         // If the discovery daemon cannot be started, no method returns an error, but no events arrive.

@@ -28,9 +28,9 @@ static std::string speedText(uint32_t speed)
     } SPEEDS[] = {{0x1, "1 Gbit/s"},   {0x2, "2 Gbit/s"},   {0x8, "4 Gbit/s"},
                   {0x10, "8 Gbit/s"},  {0x4, "10 Gbit/s"},  {0x20, "16 Gbit/s"},
                   {0x40, "32 Gbit/s"}, {0x80, "64 Gbit/s"}, {0x100, "128 Gbit/s"}};
-    for (const auto& known : SPEEDS)
-        if (speed == known.bit)
-            return known.text;
+    for (const auto& row : SPEEDS)
+        if (speed == row.bit)
+            return row.text;
     return "-";
 }
 
@@ -48,6 +48,8 @@ static std::string sizeText(uint64_t kilobytes)
         return "-";
     double size = double(kilobytes);
     const char* unit = "kMGTP";
+    // A unit is 1024 times as large as the previous one. But the next unit is already used from 1000 on, because the
+    // text has space for three digits only.
     for (; size >= 1000 && unit[1]; ++unit)
         size /= 1024;
     char text[32];

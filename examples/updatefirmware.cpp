@@ -60,6 +60,8 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         BOE_BATCH_ARG argument{.hbaAddress = port, .proxyAddress = host};
         snprintf(argument.hostName, sizeof argument.hostName, "%s", hostName);
         BOE_AddBatchArg(job, &argument);
+        // Only ports of older adapters have the type FUNCTION_TYPE_FC. Newer adapters report another type, even for
+        // Fibre Channel (see RM_FunctionTypeValue).
         const bool isOlder = adapter.number<uint32_t>(FunctionType, FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
         if (!isOlder && adapter.text(SerialNumber) != Attributes::MISSING)
             added.insert(adapter.text(SerialNumber));
@@ -84,7 +86,7 @@ static bool addHosts(uint32_t job, const char* file, char** names)
 
 // ---- Following the job
 
-// What the callback passes to the main thread.
+// The callback stores the progress of the job in this record, and the main thread reads it.
 struct Progress {
     std::atomic<bool> hasFailed = false;
     std::binary_semaphore done{0};  // released at the end of the job
@@ -112,7 +114,9 @@ static const char* eventText(BOE_CALLBACK_REASON reason)
     return "failed";
 }
 
-// The callback. The library may call it on several threads at the same time.
+// The callback. The library may call it on several threads at the same time. `record` describes the port or the host
+// that the event concerns. It is null only for the events BOE_CB_PREEXEC_DONE and BOE_CB_JOB_DONE, which concern the
+// whole job.
 static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData)
 {
     Progress& progress = *static_cast<Progress*>(userData);
@@ -123,7 +127,7 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
     }
     if (record)
         showLine(record->hostName, record->hbaAddress, text);
-    else  // the event concerns the whole job
+    else
         showLine("", {}, text);
     if (reason == BOE_CB_JOB_DONE)
         progress.done.release();

@@ -116,9 +116,9 @@ static void showPortChanges(const std::string& host, const Ports& before, const 
         if (!now.contains(name))
             showChange(host + " " + name, "removed");
     for (const auto& [name, port] : now) {
-        const auto known = before.find(name);
-        const std::string change = known != before.end()
-                                       ? describeChange(known->second, port)
+        const auto earlier = before.find(name);
+        const std::string change = earlier != before.end()
+                                       ? describeChange(earlier->second, port)
                                        : "found, link " + port.link + ", " + formatCount(port.targets, "target");
         if (!change.empty())
             showChange(host + " " + name, change);
@@ -188,13 +188,13 @@ int main(int, char** arguments)
     if (isRunning && !isStarted)
         fprintf(stderr, "watchports: cannot start discovery\n");
     if (isStarted && waitForChange()) {
-        Hosts known = readHosts();
-        showHosts(known);
+        Hosts before = readHosts();
+        showHosts(before);
         while (waitForChange()) {
             Hosts now = readHosts();
-            removeUnreachableHosts(known, now);
-            showHostChanges(known, now);
-            known.swap(now);
+            removeUnreachableHosts(before, now);
+            showHostChanges(before, now);
+            before.swap(now);
         }
     }
     HBADisc_Terminate();

@@ -92,7 +92,9 @@ RM_STATUS createDump(HBA_NAME port)
 // Replaces this process by the discovery daemon, which uses all ports. Returns only if this fails.
 RM_STATUS becomeDaemon(HBA_NAME)
 {
-    const auto program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("varezuderozuv");
+    // Process 1 of a simulated host is simhost. The build puts this program and the daemon into the same folder.
+    const auto simhost = std::filesystem::read_symlink("/proc/1/exe");
+    const auto program = simhost.parent_path() / "varezuderozuv";
     execl(program.c_str(), program.filename().c_str(), nullptr);
     return RM_STATUS_ERROR;
 }
@@ -106,9 +108,10 @@ void waitUntilDiscoveredOnline(std::initializer_list<HBA_NAME> ports)
         HBADisc_Startup(0);  // reads the current list of the daemon
         size_t onlineCount = 0;
         hba_discovery_info found;
-        for (int more = HBADisc_GetFirstHba(&found); more; more = HBADisc_GetNextHba(&found))
-            onlineCount +=
-                std::ranges::count(ports, found.info.wwpn) && uint8_t(found.linkStatus) == HBA_PORTSTATE_ONLINE;
+        for (int more = HBADisc_GetFirstHba(&found); more; more = HBADisc_GetNextHba(&found)) {
+            const auto portState = uint8_t(found.linkStatus);  // the lowest byte of the link status
+            onlineCount += std::ranges::count(ports, found.info.wwpn) && portState == HBA_PORTSTATE_ONLINE;
+        }
         return onlineCount == ports.size();
     });
     HBADisc_Terminate();
@@ -167,10 +170,12 @@ void PrintTo(const Victim& victim, std::ostream* out)
 }
 
 // During a dump, the fifth call of KDL_SetDumpEnv() brings the port back into service.
+constexpr uint32_t EARLIER_CALLS = 4;
+
 const Victim VICTIMS[] = {
     {"SelfTestOfOlder", OLDER, runSelfTest, {.call = "KDL_ResetAdapter"}},
     {"LoopbackOfOlderOtherPort", OLDER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, OTHER_PORT},
-    {"DumpOfOlderOtherPort", OLDER, createDump, {.call = "KDL_SetDumpEnv", .skip = 4}, OTHER_PORT},
+    {"DumpOfOlderOtherPort", OLDER, createDump, {.call = "KDL_SetDumpEnv", .skip = EARLIER_CALLS}, OTHER_PORT},
     {"LoopbackOfNewerOtherPort", NEWER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, OTHER_PORT},
     {"DumpOfNewer", NEWER, createDump, {.command = DELETE_OBJECT}},
     {"DaemonOfNewer", NEWER, becomeDaemon, {.call = "GetFcpBindList"}},

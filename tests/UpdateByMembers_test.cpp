@@ -33,11 +33,13 @@ constexpr char ENABLE_SECURE_MANAGEMENT[] =
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
 // Returns an event of the remote host as a text, like the texts that collectEventsUntil() returns. The text contains
-// the reason, the host name, and the status if it is a failure.
+// the reason and the host name. After a failure, it also contains the status and a parameter. In this test, the
+// parameter is always empty, so the text then ends with the blank before the parameter.
 std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 {
+    constexpr char NO_PARAMETER[] = "";
     const std::string text = std::to_string(reason) + " " + REMOTE_NAME;
-    return status == RM_STATUS_OK ? text : text + " " + std::to_string(status) + " ";
+    return status == RM_STATUS_OK ? text : text + " " + std::to_string(status) + " " + NO_PARAMETER;
 }
 
 class SecureUpdate : public BatchJobs {
@@ -75,8 +77,9 @@ protected:
     static void changeUser(const char* user)
     {
         callNative("JniIsAdminUser");  // loads the library with the natives
-        dlopen((std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path() / "lib/libsimhba.so").c_str(),
-               RTLD_NOW);
+        // Process 1 of a simulated host is simhost. This program is in the folder "bin" of the build.
+        const auto build = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path();
+        dlopen((build / "lib/libsimhba.so").c_str(), RTLD_NOW);
         const passwd account = *getpwnam(user);
         if (initgroups(user, account.pw_gid) != 0 || setgid(account.pw_gid) != 0 || setuid(account.pw_uid) != 0)
             throw std::runtime_error("cannot change the user");

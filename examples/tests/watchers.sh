@@ -68,6 +68,7 @@ startProgram watchports
 waitForText "Changes"
 targets_request=178 # the hexadecimal code of the request for targets
 expect "the agent accepts both orders" okok "$(sendOrder "silent $targets_request" && sendOrder forget)"
+# The order "opcodes" prints the codes of all requests that the agent has received.
 until sendOrder opcodes | grep -q $targets_request; do sleep 0.1; done
 switchOffLab2
 change=$(waitForText lab-2 | tail -n 1)

@@ -19,6 +19,7 @@ static void require(int isDone, const char* step)
 
 static void showFirstPort(void)
 {
+    /* The record selects the port with the index 0. `word2` must always be 1 (see RmAdapterInfo.h). */
     RM_LocalPort first = {.adapterIndex = 0, .word2 = 1};
     HBA_info_v2 info;
     require(RM_GetLocalHBAInfoV2(&first, &info) == RM_STATUS_OK, "finding the first port");

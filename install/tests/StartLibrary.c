@@ -1,11 +1,13 @@
-/* Starts the library, and returns the status of the start as the exit status. With any argument, the program then gives
- * the management groups access to the installed files, and returns the status of this call. */
+/* installation.sh runs this program as different users, to test which users can start the library:
+ *
+ *     startlibrary                  starts the library. The exit status of the program is the status of the start
+ *     startlibrary and-give-access  also gives the management groups access to the installed files */
 #include "RmApi.h"
 
 int main(int count, char** arguments)
 {
     (void)arguments;
-    const int givesAccess = count > 1;
+    const int givesAccess = count > 1; /* the argument is always "and-give-access" */
     RM_STATUS status = RM_InitLib();
     if (status == RM_STATUS_OK && givesAccess)
         status = AddGroupPrivileges();

@@ -13,9 +13,9 @@ struct BindingState {
     Binding bindings[MAX_BINDINGS];
 };
 
-BindingState& stateOf(const Port& port, BindingSet from)
+BindingState& stateOf(const Port& port, BindingSet list)
 {
-    return port.record<BindingState>(from == BindingSet::Running ? "bindings" : "stored bindings");
+    return port.record<BindingState>(list == BindingSet::Running ? "bindings" : "stored bindings");
 }
 
 void loadStoredBindings(Port& port, Change change)
@@ -50,16 +50,16 @@ bool areBindingsForSamePort(const Binding& a, const Binding& b)
 
 }  // namespace
 
-std::span<const Binding> bindings(const Port& port, BindingSet from)
+std::span<const Binding> bindings(const Port& port, BindingSet list)
 {
-    const BindingState& state = stateOf(port, from);
+    const BindingState& state = stateOf(port, list);
     return {state.bindings, state.count};
 }
 
-BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
+BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
 {
-    BindingState& state = stateOf(port, from);
-    for (const Binding& existing : bindings(port, from)) {
+    BindingState& state = stateOf(port, list);
+    for (const Binding& existing : bindings(port, list)) {
         if (areBindingsForSamePort(existing, binding))
             return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
         if (existing.scsiId == binding.scsiId)
@@ -67,7 +67,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
     }
     // Only running bindings must match the current targets. A stored binding takes effect when the driver is loaded
     // again, so its target number can differ from the current number.
-    const std::span<Target> currentTargets = from == BindingSet::Running ? targets(port) : std::span<Target>();
+    const std::span<Target> currentTargets = list == BindingSet::Running ? targets(port) : std::span<Target>();
     for (const Target& target : currentTargets) {
         const bool isBoundPort = matchesPort(binding, target.fcId, target.wwnn, target.wwpn);
         const bool hasNumber = target.scsiId == static_cast<int32_t>(binding.scsiId);
@@ -82,7 +82,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
     return BindResult::Done;
 }
 
-bool removeBinding(Port& port, const Binding& binding)
+bool removeStoredBinding(Port& port, const Binding& binding)
 {
     BindingState& state = stateOf(port, BindingSet::Stored);
     Binding* const end = state.bindings + state.count;
@@ -92,7 +92,7 @@ bool removeBinding(Port& port, const Binding& binding)
     return newEnd != end;
 }
 
-void removeAllBindings(Port& port)
+void removeAllStoredBindings(Port& port)
 {
     stateOf(port, BindingSet::Stored).count = 0;
 }

@@ -36,11 +36,11 @@ enum class BindResult {
 enum class BindingSet { Running, Stored };
 
 // Lock the port before you call these functions, and keep it locked while you use the returned bindings.
-std::span<const Binding> bindings(const Port& port, BindingSet from = BindingSet::Running);
-BindResult addBinding(Port& port, const Binding& binding, BindingSet from = BindingSet::Running);
-// These functions remove stored bindings. The bindings of the running driver cannot be removed.
-bool removeBinding(Port& port, const Binding& binding);
-void removeAllBindings(Port& port);
+std::span<const Binding> bindings(const Port& port, BindingSet list = BindingSet::Running);
+BindResult addBinding(Port& port, const Binding& binding, BindingSet list = BindingSet::Running);
+// These functions change only the stored list. The driver keeps its running bindings until it is loaded again.
+bool removeStoredBinding(Port& port, const Binding& binding);  // returns false if there is no such binding
+void removeAllStoredBindings(Port& port);
 
 // Returns the binding of the running driver for this target, or null if there is none.
 const Binding* findBinding(const Port& port, const Target& target);

@@ -19,7 +19,8 @@ constexpr uint16_t OBJECT_HEAD = 1, PRIORITY_SUPPORT = 2, PRIORITY_LEVEL = 3;
 constexpr uint16_t HEAD_LENGTH = 12;
 constexpr uint16_t ENTRY_LENGTH = 8;
 
-// The type of a port name in a request for a route.
+// A request for a route contains two names. The word before each name says what kind of name follows: this value
+// announces the WWPN of a port.
 constexpr uint16_t PORT_NAME = 2;
 
 void writeEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
@@ -29,11 +30,13 @@ void writeEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
     reply.u32be(value);
 }
 
+// Replies with the fabric object that lists the priority levels.
 CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
 {
     constexpr uint32_t SUPPORTED = 1u << 24;  // the highest byte says whether the fabric supports levels
-    if (!port.getNumericSetting("fabric.objects", 1))
-        return {CT_NOT_SUPPORTED};
+    const bool isOlderSwitch = port.getNumericSetting("fabric.objects", 1) == 0;
+    if (isOlderSwitch)
+        return {CT_NOT_SUPPORTED};  // an older switch has no fabric objects
     const uint32_t levels = static_cast<uint32_t>(port.getNumericSetting("fabric.priority-levels", 3));
     reply.u32be(2 + levels);  // number of entries: the head, PRIORITY_SUPPORT, and one for each level
     reply.u16be(OBJECT_HEAD);
@@ -45,7 +48,8 @@ CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
     return {};
 }
 
-// Reads a port name. In the request, the type and the length are before the name.
+// Reads a port name from a request for a route. The kind and the length of the name stand before the name. Returns
+// false if the request contains another kind of name.
 bool readPortName(ByteReader& request, uint8_t (&name)[8])
 {
     const bool isPortName = request.u16be() == PORT_NAME && request.u16be() == sizeof name;
@@ -55,6 +59,8 @@ bool readPortName(ByteReader& request, uint8_t (&name)[8])
     return isPortName && from;
 }
 
+// Replies with the route from this port to one of its targets. The route is a list of hops. Each hop is a switch, which
+// the reply describes by three names with numbers.
 CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
 {
     uint8_t source[8], destination[8];
@@ -64,15 +70,15 @@ CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
     if (memcmp(source, port->wwpn, sizeof source) != 0 || !findTarget(port, destination))
         return {CT_UNABLE_TO_PERFORM};
 
-    constexpr uint64_t SWITCH_PORTS = 0x2000A5A500000000;
-    constexpr uint32_t PORTS_PER_HOP = 3;
+    constexpr uint64_t FIRST_NAME = 0x2000A5A500000000;  // the other invented names differ only in their last two bytes
+    constexpr uint32_t NAMES_PER_HOP = 3;
     const uint32_t hops = static_cast<uint32_t>(port.getNumericSetting("fabric.hops", 1));
     reply.zeros(24);
     reply.u32be(0);  // status
     reply.u32be(hops);
     for (uint32_t hop = 0; hop < hops; ++hop) {
-        for (uint32_t i = 0; i < PORTS_PER_HOP; ++i) {
-            reply.u64be(SWITCH_PORTS | hop << 8 | i);
+        for (uint32_t i = 0; i < NAMES_PER_HOP; ++i) {
+            reply.u64be(FIRST_NAME | hop << 8 | i);
             reply.u32be(hop << 8 | i);
         }
     }

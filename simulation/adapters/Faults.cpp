@@ -116,9 +116,10 @@ void recordCall(CountState& state, int board, const char* call, int command)
     ++state.made;
 }
 
-// Sets the return value and the status with which the function `call` reports a failure during an outage. `command` is
-// -1 if this function does not send a command.
-void setDocumentedFailure(Fault& fault, std::string_view call, int command)
+// Sets the return value and the status by which the function `call` usually reports a failure. During an outage, all
+// functions fail, and each of them reports failures in its own way. `command` is -1 if this function does not send a
+// command.
+void setUsualFailure(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;
     fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : getDefaultFailure(call);
@@ -147,11 +148,13 @@ int useMatchingFault(FaultState& state, int board, const char* call, int command
         }
         fault = slot.fault;
         fault.call = call;
+        // An outage lets any function fail. The test cannot know which function this is, so it cannot define the
+        // results.
         const bool isOutage = !slot.call[0] && fault.command < 0;
         if (isOutage && !fault.takesEffect)
-            setDocumentedFailure(fault, call, command);
+            setUsualFailure(fault, call, command);
         const int number = slot.number;
-        slot.isHolding = fault.blocksCall;
+        slot.isHolding = fault.blocksCall;  // the caller then waits until the test removes the fault
         const bool countsCalls = !fault.blocksCall && slot.fault.times != 0;
         if (countsCalls) {
             --slot.fault.times;

@@ -7,8 +7,8 @@
 //
 //     sim::injectFault({.board = 2, .times = 4});
 //
-// Now the next four calls to board 2 fail, regardless of the function that is called. Each function returns the failure
-// that its documentation describes.
+// Now the next four calls to board 2 fail, regardless of the function that is called. Each function reports the failure
+// in its usual way: most functions return 1, but some return 0 or -1.
 //
 // The simulated libraries check for faults before they execute a command. They also count all calls, including failed
 // ones, so that a test can check which calls the product has made.

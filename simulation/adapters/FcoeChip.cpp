@@ -14,7 +14,8 @@ FcoeChip& fcoeChipOf(const Port& port)
     if (chip.exists)
         return chip;
     const uint32_t address = loadBe<uint32_t>(adapter->factoryWwpn + 4);
-    // The initial settings. The two channels have different values, so a test notices if a program confuses them.
+    // The initial settings are invented. The two channels have different values, so a test notices if a program
+    // confuses the channels.
     chip = {.exists = true,
             .channels = {{.pauseType = 2,
                           .pausePriorities = 0x08,

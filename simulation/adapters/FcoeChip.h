@@ -45,7 +45,7 @@ struct FcoeChip {
     uint32_t frameFormat;
     uint32_t pfcFlag;
     uint8_t priorityGroups[16];  // 8 bytes with the priorities of each group, and 8 bytes with its bandwidth
-    uint32_t fru[5];
+    uint32_t fru[5];             // two MAC addresses, which take up two words each, and a word with flags
     uint32_t memory[2048];
 };
 

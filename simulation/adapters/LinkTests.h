@@ -1,8 +1,8 @@
 // The link tests of a port: loopback tests and D_Port tests. The link carries no data during a test. A test continues
 // even if the process that started the test has ended. A restart of the adapter ends all tests.
 //
-// During a D_Port test, some drivers report that the link is down. Others report the port state "Diagnostics"; a
-// scenario selects this with "shows-diagnostics = 1".
+// While the link is in the diagnostic state, some drivers report that the link is down. Others report the port state
+// "Diagnostics"; a scenario selects this with "shows-diagnostics = 1".
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -12,16 +12,16 @@ namespace sim {
 struct LinkTests {
     uint8_t loopback;         // loopback mode of the whole port; 0 for none
     uint8_t linkLoopback[4];  // loopback mode of each link of a trunk
-    uint8_t diagnostics;      // 1 while a D_Port test is running
-    uint8_t isRunning;        // 1 if any of these tests is running
+    uint8_t diagnostics;      // 1 while the link is in the diagnostic state, which a D_Port test needs
+    uint8_t isRunning;        // 1 while the link is in the diagnostic state or has a loopback mode
     LinkState linkBefore;     // the link state before the first of these tests started
 
-    // A D_Port test finishes after a fixed number of requests for its results, and not after a fixed time. So tests do
-    // not depend on the speed of the machine.
+    // The D_Port test, which can run while `diagnostics` is 1. The test finishes after a fixed number of requests for
+    // its results, and not after a fixed time. So our tests do not depend on the speed of the machine.
     struct {
         uint8_t running;
-        uint8_t finished;
-        uint32_t resultRequests;
+        uint8_t finished;         // 1 if the test has finished, and its results can be read
+        uint32_t resultRequests;  // number of requests for the results while the test was running
     } dport;
 
     // Returns the loopback mode, or 0 if there is no loopback. If the links of a trunk have different modes, returns

@@ -235,7 +235,7 @@ private:
     void assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder = false);
 
     Scenario& m_scenario;
-    std::map<std::string, std::vector<Entry>> m_kinds;
+    std::map<std::string, std::vector<Entry>> m_kinds;  // the settings of each kind of adapter; the key is its name
     Section m_adapter;  // the last [adapter] section; its ports are created when all its [port] sections were read
     std::vector<Section> m_portSections;  // the [port] sections of this adapter
     int m_includeDepth = 0;
@@ -263,7 +263,7 @@ void Reader::read(const std::string& file, const Place& from)
         if (line.empty())
             continue;
         if (line.starts_with(INCLUDE)) {
-            addSection(current);
+            addSection(current);  // an include line ends the section above it
             const size_t slash = file.find_last_of('/');
             const std::string folder = slash == std::string::npos ? "" : file.substr(0, slash + 1);
             read(folder + trim(line.substr(strlen(INCLUDE))), place);
@@ -292,16 +292,17 @@ void Reader::read(const std::string& file, const Place& from)
     --m_includeDepth;
 }
 
+// Processes a section after all its lines have been read.
 void Reader::addSection(Section& section)
 {
-    if (section.type.empty())
+    if (section.type.empty())  // there is no section above the first title or include line
         return;
     if (section.type == "host") {
         readHostSection(section);
     } else if (section.type == "kind") {
         addAdapterKind(section);
     } else if (section.type == "adapter") {
-        createPorts();
+        createPorts();  // creates the ports of the previous adapter, because all its [port] sections have been read
         if (!m_kinds.count(section.name))
             fail(section.place,
                  "There is no kind \"" + section.name + "\" above this section. Define it there, or include its file.");
@@ -404,6 +405,8 @@ void Reader::createPorts()
         return;
     const Place place = m_adapter.place;
     uint64_t portCount = 1, adapterCount = 1;
+    // The section of an adapter names its kind, for example "[adapter 0xF100]". The settings of the kind come first, so
+    // that settings of the adapter replace them.
     std::vector<Entry> entries = m_kinds[m_adapter.name];
     entries.insert(entries.end(), m_adapter.entries.begin(), m_adapter.entries.end());
     for (const Entry& entry : entries) {
@@ -492,10 +495,11 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
     const int index = static_cast<int>(m_scenario.ports.size()) - 1;
     state.portNumber = static_cast<uint8_t>(portNumber);
     // Each adapter has a PCI bus of its own. When a PCI domain has no more buses, the next domain begins.
+    constexpr int BUSES_PER_DOMAIN = UNDEFINED_BYTE - FIRST_BUS;
     if (state.pciBus == UNDEFINED_BYTE)
-        state.pciBus = static_cast<uint8_t>(FIRST_BUS + m_adapterCount % (UNDEFINED_BYTE - FIRST_BUS));
+        state.pciBus = static_cast<uint8_t>(FIRST_BUS + m_adapterCount % BUSES_PER_DOMAIN);
     if (state.pciDomain == 0)
-        state.pciDomain = static_cast<uint16_t>(m_adapterCount / (UNDEFINED_BYTE - FIRST_BUS));
+        state.pciDomain = static_cast<uint16_t>(m_adapterCount / BUSES_PER_DOMAIN);
     if (state.pciFunction == UNDEFINED_BYTE)
         state.pciFunction = static_cast<uint8_t>(portNumber);
     if (state.scsiHost == UNDEFINED && state.protocol == Protocol::Nic)

@@ -44,9 +44,10 @@ ScsiReply rejectCommand(Reason reason)
     return {ScsiStatus::CheckCondition, {}, createSense(ILLEGAL_REQUEST, reason)};
 }
 
-ScsiReply createReply(Bytes data, size_t allowed)
+// Creates a reply with these data. `maxSize` is the allocation length in the command: the target cuts longer data.
+ScsiReply createReply(Bytes data, size_t maxSize)
 {
-    data.resize(std::min(data.size(), allowed));
+    data.resize(std::min(data.size(), maxSize));
     return {ScsiStatus::Good, std::move(data), {}};
 }
 
@@ -109,7 +110,9 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
                                     [&](const Lun& lun) { return !lun.isNamespace && lun.number == number; });
     const Lun* lun = found == targetLuns.end() ? nullptr : &*found;
 
-    // Targets execute these commands even if the LUN does not exist.
+    // The second argument of createReply() is the allocation length. It is at a different offset in each command.
+    //
+    // Targets execute REPORT LUNS and INQUIRY even if the LUN does not exist.
     if (command[0] == REPORT_LUNS)
         return createReply(createLunList(targetLuns), loadBe<uint32_t>(&command[6]));
     if (command[0] == INQUIRY) {
@@ -124,7 +127,7 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
     if (command[0] == TEST_UNIT_READY)
         return {};
     if (command[0] == READ_CAPACITY_10 && lun->type == DISK)
-        return createReply(createReadCapacity10Reply(*lun), SIZE_MAX);
+        return createReply(createReadCapacity10Reply(*lun), SIZE_MAX);  // this command has no allocation length
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
         return createReply(createReadCapacity16Reply(*lun), loadBe<uint32_t>(&command[10]));
     return rejectCommand(UNKNOWN_OPERATION);
@@ -132,13 +135,14 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
 
 }  // namespace
 
-// If the port has the setting "scsi-data", all replies contain this text instead of their usual data.
+// If the port has the setting "scsi-data", all replies contain this text instead of their usual data. The text can be
+// empty.
 ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
-    constexpr char NO_SUCH_SETTING[] = "its own";  // no scenario uses this text as the value of "scsi-data"
+    constexpr char ABSENT[] = "\n";  // no setting can have this value
     ScsiReply reply = executeCommand(port, target, number, command);
-    const std::string replacement = port.setting("scsi-data", NO_SUCH_SETTING);
-    if (replacement != NO_SUCH_SETTING)
+    const std::string replacement = port.setting("scsi-data", ABSENT);
+    if (replacement != ABSENT)
         reply.data.assign(replacement.begin(), replacement.end());
     return reply;
 }

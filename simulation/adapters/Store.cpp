@@ -189,10 +189,11 @@ struct StoreFiles {
     // `owner` is the index of the port, or the number of ports for a record of the whole host.
     void* mapRecord(size_t owner, const std::string& directory, const char* name, size_t size);
 
-    // Returns the port for which `matches` returns true, or null if there is none. The search begins at the index where
-    // the port probably is, because a search through all ports is slow on hosts with many ports.
+    // Returns the port for which `matches` returns true, or null if there is none. `probableIndex` only makes the
+    // search faster: it is the index at which the search begins. If the port is not there, all other ports are
+    // searched.
     template <typename Predicate>
-    Port* find(int probableIndex, Predicate matches)
+    Port* findPort(int probableIndex, Predicate matches)
     {
         const size_t count = ports.size();
         const size_t first = probableIndex > 0 ? static_cast<size_t>(probableIndex) : 0;
@@ -242,8 +243,11 @@ std::atomic<Store*> g_store{nullptr};
 // Creates the content of the file "ports". The comment at the top of this file describes its parts.
 std::vector<char> createPortsFile(const Scenario& scenario)
 {
+    // The file contains the state of each port twice. Programs change the first copy. reset() restores the ports from
+    // the second copy, which never changes.
     const size_t statesSize = sizeof(PortState) * scenario.ports.size();
-    size_t size = STATES_OFFSET + 2 * statesSize;
+    const size_t initialStatesOffset = STATES_OFFSET + statesSize;
+    size_t size = initialStatesOffset + statesSize;
     std::vector<Range> settings;
     for (const std::string& lines : scenario.settings) {
         settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
@@ -262,7 +266,7 @@ std::vector<char> createPortsFile(const Scenario& scenario)
         PortState state = scenario.ports[i].state;
         initLock(state.mutex);
         memcpy(content.data() + STATES_OFFSET + i * sizeof state, &state, sizeof state);
-        memcpy(content.data() + STATES_OFFSET + statesSize + i * sizeof state, &state, sizeof state);
+        memcpy(content.data() + initialStatesOffset + i * sizeof state, &state, sizeof state);
     }
     for (size_t i = 0; i < settings.size(); ++i)
         memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
@@ -360,7 +364,11 @@ Port& Store::port(int index)
 
 Port* Store::findPortByBoard(int board)
 {
-    return board < 0 ? nullptr : m_files->find(board, [&](const PortState& state) { return state.board == board; });
+    if (board < 0)
+        return nullptr;
+    // In most scenarios, the board number of a port is also its index in the store.
+    const int probableIndex = board;
+    return m_files->findPort(probableIndex, [&](const PortState& state) { return state.board == board; });
 }
 
 Port* Store::findPortByHbaIndex(int hbaIndex)
@@ -370,12 +378,14 @@ Port* Store::findPortByHbaIndex(int hbaIndex)
     // Many scenarios let the HBA API list the ports in reverse order. So the search begins at the index that the port
     // has in such a scenario.
     const int probableIndex = portCount() - 1 - hbaIndex;
-    return m_files->find(probableIndex, [&](const PortState& state) { return state.hbaIndex == hbaIndex; });
+    return m_files->findPort(probableIndex, [&](const PortState& state) { return state.hbaIndex == hbaIndex; });
 }
 
 Port* Store::findPortByWwpn(const uint8_t wwpn[8])
 {
-    return m_files->find(0, [&](const PortState& state) { return memcmp(state.wwpn, wwpn, sizeof state.wwpn) == 0; });
+    constexpr int FIRST_INDEX = 0;
+    return m_files->findPort(FIRST_INDEX,
+                             [&](const PortState& state) { return memcmp(state.wwpn, wwpn, sizeof state.wwpn) == 0; });
 }
 
 void* Store::mapRecord(const char* name, size_t size) const

@@ -58,6 +58,7 @@ bool removeVirtualPort(Port& port, const uint8_t wwpn[8])
     if (!removed)
         return false;
     VirtualPortState& state = stateOf(port);
+    // Move the virtual ports after the removed one forward by one place.
     std::copy(removed + 1, static_cast<const VirtualPort*>(state.ports + state.count),
               state.ports + (removed - state.ports));
     --state.count;

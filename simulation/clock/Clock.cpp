@@ -2,6 +2,9 @@
 // contains its name. It replaces functions of the C library: the functions that read a clock return the time of the
 // simulated host, and the functions that wait return after a shorter time.
 //
+// "Real" time is the time of the machine on which the simulated host runs. For example, if the host has the speed 50,
+// an hour of the host is 72 seconds of real time. The original functions of the C library use real time.
+//
 // These functions are replaced: reading clocks, sleeping, select(), poll() and epoll_wait(), waiting for semaphores,
 // condition variables and mutexes with a time limit, timerfd_settime(), and setsockopt() for the times after which TCP
 // closes a silent connection. Time still runs at its normal speed for other timers, for the time limits of sockets, and
@@ -33,9 +36,9 @@ static constexpr int64_t SECOND = 1000000000;  // in nanoseconds
 // An original function of the C library, which one of the functions below replaces. Its address is searched when this
 // library is loaded, or earlier if the constructor of another library already calls the function.
 template <typename Function>
-class Real {
+class Original {
 public:
-    constexpr explicit Real(const char* name) : m_name(name) {}
+    constexpr explicit Original(const char* name) : m_name(name) {}
 
     Function find()
     {
@@ -60,24 +63,24 @@ private:
     std::atomic<Function> m_function{nullptr};
 };
 
-// Defines the object real_NAME for the original function NAME.
-#define REAL(name)                                               \
-    static constinit Real<decltype(&::name)> real_##name(#name); \
-    __attribute__((constructor)) static void find_##name()       \
-    {                                                            \
-        real_##name.find();                                      \
+// Defines the object original_NAME for the original function NAME.
+#define ORIGINAL(name)                                                   \
+    static constinit Original<decltype(&::name)> original_##name(#name); \
+    __attribute__((constructor)) static void find_##name()               \
+    {                                                                    \
+        original_##name.find();                                          \
     }
 
-REAL(clock_gettime)
-REAL(clock_nanosleep)
-REAL(pselect)
-REAL(ppoll)
-REAL(epoll_pwait)
-REAL(sem_clockwait)
-REAL(pthread_cond_clockwait)
-REAL(pthread_mutex_clocklock)
-REAL(timerfd_settime)
-REAL(setsockopt)
+ORIGINAL(clock_gettime)
+ORIGINAL(clock_nanosleep)
+ORIGINAL(pselect)
+ORIGINAL(ppoll)
+ORIGINAL(epoll_pwait)
+ORIGINAL(sem_clockwait)
+ORIGINAL(pthread_cond_clockwait)
+ORIGINAL(pthread_mutex_clocklock)
+ORIGINAL(timerfd_settime)
+ORIGINAL(setsockopt)
 
 static int64_t toNanoseconds(const timespec& time)
 {
@@ -90,12 +93,14 @@ static timespec toTimespec(int64_t nanoseconds)
     return {nanoseconds / SECOND, nanoseconds % SECOND};
 }
 
-static int64_t readMachineClock(clockid_t clock)
+static int64_t readRealClock(clockid_t clock)
 {
     timespec time;
-    if (real_clock_gettime.isFound())
-        real_clock_gettime(clock, &time);
-    else  // while the address is searched, a sanitizer can read the time, which must not start another search
+    if (original_clock_gettime.isFound())
+        original_clock_gettime(clock, &time);
+    else
+        // The search for the original function can itself read the time, because of a sanitizer. This must not start
+        // another search, so the kernel is called directly.
         syscall(SYS_clock_gettime, clock, &time);
     return toNanoseconds(time);
 }
@@ -108,13 +113,14 @@ static const sim::HostClock& hostClock()
     if (isRead.load(std::memory_order_acquire))
         return clock;
 
-    // The kernel is called directly: a sanitizer replaces open() and read(), and can read the time before they work.
+    // The kernel is called directly, and not with open() and read(). A sanitizer replaces these two functions, and it
+    // can call this function before it has prepared them.
     const int fd = syscall(SYS_openat, AT_FDCWD, sim::HOST_CLOCK_FILE, O_RDONLY | O_CLOEXEC);
     if (fd < 0 || syscall(SYS_read, fd, &clock, sizeof clock) != sizeof clock) {
-        // This host has no clock of its own, so its time is that of the machine.
+        // This host has no clock of its own, so it uses real time.
         constexpr int64_t NORMAL_SPEED = 1;
-        const int64_t steady = readMachineClock(CLOCK_MONOTONIC);
-        clock = {NORMAL_SPEED, steady, steady, readMachineClock(CLOCK_REALTIME)};
+        const int64_t steady = readRealClock(CLOCK_MONOTONIC);
+        clock = {NORMAL_SPEED, steady, steady, readRealClock(CLOCK_REALTIME)};
     }
     if (fd >= 0)
         syscall(SYS_close, fd);
@@ -122,6 +128,8 @@ static const sim::HostClock& hostClock()
     return clock;
 }
 
+// Reads the clock of the host when this library is loaded. At that time, the program has no other threads yet. This is
+// important, because hostClock() has no lock for its first call.
 __attribute__((constructor)) static void readClock()
 {
     hostClock();
@@ -148,11 +156,11 @@ static int64_t getClockStart(clockid_t clock)
 
 static int64_t calculateHostTime(clockid_t clock)
 {
-    return getClockStart(clock) + (readMachineClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
+    return getClockStart(clock) + (readRealClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
 }
 
-// Converts a duration on the host to the duration on the machine. Rounds up, so that no wait ends too early.
-static int64_t convertToMachineDuration(int64_t duration)
+// Converts a duration on the host to real time, which is shorter. Rounds up, so that no wait ends too early.
+static int64_t convertToRealDuration(int64_t duration)
 {
     return (duration + hostClock().speed - 1) / hostClock().speed;
 }
@@ -162,14 +170,15 @@ static bool isValid(const timespec& time)
     return time.tv_nsec >= 0 && time.tv_nsec < SECOND;
 }
 
-// Converts a time of the host to the time that CLOCK_MONOTONIC of the machine will then show. An invalid time is
+// Converts a time that a clock of the host will show to the time that the real CLOCK_MONOTONIC will show at this
+// moment. The original functions can wait for this time, whatever clock the program has chosen. An invalid time is
 // returned unchanged, so that the original function refuses it.
-static timespec convertToMachineDeadline(clockid_t clock, const timespec& time)
+static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time)
 {
     if (!isValid(time))
         return time;
     const int64_t sinceStart = toNanoseconds(time) - getClockStart(clock);
-    return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertToMachineDuration(sinceStart)));
+    return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertToRealDuration(sinceStart)));
 }
 
 // Returns the clock of a condition variable. It is either CLOCK_REALTIME or CLOCK_MONOTONIC, but no function reports
@@ -195,7 +204,7 @@ int clock_gettime(clockid_t clock, timespec* time)
 {
     // Some clocks do not show the time, but for example the use of the processor. They are not changed.
     if (getClockStart(clock) < 0)
-        return real_clock_gettime(clock, time);
+        return original_clock_gettime(clock, time);
     *time = toTimespec(calculateHostTime(clock));
     return 0;
 }
@@ -218,14 +227,14 @@ time_t time(time_t* time)
 int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* remaining)
 {
     if (getClockStart(clock) < 0 || !isValid(*time))
-        return real_clock_nanosleep(clock, flags, time, remaining);
-    if (flags & TIMER_ABSTIME) {
-        const timespec end = convertToMachineDeadline(clock, *time);
-        return real_clock_nanosleep(CLOCK_MONOTONIC, flags, &end, nullptr);
+        return original_clock_nanosleep(clock, flags, time, remaining);
+    if (flags & TIMER_ABSTIME) {  // `time` is the time at which the sleep ends, and not a duration
+        const timespec end = convertToRealMonotonicTime(clock, *time);
+        return original_clock_nanosleep(CLOCK_MONOTONIC, flags, &end, nullptr);
     }
-    const timespec duration = toTimespec(convertToMachineDuration(toNanoseconds(*time)));
+    const timespec duration = toTimespec(convertToRealDuration(toNanoseconds(*time)));
     timespec left{};
-    const int result = real_clock_nanosleep(CLOCK_MONOTONIC, flags, &duration, &left);
+    const int result = original_clock_nanosleep(CLOCK_MONOTONIC, flags, &duration, &left);
     if (result == EINTR && remaining)
         *remaining = toTimespec(toNanoseconds(left) * hostClock().speed);
     return result;
@@ -256,9 +265,9 @@ unsigned sleep(unsigned seconds)
 int pselect(int count, fd_set* reads, fd_set* writes, fd_set* errors, const timespec* timeout, const sigset_t* signals)
 {
     if (!timeout || !isValid(*timeout))
-        return real_pselect(count, reads, writes, errors, timeout, signals);
-    const timespec duration = toTimespec(convertToMachineDuration(toNanoseconds(*timeout)));
-    return real_pselect(count, reads, writes, errors, &duration, signals);
+        return original_pselect(count, reads, writes, errors, timeout, signals);
+    const timespec duration = toTimespec(convertToRealDuration(toNanoseconds(*timeout)));
+    return original_pselect(count, reads, writes, errors, &duration, signals);
 }
 
 int select(int count, fd_set* reads, fd_set* writes, fd_set* errors, timeval* timeout)
@@ -277,9 +286,9 @@ int select(int count, fd_set* reads, fd_set* writes, fd_set* errors, timeval* ti
 int ppoll(pollfd* fds, nfds_t count, const timespec* timeout, const sigset_t* signals)
 {
     if (!timeout || !isValid(*timeout))
-        return real_ppoll(fds, count, timeout, signals);
-    const timespec duration = toTimespec(convertToMachineDuration(toNanoseconds(*timeout)));
-    return real_ppoll(fds, count, &duration, signals);
+        return original_ppoll(fds, count, timeout, signals);
+    const timespec duration = toTimespec(convertToRealDuration(toNanoseconds(*timeout)));
+    return original_ppoll(fds, count, &duration, signals);
 }
 
 int poll(pollfd* fds, nfds_t count, int milliseconds)
@@ -292,8 +301,8 @@ int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, con
 {
     // 0 means that the function returns at once, and -1 that it waits without a limit.
     const bool hasTimeLimit = milliseconds > 0;
-    return real_epoll_pwait(epoll, events, count, hasTimeLimit ? convertToMachineDuration(milliseconds) : milliseconds,
-                            signals);
+    return original_epoll_pwait(epoll, events, count, hasTimeLimit ? convertToRealDuration(milliseconds) : milliseconds,
+                                signals);
 }
 
 int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
@@ -303,8 +312,8 @@ int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
 
 int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
 {
-    const timespec end = convertToMachineDeadline(clock, *time);
-    return real_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
+    const timespec end = convertToRealMonotonicTime(clock, *time);
+    return original_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
 }
 
 int sem_timedwait(sem_t* semaphore, const timespec* time)
@@ -314,19 +323,21 @@ int sem_timedwait(sem_t* semaphore, const timespec* time)
 
 int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
-    const timespec end = convertToMachineDeadline(clock, *time);
-    return real_pthread_cond_clockwait(condition, mutex, CLOCK_MONOTONIC, &end);
+    const timespec end = convertToRealMonotonicTime(clock, *time);
+    return original_pthread_cond_clockwait(condition, mutex, CLOCK_MONOTONIC, &end);
 }
 
 int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, const timespec* time)
 {
+    // The program has chosen the clock when it created the condition variable. Now only the deadline shows which clock
+    // this is.
     return pthread_cond_clockwait(condition, mutex, findClockOfDeadline(*time), time);
 }
 
 int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
-    const timespec end = convertToMachineDeadline(clock, *time);
-    return real_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
+    const timespec end = convertToRealMonotonicTime(clock, *time);
+    return original_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
 int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
@@ -334,15 +345,16 @@ int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);
 }
 
-// Only relative times are converted. With absolute times, the timer runs at the speed of the machine.
+// Shortens the times of a timer if they are relative. This library does not support timers with absolute times: they
+// are passed on unchanged, and run at the speed of real time.
 int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* previous)
 {
     const bool isRelative = flags == 0;
     if (!isRelative || !isValid(time->it_value) || !isValid(time->it_interval))
-        return real_timerfd_settime(timer, flags, time, previous);
-    const itimerspec shorter{toTimespec(convertToMachineDuration(toNanoseconds(time->it_interval))),
-                             toTimespec(convertToMachineDuration(toNanoseconds(time->it_value)))};
-    return real_timerfd_settime(timer, flags, &shorter, previous);
+        return original_timerfd_settime(timer, flags, time, previous);
+    const itimerspec shorter{toTimespec(convertToRealDuration(toNanoseconds(time->it_interval))),
+                             toTimespec(convertToRealDuration(toNanoseconds(time->it_value)))};
+    return original_timerfd_settime(timer, flags, &shorter, previous);
 }
 
 // Shortens the times after which the kernel closes a connection to a silent host. Each shortened time is at least one
@@ -352,10 +364,10 @@ int setsockopt(int socket, int level, int option, const void* value, socklen_t s
     const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;  // in the unit of the option
     const bool isTime = option == TCP_KEEPIDLE || option == TCP_KEEPINTVL || option == TCP_USER_TIMEOUT;
     if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
-        return real_setsockopt(socket, level, option, value, size);
+        return original_setsockopt(socket, level, option, value, size);
     const int time = *static_cast<const int*>(value);
-    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, convertToMachineDuration(time)));
-    return real_setsockopt(socket, level, option, &shorter, size);
+    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, convertToRealDuration(time)));
+    return original_setsockopt(socket, level, option, &shorter, size);
 }
 
 }  // extern "C"

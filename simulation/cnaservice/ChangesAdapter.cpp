@@ -76,6 +76,7 @@ void setLogLevel(Node& logging, const char* destination, const std::string& leve
 
 void restoreLogging(Node& logging)
 {
+    // The kind "log-module" in the description of the tree contains the default log settings of a module.
     for (Node* module : logging.childrenOfType("ExtFATModule"))
         module->mergeContentOfKind("log-module");
 }
@@ -197,7 +198,8 @@ StatusCode setProfileId(Node& controller, uint32_t id)
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports)
 {
     const std::vector<Node*>& portNodes = controller.at(CONFIGURED).childrenOfType("Port");
-    std::vector<std::pair<Node*, std::string>> changes;  // all changes are checked before the first one is made
+    // A function and its new protocol. All changes are checked before the first one is made.
+    std::vector<std::pair<Node*, std::string>> changes;
     for (size_t port = 0; port < ports.size(); ++port) {
         const std::vector<std::string> protocols = splitList(ports[port], ',');
         for (size_t i = 0; i < protocols.size(); ++i) {

@@ -166,7 +166,7 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
     static constexpr std::string_view METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
     const auto* method =
         std::ranges::find_if(METHODS, [&](auto known) { return equalsIgnoringCase(known, chap.method); });
-    const bool isNone = method == METHODS;
+    const bool isNone = method == std::begin(METHODS);  // the first method is "None"
     const Chap newSettings = isNone ? Chap{} : chap;
     if (method == std::end(METHODS) || !isAllowedSecret(newSettings.initiatorSecret) ||
         !isAllowedSecret(newSettings.targetSecret))
@@ -226,7 +226,7 @@ static void addSession(Node& target, const Portal& portal)
     initiator.setNumber(".Logins", serial);
 
     Node& session = target.add("Session");
-    session.mergeContentOfKind("session");
+    session.mergeContentOfKind("session");  // the tree's description defines this kind
     session.setNumber("SessionTSIH", FIRST_HANDLE + serial);
     session.setHex("ISIDQualifier", serial);
     session.setHex("ISID", session.number("ISID") + serial);

@@ -78,6 +78,8 @@ void disableVlan(Node& tcpIp)
 bool isReachable(const Node& tcpIp, const std::string& address)
 {
     const std::string normalized = normalizeAddress(address);
+    // The hidden nodes ".Storage" describe the storage systems in the network. Clients cannot see nodes whose names
+    // begin with ".".
     for (const Node* storage : tcpIp.tree().root().childrenOfType(".Storage"))
         if (storage->findChildWithProperty("TargetPortal", "TargetIPAddress", normalized))
             return true;

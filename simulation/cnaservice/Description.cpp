@@ -19,8 +19,8 @@ static std::string_view trim(std::string_view text)
     return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-// Removes a word and the spaces after it from the beginning of the line. Returns false if the
-// line begins with other text.
+// Removes a word and the spaces after it from the beginning of the line. Returns false if the line begins with other
+// text.
 static bool removeKeyword(std::string_view& line, std::string_view word)
 {
     if (!line.starts_with(std::string(word) + " "))

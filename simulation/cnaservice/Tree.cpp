@@ -132,7 +132,7 @@ Node& Node::findOrCreate(std::string_view path)
 {
     if (path.empty())
         return *this;
-    const std::string_view name = removeFirstName(path);
+    const std::string_view name = removeFirstName(path);  // `path` now contains only the names after this one
     Node* node = child(name);
     if (!node) {
         node = new Node(m_tree, this, name);
@@ -172,7 +172,7 @@ Node* Node::findChildWithProperty(std::string_view type, std::string_view proper
 
 const std::string* Node::property(std::string_view path) const
 {
-    const std::string_view name = removeLastName(path);
+    const std::string_view name = removeLastName(path);  // `path` now leads to the node that has the property
     const Node* node = find(path);
     if (!node)
         return nullptr;
@@ -196,13 +196,15 @@ uint64_t Node::number(std::string_view path) const
 bool Node::flag(std::string_view path) const
 {
     const std::string& value = text(path);
+    // "CEE" is a value of the property "DCBXMode". The management service treats this property as a flag: its other
+    // value, "CIN", means false.
     return equalsIgnoringCase(value, "yes") || equalsIgnoringCase(value, "enabled") ||
            equalsIgnoringCase(value, "true") || equalsIgnoringCase(value, "CEE");
 }
 
 void Node::set(std::string_view path, std::string_view value)
 {
-    const std::string_view name = removeLastName(path);
+    const std::string_view name = removeLastName(path);  // `path` now leads to the node that has the property
     findOrCreate(path).m_properties[std::string(name)] = value;
 }
 
@@ -227,6 +229,7 @@ void Node::mergeFrom(const Node& other)
             findOrCreate(child->m_name).mergeFrom(*child);
 }
 
+// A kind is a named set of default values. The description of the tree defines it, for example "kind log-module".
 void Node::mergeContentOfKind(std::string_view kind)
 {
     mergeFrom(m_tree.kinds().at(kind));

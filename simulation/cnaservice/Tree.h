@@ -62,15 +62,16 @@ public:
     bool hasProperty(std::string_view path) const { return property(path) != nullptr; }
     const std::string& text(std::string_view path) const;
     uint64_t number(std::string_view path) const;  // decimal, or hexadecimal after "0x"
-    bool flag(std::string_view path) const;        // true for "yes", "enabled", "true" and "CEE", ignoring case
+    // Returns true for "yes", "enabled" and "true", and for "CEE", the first of the two DCBX modes. Ignores case.
+    bool flag(std::string_view path) const;
     void set(std::string_view path, std::string_view value);
     void setNumber(std::string_view path, uint64_t value);
     void setHex(std::string_view path, uint64_t value);
 
     // Copies all properties and children from another node. Properties and children that only this node has are kept.
     void mergeFrom(const Node& other);
-    // Copies all properties and children of a kind, like mergeFrom(). Kinds are named sets of properties and children
-    // in the description.
+    // Copies all properties and children of a kind, like mergeFrom(). A kind is a named set of default values. The
+    // description of the tree defines it, for example "kind log-module".
     void mergeContentOfKind(std::string_view kind);
 
 private:

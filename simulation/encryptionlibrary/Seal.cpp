@@ -45,13 +45,15 @@ static int32_t runCall(auto work, const char* entry = __builtin_FUNCTION())
 
 // ---- Fields
 
-// Sizes of the fields for different names, without the length of the name.
+// The field of a name consists of two parts: a number of 4 bytes, which is the length of the name, and the space for
+// the name itself. The name has no terminating zero.
+static constexpr size_t NAME_LENGTH_SIZE = 4;
+// How much space the fields have for different names, in bytes.
 static constexpr size_t LUN_NAME_WIDTH = 128, ADAPTER_NAME_WIDTH = 1024, KEY_NAME_WIDTH = 1024;
 
-// The field of a name begins with the length of the name (4 bytes). The name itself has no terminating zero.
 static std::string readName(const uint8_t* field)
 {
-    return {reinterpret_cast<const char*>(field + 4), loadLe<uint32_t>(field)};
+    return {reinterpret_cast<const char*>(field + NAME_LENGTH_SIZE), loadLe<uint32_t>(field)};
 }
 
 static void putText(uint8_t* field, size_t width, const std::string& text)
@@ -61,18 +63,20 @@ static void putText(uint8_t* field, size_t width, const std::string& text)
     memcpy(field, text.data(), std::min(text.size(), width));
 }
 
-// Writes a name into a field. `width` is the size of the field without the length of the name.
+// Writes the length of a name, and then the name, into a field. `width` is the space for the name, in bytes.
 static void putName(uint8_t* field, size_t width, const std::string& name)
 {
     // A test can request a length that is much too large.
     storeLe(field, state.fillsFields ? UINT32_MAX : uint32_t(name.size()));
-    memset(field + 4, 'x', width);
-    memcpy(field + 4, name.data(), std::min(name.size(), width));
+    // The bytes after the name are not zero. So a test fails if a program ignores the length, and searches for a
+    // terminating zero.
+    memset(field + NAME_LENGTH_SIZE, 'x', width);
+    memcpy(field + NAME_LENGTH_SIZE, name.data(), std::min(name.size(), width));
 }
 
-// Writes invented values for the numbers in this part of a record. The value of each byte is its offset, so that a test
-// fails if a program confuses two numbers.
-static void fillWithOffsets(uint8_t* record, size_t begin, size_t end)
+// Writes invented values for all numbers between two offsets of a record. The value of each byte is its offset, so that
+// a test fails if a program confuses two numbers.
+static void putInventedNumbers(uint8_t* record, size_t begin, size_t end)
 {
     for (size_t offset = begin; offset < end; ++offset)
         record[offset] = uint8_t(offset);
@@ -102,6 +106,7 @@ static int32_t writeFile(const char* path, const std::string& text)
 
 // ---- The library
 
+// This function has nothing to do. But runCall() counts the call, and returns a failure if a test has set one.
 ENTRY int32_t RizSec_LibraryInitialize()
 {
     return runCall([] {});
@@ -126,11 +131,13 @@ ENTRY const char* RizSec_GetErrorString(int32_t status)
     }
 }
 
+// The record consists of three numbers, which take up 12 bytes, and a text.
 ENTRY int32_t RizSec_GetInfo(uint8_t* info)
 {
+    constexpr size_t TEXT = 12, TEXT_WIDTH = 268;
     return runCall([&] {
-        fillWithOffsets(info, 0, 12);
-        putText(info + 12, 268, "Simulated encryption");
+        putInventedNumbers(info, 0, TEXT);
+        putText(info + TEXT, TEXT_WIDTH, "Simulated encryption");
     });
 }
 
@@ -217,17 +224,19 @@ ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
     });
 }
 
-// The record contains the association of the LUN, and a list of its parts. Each simulated LUN has two parts.
+// Describes the LUN whose name is in `record`. The description in `info` contains some numbers, the association of the
+// LUN, and a list of its parts. Each simulated LUN has two parts.
 ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
     constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
     constexpr size_t PART_SIZE = 152, PART_NAME = 16;  // size of a part, and the offset of its name
     return runOnLun(record, [&](Lun& lun) {
-        fillWithOffsets(info, 0, PART_COUNT);
+        // The association replaces a part of these numbers.
+        putInventedNumbers(info, 0, PART_COUNT);
         putText(info + ASSOCIATION, ASSOCIATION_WIDTH, lun.association);
         const std::vector parts = {readName(record) + "a", readName(record) + "b"};
         return putList(info + PART_COUNT, info + PARTS, PART_SIZE, parts, [](uint8_t* entry, const std::string& part) {
-            fillWithOffsets(entry, 0, PART_NAME);
+            putInventedNumbers(entry, 0, PART_NAME);  // each part begins with some numbers
             putName(entry + PART_NAME, LUN_NAME_WIDTH, part);
         });
     });
@@ -235,7 +244,7 @@ ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 
 ENTRY int32_t RizSec_ListAvailableELuns(int32_t* count, uint8_t* list)
 {
-    constexpr size_t ENTRY_SIZE = 4 + LUN_NAME_WIDTH;
+    constexpr size_t ENTRY_SIZE = NAME_LENGTH_SIZE + LUN_NAME_WIDTH;
     return runCall([&] {
         return putList(count, list, ENTRY_SIZE, state.luns,
                        [](uint8_t* entry, const auto& lun) { putName(entry, LUN_NAME_WIDTH, lun.first); });
@@ -277,7 +286,8 @@ ENTRY int32_t RizSec_StopELunMigration(const uint8_t* lun)
     return changeMigrationState(lun, {RUNNING, PAUSED}, STOPPED);
 }
 
-// Offsets in the record of a migration, and its size.
+// Offsets in the record of a migration, and the size of this record. It contains the name of the LUN, the state of the
+// migration, and then some numbers.
 static constexpr size_t MIGRATION_STATE = 132, MIGRATION_NUMBERS = 136, MIGRATION_SIZE = 184;
 
 // Lists the migrations of all LUNs. If `record` is not null, lists only the migration of the LUN in this record.
@@ -292,7 +302,7 @@ ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* cou
         return putList(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
             putName(entry, LUN_NAME_WIDTH, lun.first);
             storeLe(entry + MIGRATION_STATE, lun.second.migration);
-            fillWithOffsets(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
+            putInventedNumbers(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
         });
     });
 }
@@ -301,7 +311,7 @@ ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* cou
 
 ENTRY int32_t RizSec_ListSupportedCryptoParameters(int32_t* count, uint8_t* list)
 {
-    return runCall([&] { return putList(count, list, 4, state.modes, storeLe<uint32_t>); });
+    return runCall([&] { return putList(count, list, sizeof(uint32_t), state.modes, storeLe<uint32_t>); });
 }
 
 ENTRY int32_t RizSec_GetCurrentCryptoParameters(uint32_t* mode)
@@ -390,7 +400,7 @@ ENTRY int32_t RizSec_InstallKey(const char* name)
 
 ENTRY int32_t RizSec_ListKeys(int32_t* count, uint8_t* list)
 {
-    constexpr size_t ENTRY_SIZE = 4 + KEY_NAME_WIDTH;
+    constexpr size_t ENTRY_SIZE = NAME_LENGTH_SIZE + KEY_NAME_WIDTH;
     return runCall([&] {
         return putList(count, list, ENTRY_SIZE, state.keys,
                        [](uint8_t* entry, const auto& key) { putName(entry, KEY_NAME_WIDTH, key.first); });
@@ -399,8 +409,8 @@ ENTRY int32_t RizSec_ListKeys(int32_t* count, uint8_t* list)
 
 ENTRY int32_t RizSec_ListKeyAttributes(const uint8_t* key, int32_t* count, uint8_t* list)
 {
-    constexpr size_t NAME_WIDTH = 64, VALUE = 4 + NAME_WIDTH, VALUE_WIDTH = 448;
-    constexpr size_t ENTRY_SIZE = VALUE + 4 + VALUE_WIDTH;
+    constexpr size_t NAME_WIDTH = 64, VALUE = NAME_LENGTH_SIZE + NAME_WIDTH, VALUE_WIDTH = 448;
+    constexpr size_t ENTRY_SIZE = VALUE + NAME_LENGTH_SIZE + VALUE_WIDTH;
     return runCall([&]() -> int32_t {
         const auto found = state.keys.find(readName(key));
         if (found == state.keys.end())

@@ -1,4 +1,5 @@
-// Attributes and statistics of adapters and ports.
+// These classes replace classes of the real front end (see StandIn). Native methods store the attributes and statistics
+// of adapters and ports in their objects.
 
 class HbaAttributes extends StandIn {
     public void SetHbaAttributes(Wwn nodeWWN, String hostName, String manufacturer, String serialNumber, String model,

@@ -1,5 +1,6 @@
-// Boot settings of a port. Natives that read the settings from the port store them in these objects. Natives that
-// change the settings use the values in these objects.
+// These classes replace classes of the real front end (see StandIn). Their objects contain the boot settings of a port.
+// Some native methods read the settings from the port, and store them in these objects. Other native methods read the
+// objects, and write the settings to the port.
 import java.util.ArrayList;
 import java.util.function.Supplier;
 

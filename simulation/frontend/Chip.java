@@ -1,4 +1,4 @@
-// Settings of the FCoE chip.
+// These classes replace classes of the real front end (see StandIn). Their objects contain settings of the FCoE chip.
 
 class CeeInfo extends StandIn {
     public void SetCeeInfo(int versionByte3, int versionByte2, int versionByte0, char versionLetter, int dcxPresent,

@@ -1,5 +1,5 @@
-// Settings for Data Center Bridging (DCB) and FIP. Natives that change the settings only use objects whose value
-// "modified" is true.
+// These classes replace classes of the real front end (see StandIn). Their objects contain settings for Data Center
+// Bridging (DCB) and FIP. A native method that writes DCB settings ignores an object if its value "modified" is false.
 
 class CnaCeeInfo extends StandIn {
     public void setCnaCeeInfo(CeeLLDPInfo lldpObj, CeeDCBXInfo dcbxObj, CeePFCInfo pfcActive, CeePFCInfo pfcConfig,

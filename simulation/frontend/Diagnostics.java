@@ -1,4 +1,5 @@
-// Diagnostic tests, diagnostic data, and the event log of converged adapters.
+// These classes replace classes of the real front end (see StandIn). Their objects contain diagnostic tests and their
+// results, registers and other diagnostic data, and the settings of the event log of converged adapters.
 import java.util.ArrayList;
 
 class DiagnosticTest extends StandIn {

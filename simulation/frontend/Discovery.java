@@ -1,4 +1,5 @@
-// Events of discovery, and the ports and targets that the events contain.
+// These classes replace classes of the real front end (see StandIn). Their objects contain events of discovery, and the
+// ports and targets that the events report.
 import java.util.ArrayList;
 
 class DiscoveryEvent extends StandIn {

@@ -1,4 +1,5 @@
-// Remote hosts, and batch jobs for their ports.
+// These classes replace classes of the real front end (see StandIn). Their objects contain remote hosts, searches for
+// remote hosts, and batch jobs, which change the ports of several hosts.
 import java.util.ArrayList;
 
 class HostInfo extends StandIn {

@@ -1,4 +1,5 @@
-// iSCSI functions: their attributes, their network settings and their initiators.
+// These classes replace classes of the real front end (see StandIn). Their objects contain the attributes, the network
+// settings and the initiators of iSCSI functions.
 
 class IscsiHbaAttributes extends StandIn {
     public void SetIscsiHbaAttributes(String serialNumber, String operationalFirmware, String firmwareVersion,

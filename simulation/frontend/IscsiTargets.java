@@ -1,4 +1,5 @@
-// iSCSI targets, their portals and their sessions.
+// These classes replace classes of the real front end (see StandIn). Their objects contain iSCSI targets, and the
+// portals and sessions of these targets.
 
 class IscsiTargetList extends StandIn {
     IscsiTargetList() { put("entries", new StandInList<IscsiTargetListEntry>()); }

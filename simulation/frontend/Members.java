@@ -25,7 +25,8 @@ final class Members {
 
     private final Class<?> owner;
     private final Map<String, List<Executable>> overloadsByName = new TreeMap<>();
-    // For these two maps, the key is the name of a value.
+    // The getters and the types of the values that objects of this class store. The key is the name of the value: for
+    // example, getMode() is the getter of the value "mode".
     private final Map<String, Method> getters = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);
     private final Map<String, Class<?>> types = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);
 

@@ -1,4 +1,5 @@
-// Settings, names and bindings of ports; virtual ports and virtual machines.
+// These classes replace classes of the real front end (see StandIn). Their objects contain settings, names and bindings
+// of ports, virtual ports, and virtual machines.
 import java.util.ArrayList;
 
 class LinkReconfigList extends StandIn {

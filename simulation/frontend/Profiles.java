@@ -1,4 +1,5 @@
-// Channels and profiles of converged adapters.
+// These classes replace classes of the real front end (see StandIn). Their objects contain the channels and profiles of
+// converged adapters.
 import java.util.ArrayList;
 
 class ChannelInfo extends StandIn {

@@ -1,8 +1,8 @@
 import java.util.ArrayList;
 
 /**
- * Declares the native methods that the library implements. The parameter `host` is the address of a host, or zero for
- * this host. A result of type int is a status, unless the name of the method says something else.
+ * Declares the native methods. The library zizuvadaz implements them. The parameter `host` is the address of a host, or
+ * zero for this host. A result of type int is a status, unless the name of the method says something else.
  */
 @SuppressWarnings("restricted")  // Java 24 and later warn about System.loadLibrary()
 class RmApiJni {

@@ -1,4 +1,5 @@
-// Management mode, options, credentials and driver parameters.
+// These classes replace classes of the real front end (see StandIn). Their objects contain the management mode, options
+// of the front end, settings of discovery, credentials, and driver parameters.
 
 class ManagementMode extends StandIn {
     public void setManagementMode(int mode, boolean readOnly, boolean userModifiable, int tcpPortNumber,

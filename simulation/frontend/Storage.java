@@ -1,4 +1,5 @@
-// Multipath routes, DH-CHAP settings and LUNs.
+// These classes replace classes of the real front end (see StandIn). Their objects contain multipath routes, DH-CHAP
+// settings, and the attributes of LUNs.
 import java.util.Objects;
 
 class RendlowTemplate extends StandIn {

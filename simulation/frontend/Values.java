@@ -1,4 +1,5 @@
-// Classes that natives for different subjects use: addresses, and classes with a single value.
+// These classes replace classes of the real front end (see StandIn). Many native methods use them, because their
+// objects contain only an address or a single value.
 import java.util.HexFormat;
 
 /** An address of 8 bytes that identifies a host, a port or a function. */

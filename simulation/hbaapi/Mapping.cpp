@@ -28,7 +28,7 @@ void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY&
     entry = {};
     if (lun.deviceName[0])
         copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.deviceName);
-    overwriteUnusedBytesOfTexts(entry.ScsiId.OSDeviceName);
+    putGarbageAfterTexts(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
     entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
     entry.ScsiId.ScsiOSLun = lun.number;
     entry.FcpId.FcId = target.fcId;
@@ -104,7 +104,7 @@ void convertFromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry
         if (candidate.by == binding.by)
             entry.type = candidate.type;
     }
-    overwriteUnusedBytesOfTexts(entry.ScsiId.OSDeviceName);
+    putGarbageAfterTexts(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
     entry.ScsiId.ScsiTargetNumber = binding.scsiId;
     entry.FcpId.FcId = binding.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);
@@ -133,7 +133,7 @@ HBA_STATUS addPersistentBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& ent
 HBA_STATUS removeOneBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 {
     sim::Binding binding;
-    const bool isRemoved = convertToBinding(entry, binding) && sim::removeBinding(port, binding);
+    const bool isRemoved = convertToBinding(entry, binding) && sim::removeStoredBinding(port, binding);
     return isRemoved ? HBA_STATUS_OK : HBA_STATUS_ERROR_NO_SUCH_BINDING;
 }
 
@@ -178,7 +178,7 @@ HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2
 HBA_STATUS removeAllPersistentBindings(HBA_HANDLE handle, HBA_WWN name)
 {
     return runOnPort(handle, name, "HBA_RemoveAllPersistentBindings", [&](sim::Port& port) -> HBA_STATUS {
-        sim::removeAllBindings(port);
+        sim::removeAllStoredBindings(port);
         return HBA_STATUS_OK;
     });
 }

@@ -144,7 +144,7 @@ HBA_HANDLE openAdapter(char* name)
     }
     if (handle > LAST_HANDLE)
         return HBA_HANDLE_INVALID;
-    g_openAdapters[handle] = {port, false, handles == "counted"};
+    g_openAdapters[handle] = {.port = port, .isStale = false, .isCounted = handles == "counted"};
     return handle;
 }
 
@@ -154,6 +154,8 @@ void closeAdapter(HBA_HANDLE handle)
     const auto found = g_openAdapters.find(handle);
     if (found == g_openAdapters.end())
         return;
+    // Usually, the first close makes the handle invalid, even if the program has opened the adapter several times. Only
+    // a counted handle stays valid until the last close. The comment in openAdapter() explains how a test selects this.
     OpenAdapter& adapter = found->second;
     --adapter.openCount;
     if (!adapter.isCounted || adapter.openCount == 0)
@@ -197,6 +199,10 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
 
     sim::Fault fault;
     const bool mustFail = sim::applyFaultBeforeCall((*port)->board, call, NO_COMMAND, fault);
+
+    // After a call has failed with HBA_STATUS_ERROR_STALE_DATA, all later calls fail with the same status, until the
+    // program calls HBA_RefreshInformation(). But if a test has injected a fault for a later call, this call returns
+    // the result of the fault.
     bool isStale = false;
     useOpenAdapter(handle, [&](OpenAdapter& adapter) {
         if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)

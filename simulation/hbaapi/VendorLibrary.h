@@ -41,10 +41,10 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                      const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Overwrites the bytes after the terminating zero of each text. Real vendor libraries do not define these bytes. If a
-// program uses them, its test fails, because they are not 0.
+// Fills the space after the terminating zero of each text with garbage. In a real vendor library, these bytes can have
+// any value. So a test fails if a program relies on zeros there.
 template <typename... Texts>
-void overwriteUnusedBytesOfTexts(Texts&... texts)
+void putGarbageAfterTexts(Texts&... texts)
 {
     constexpr int PATTERN = 0xA5;
     (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);

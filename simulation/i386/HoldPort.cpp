@@ -17,7 +17,9 @@
 
 static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200};
 
-static void incrementNumberInFile(const char* file)
+// Adds 1 to the number in the file for 200 times. The function acquires the semaphore of the port before each addition,
+// and releases it afterwards, so that other threads and processes get their turns, too.
+static void takeTurnsAtAdding(const char* file)
 {
     constexpr int TURNS = 200;
     for (int turn = 0; turn < TURNS;) {
@@ -34,19 +36,22 @@ static void incrementNumberInFile(const char* file)
     }
 }
 
+// The comment at the top of this file describes the three commands.
 int main(int count, char** arguments)
 {
     const std::string_view command = count > 1 ? arguments[1] : "";
     if (fillSemaphoreTable({&PORT, 1}) != RM_STATUS_OK)
         return 1;
     if (command == "turns" && count == 3) {
-        const std::jthread other(incrementNumberInFile, arguments[2]);
-        incrementNumberInFile(arguments[2]);
+        const std::jthread other(takeTurnsAtAdding, arguments[2]);
+        takeTurnsAtAdding(arguments[2]);
         return 0;
     }
     const AdapterLock lock(PORT.board);
-    if (command == "try")
-        return printf("%u\n", lock.status()) < 0;
+    if (command == "try") {
+        const bool isPrinted = printf("%u\n", lock.status()) > 0;
+        return isPrinted ? 0 : 1;
+    }
     if (command != "keep" || !lock)
         return 1;
     puts("held");

@@ -10,6 +10,7 @@
 
 #include "RmApi.h"
 
+// If `value` is null, the function only prints the parameter.
 static RM_STATUS setAndPrintParameter(const char* hostName, const char* name, const char* value)
 {
     HBA_NAME host;
@@ -40,7 +41,8 @@ int main(int count, char** arguments)
 {
     if (count < 3 || RM_InitLib() != RM_STATUS_OK)
         return 2;
-    const RM_STATUS status = setAndPrintParameter(arguments[1], arguments[2], arguments[3]);
+    const char* const value = arguments[3];  // null if the program was started without VALUE
+    const RM_STATUS status = setAndPrintParameter(arguments[1], arguments[2], value);
     if (status != RM_STATUS_OK)
         fprintf(stderr, "setparameter: a request has failed with the status %u\n", status);
     RM_ExitLib();

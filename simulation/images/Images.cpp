@@ -40,7 +40,8 @@ void updateChecksum(std::string& file, size_t offset, size_t size)
     putWord(file, offset + bytes.size() - 4, imageChecksumOf(bytes.substr(0, bytes.size() - 4)));
 }
 
-// Replaces the last bytes by a checksum. If there is a key, also replaces the bytes before the checksum by a key block.
+// Replaces the last four bytes by a checksum. If there is a key, also signs the firmware: replaces the bytes before the
+// checksum by a key block, which contains a digest of the firmware and the name of the key.
 static void writeSignatureAndChecksum(std::string& bytes, KeyIndex key)
 {
     if (key) {
@@ -77,9 +78,10 @@ ProgramId programIdOf(const Program& program)
     return {first, second};
 }
 
-// Creates a program. If the program is signed, its header contains the offset of the end of the signed data. The signed
-// data end inside the key block, `signedEnd` bytes after the beginning of this block.
-static std::string createProgram(const Program& program, size_t signedEnd)
+// Creates a program. If the program is signed, it contains a key block, and the signed data include the first bytes of
+// this block: `signedKeyBytes` is their number. The header of the program contains the offset at which the signed data
+// end.
+static std::string createProgram(const Program& program, size_t signedKeyBytes)
 {
     const ProgramId id = programIdOf(program);
     std::string bytes =
@@ -90,7 +92,7 @@ static std::string createProgram(const Program& program, size_t signedEnd)
     putWord(bytes, PROGRAM_ID_AT + 4, id.second);
     if (program.key) {
         putWord(bytes, PROGRAM_FLAGS_AT, PROGRAM_SIGNED);
-        putWord(bytes, PROGRAM_SIGNED_END_AT, keyBlockOffsetOf(bytes) + signedEnd);
+        putWord(bytes, PROGRAM_SIGNED_END_AT, keyBlockOffsetOf(bytes) + signedKeyBytes);
     }
     updateChecksum(bytes, PROGRAM_ID_AT, PROGRAM_HEADER_SIZE - PROGRAM_ID_AT);  // the header has its own checksum
     if (program.type == ProgramType::BootBios)
@@ -99,10 +101,11 @@ static std::string createProgram(const Program& program, size_t signedEnd)
     return bytes;
 }
 
+// Creates the content of a .prg file, which is a single program.
 std::string createPrgImage(const Program& program)
 {
-    constexpr size_t SIGNED_END = 220;
-    return createProgram(program, SIGNED_END);
+    constexpr size_t SIGNED_KEY_BYTES = 220;  // the format requires this number; it is different for the loader
+    return createProgram(program, SIGNED_KEY_BYTES);
 }
 
 // Creates all programs, without gaps between them. After the last program, there is a word that looks like erased
@@ -118,10 +121,15 @@ static std::string joinPrograms(const std::vector<Program>& programs)
 
 // ---- Images of flash areas
 
-static std::string createAreaImage(Area area, uint32_t base, uint32_t version, const std::string& body)
+// Creates the image of an area: a header, the content of the area (`body`) and a checksum. `flashAddress` is the
+// address of the area in the flash.
+static std::string createAreaImage(Area area, uint32_t flashAddress, uint32_t version, const std::string& body)
 {
-    constexpr size_t FILE_TYPE_AT = 8, EXIT_AT = 16, BODY_SIZE_AT = 20, BASE_AT = 40, AREA_SIZE_AT = 44,
+    constexpr size_t FILE_TYPE_AT = 8, EXIT_AT = 16, BODY_SIZE_AT = 20, FLASH_ADDRESS_AT = 40, AREA_SIZE_AT = 44,
                      VERSION_AT = 56;
+    // Some words of the header are instructions of an ARM processor, because the format was designed for executable
+    // files. Here, these words only serve as marks: the first word marks an image, and the word at FILE_TYPE_AT
+    // contains the number of the area.
     constexpr uint32_t NO_OPERATION = 0xE1A00000, EXIT_INSTRUCTION = 0xEF000000;
     constexpr size_t FLASH_BLOCK = 0x10000;
     const auto areaNumber = static_cast<uint32_t>(area);
@@ -130,13 +138,14 @@ static std::string createAreaImage(Area area, uint32_t base, uint32_t version, c
     putWord(file, FILE_TYPE_AT, NO_OPERATION | areaNumber << 12 | areaNumber);
     putWord(file, EXIT_AT, EXIT_INSTRUCTION | areaNumber);
     putWord(file, BODY_SIZE_AT, body.size());
-    putWord(file, BASE_AT, base);
+    putWord(file, FLASH_ADDRESS_AT, flashAddress);
     putWord(file, AREA_SIZE_AT, (body.size() / FLASH_BLOCK + 1) * FLASH_BLOCK);
     putWord(file, VERSION_AT, version);
     updateChecksum(file);
     return file;
 }
 
+// Creates the content of the area for the kernel.
 static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
 {
     std::string body = makeBytes(size, version);
@@ -145,38 +154,44 @@ static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
     return body;
 }
 
+// Creates an AWC image, which contains the kernel of the firmware.
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key, size_t size)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
     return createAreaImage(Area::Kernel, 0, word, createKernel(word, key, size));
 }
 
+// Creates a DWC image, which contains programs.
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
-    constexpr uint32_t BASE = 0x120000;
+    constexpr uint32_t FLASH_ADDRESS = 0x120000;
     constexpr uint32_t FIRST_WORD = 0xFF00001F;  // cannot be the length of a program, because the highest bit is set
-    return createAreaImage(Area::Programs, BASE, makeIdWord(ProgramType::Sli2, id, version),
+    return createAreaImage(Area::Programs, FLASH_ADDRESS, makeIdWord(ProgramType::Sli2, id, version),
                            makeWord(FIRST_WORD) + joinPrograms(programs));
 }
 
+// Creates a BWC image, which contains the boot code.
 std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
 {
-    constexpr uint32_t BASE = 0x80000;
+    constexpr uint32_t FLASH_ADDRESS = 0x80000;
     const uint32_t word = makeIdWord(ProgramType::BootBios, id, version);
     std::string body = makeBytes(size, ~word);
     putRomHeader(body, 0, word, device);
     updateChecksum(body);
-    return createAreaImage(Area::Boot, BASE, word, body);
+    return createAreaImage(Area::Boot, FLASH_ADDRESS, word, body);
 }
 
+// Creates an FWC image, which contains the loader.
 std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key)
 {
-    constexpr uint32_t BASE = 0x100000;
-    constexpr size_t SIGNED_END = 216;
+    constexpr uint32_t FLASH_ADDRESS = 0x100000;
+    constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; it is different for other programs
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
-    return createAreaImage(Area::Loader, BASE, programIdOf(loader).first, createProgram(loader, SIGNED_END));
+    return createAreaImage(Area::Loader, FLASH_ADDRESS, programIdOf(loader).first,
+                           createProgram(loader, SIGNED_KEY_BYTES));
 }
 
+// Creates the content of a .all file, which contains several images.
 std::string joinImages(const std::vector<std::string>& images)
 {
     std::string file;
@@ -185,16 +200,22 @@ std::string joinImages(const std::vector<std::string>& images)
     return file + makeWord(imageChecksumOf(file));
 }
 
-std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t base)
+// Creates a DWC image for adapters with a flat flash (see hasFlatFlash()). Unlike a normal DWC image, it has no
+// version.
+std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t programsAddress)
 {
-    return createAreaImage(Area::Programs, base, 0, joinPrograms(programs));
+    constexpr uint32_t NO_VERSION = 0;
+    return createAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
 }
 
+// Creates an AWC image for adapters with a flat flash (see hasFlatFlash()). Unlike a normal AWC image, it contains not
+// only the kernel, but also the programs.
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
-                               uint32_t base)
+                               uint32_t programsAddress)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
-    return createAreaImage(Area::Kernel, 0, word, createKernel(word, {}, base) + joinPrograms(programs));
+    const uint32_t kernelSize = programsAddress;  // the kernel begins at address 0, and the programs follow directly
+    return createAreaImage(Area::Kernel, 0, word, createKernel(word, {}, kernelSize) + joinPrograms(programs));
 }
 
 // ---- Families
@@ -222,7 +243,8 @@ const FamilyIds& familyIdsOf(uint16_t family)
     return *found;
 }
 
-// See createFlatDwcImage().
+// Returns whether the adapters of this family have a flat flash. A flat flash is not divided into areas: the kernel is
+// at its beginning, and the programs follow.
 static bool hasFlatFlash(uint16_t family)
 {
     return family == 0xF800 || family == 0xF900;
@@ -257,11 +279,13 @@ std::vector<Program> programsOf(uint16_t family, const Release& release)
     return programs;
 }
 
+// Creates an AWC image, which contains the kernel of the firmware.
 std::string createAwcImage(uint16_t family, const Release& release)
 {
     return createAwcImage(familyIdsOf(family).kernel, release.version, release.key);
 }
 
+// Creates a DWC image, which contains all programs of the family.
 std::string createDwcImage(uint16_t family, const Release& release)
 {
     const std::vector<Program> programs = programsOf(family, release);
@@ -271,10 +295,11 @@ std::string createDwcImage(uint16_t family, const Release& release)
     return createDwcImage(imageId, release.version, programs);
 }
 
+// Creates a .all file, which contains the complete firmware of an adapter: an image for each area of its flash.
 std::string createAllFile(uint16_t family, const Release& release)
 {
     const FamilyIds& ids = familyIdsOf(family);
-    if (hasFlatFlash(family))
+    if (hasFlatFlash(family))  // this flash has no areas, so one image contains the complete firmware
         return joinImages({createFlatAwcImage(ids.kernel, release.version, programsOf(family, release))});
     return joinImages({
         ids.kernel ? createAwcImage(family, release) : "",
@@ -286,12 +311,14 @@ std::string createAllFile(uint16_t family, const Release& release)
 
 // ---- Other files
 
+// Creates the content of a .grp file, which is the firmware of an SLI-4 adapter.
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size)
 {
     return createFlashObject(device, version,
                              makeBytes(size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE, digestOf(version)));
 }
 
+// Creates the content of a .ufi file, which is the firmware of a converged adapter.
 std::string createUfiImage(const UfiContent& content)
 {
     constexpr size_t SIZE = 4096, SIZE_AT = 56, BUILD_AT = 72, MAX_BUILD_SIZE = 24, ASIC_REVISION_AT = 96,
@@ -333,6 +360,7 @@ void updateChipChecksum(std::string& file)
     storeLe(&file[file.size() - 4], sum);
 }
 
+// Creates a firmware file for the FCoE chip.
 std::string createChipImage(const ChipContent& content)
 {
     constexpr size_t VERSION_AT = 8, CHECKSUM_OFFSET_AT = 28;
@@ -354,6 +382,8 @@ std::string createChipImage(const ChipContent& content)
     return file;
 }
 
+// Creates a .dpv file, which contains driver parameters. Each entry is the name and the value of a parameter, for
+// example "link-speed=8".
 std::string createDpvFile(const std::vector<std::string>& entries)
 {
     constexpr size_t DPV_HEADER_SIZE = 64;
@@ -361,8 +391,8 @@ std::string createDpvFile(const std::vector<std::string>& entries)
     ByteWriter out(file.data(), file.size());
     out.text("DPV", 4);
     out.text("Linux", 16);
-    out.text("frfc", 16);
-    out.text("14.0.326.24", 20);
+    out.text("frfc", 16);         // name of the driver
+    out.text("14.0.326.24", 20);  // version of the driver
     out.text(std::to_string(entries.size()), 8);
     for (const std::string& entry : entries)
         file += (&entry == entries.data() ? "" : ",") + entry;

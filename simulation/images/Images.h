@@ -28,7 +28,7 @@ struct Program {
     uint16_t deviceId = 0;  // PCI device id in the header of a boot BIOS
 };
 ProgramId programIdOf(const Program& program);
-std::string createPrgImage(const Program& program);
+std::string createPrgImage(const Program& program);  // creates a .prg file, which contains a single program
 
 // Each of these images contains an area of the flash: the kernel (AWC), the programs (DWC), the boot code (BWC), or the
 // loader (FWC).
@@ -40,11 +40,11 @@ std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key 
 std::string joinImages(const std::vector<std::string>& images);  // creates a .all file
 
 // Some families have a flat flash. It has no areas: the kernel is at its beginning, and all programs follow from the
-// address `base` on. For these families, a DWC image contains only the programs, and an AWC image contains the kernel
-// and the programs.
-std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t base = 0x20000);
+// address `programsAddress` on. For these families, a DWC image contains only the programs, and an AWC image contains
+// the kernel and the programs.
+std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t programsAddress = 0x20000);
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
-                               uint32_t base = 0x20000);
+                               uint32_t programsAddress = 0x20000);
 
 // Tests that change bytes of a file must call this function to correct the checksum. The checksum is the last word of
 // the range that `offset` and `size` define.
@@ -70,13 +70,13 @@ Program programOf(uint16_t family, ProgramType type, const Release& release);
 std::vector<Program> programsOf(uint16_t family, const Release& release);  // all programs that the family has
 std::string createAwcImage(uint16_t family, const Release& release);
 std::string createDwcImage(uint16_t family, const Release& release);
-std::string createAllFile(uint16_t family, const Release& release);  // contains the images of all areas
+std::string createAllFile(uint16_t family, const Release& release);  // the .all file contains the images of all areas
 
-// ---- SLI-4 adapters. `device` is the PCI device id of the adapter.
+// ---- SLI-4 adapters, whose firmware files have the extension .grp. `device` is the PCI device id of the adapter.
 
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size = 4096);
 
-// ---- Converged adapters
+// ---- Converged adapters, whose firmware files have the extension .ufi
 
 struct UfiContent {
     std::string build;  // the generation of the adapter, and the version, for example "3 10.6.228.0"
@@ -97,7 +97,7 @@ struct ChipContent {
 std::string createChipImage(const ChipContent& content);
 void updateChipChecksum(std::string& file);  // corrects the checksum after a test has changed the file
 
-// ---- Files with driver parameters
+// ---- Files with driver parameters, which have the extension .dpv
 
 // Each entry contains the name and the value of a parameter, for example "link-speed=8".
 std::string createDpvFile(const std::vector<std::string>& entries);

@@ -135,7 +135,8 @@ struct ObjectMark {
     uint16_t family;
 };
 
-// Returns a mark that contains only zeros if the device has no flash objects.
+// Returns the magic number and the family that the flash objects of this device must contain. Both are 0 if the device
+// has no flash objects.
 inline ObjectMark objectMarkOf(uint16_t deviceId)
 {
     constexpr ObjectMark MARKS[] = {

@@ -132,7 +132,8 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
     std::set<std::pair<std::string, int>> callsOfStart;
     for (const sim::Call& call : sim::getCallsSinceReset())
         callsOfStart.emplace(call.name, call.command);
-    EXPECT_GT(callsOfStart.size(), 5u);
+    constexpr size_t FEW_CALLS = 5;
+    EXPECT_GT(callsOfStart.size(), FEW_CALLS) << "a start makes many different calls, and all must be recorded";
 
     // Each of the next programs forks while a start is waiting in a different one of these calls.
     for (const auto& [name, command] : callsOfStart) {
@@ -297,9 +298,8 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
             heldCall.waitUntilCallIsMade();
 
-            // The child inherits a library that is already started. So the child can call this function without
-            // RM_InitLib(), and then end the library.
-            // After the end of the library, its calls must fail.
+            // The child inherits a library that is already started. So the child can call the same function without
+            // starting the library, and can then end the library. After the end of the library, its calls must fail.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
             }));

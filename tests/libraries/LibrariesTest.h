@@ -23,8 +23,9 @@ class Library {
 public:
     explicit Library(const LibraryNames& names) : m_names(names)
     {
-        const auto folder = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path() / "lib";
-        m_library = dlopen((folder / ("lib" + std::string(names.library) + ".so")).c_str(), RTLD_NOW);
+        // Process 1 of a simulated host is simhost. This program is in the folder "bin" of the build.
+        const auto build = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path();
+        m_library = dlopen((build / "lib" / ("lib" + std::string(names.library) + ".so")).c_str(), RTLD_NOW);
         if (!m_library)
             throw std::runtime_error(dlerror());
     }

@@ -1,6 +1,8 @@
 // CMake runs this file on a simulated host: --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --speed 20
 //
-// No function of the public headers crashes if one of its pointers is null. The build writes the list of functions.
+// No function of the public headers may crash if one of its pointers is null. This test calls each function several
+// times, and each time a different pointer is null. The build writes the names of the functions to the file
+// declared.inc, which is included below.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -120,8 +122,9 @@ class Library {
 public:
     explicit Library(const std::string& name) : m_file("lib" + name + ".so")
     {
-        const auto folder = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path() / "lib";
-        m_library = dlopen((folder / m_file).c_str(), RTLD_NOW);
+        // Process 1 of a simulated host is simhost. This program is in the folder "bin" of the build.
+        const auto build = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path();
+        m_library = dlopen((build / "lib" / m_file).c_str(), RTLD_NOW);
         if (!m_library)
             throw std::runtime_error(dlerror());
     }
@@ -181,8 +184,9 @@ struct Progress {
 
 class NullPointers : public AdapterTest {
 protected:
-    // Calls the functions of a library, once for each pointer parameter and each row of allValues. Continues at the
-    // position that an earlier process has reached.
+    // Calls all functions of a library. Each pointer parameter of a function is null once, together with each row of
+    // allValues, which contains the other arguments. If a call has ended an earlier process, this function continues
+    // with the next pointer. `progress` says where the earlier process has stopped.
     void callFunctions(const char* libraryName) const
     {
         const Library library(libraryName);
@@ -227,6 +231,7 @@ protected:
         {LOCAL_HOST, trunkPort, ZERO},
         {trunkPort, trunkPort, ZERO},
     };
+    // This object is in shared memory. So the test sees how far its child processes have come.
     Progress& progress = *new (mapMemory(sizeof(Progress), MAP_SHARED)) Progress();
 };
 
@@ -236,9 +241,10 @@ TEST_F(NullPointers, CrashNoFunction)
         SCOPED_TRACE(library);
         progress = {};
 
-        // A child process calls all functions, one after the other. If a call ends this process, the test has failed.
-        // To find further faults, another child process then continues with the next pointer. The loop also ends if a
-        // process has made no call at all, because the next process would not make any either.
+        // A child process calls all functions, one after the other, and stores its position in `progress`, which is in
+        // shared memory. If a call ends this process, the test has failed. To find further faults, another child
+        // process then continues with the next pointer. The loop also ends if a process has made no call at all,
+        // because the next process would not make any either.
         int callsBefore = -1;
         while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
             callsBefore = progress.callCount;

@@ -16,11 +16,14 @@ constexpr int CHIP_COMMAND = 2;  // a command of the FCoE chip
 constexpr int NO_COMMAND = -1, ANY_BOARD = -1;
 constexpr uint32_t MAILBOX_ERROR = 0xFA;
 
-// Does what the simulated libraries do before each call: records the call, and returns whether a fault lets it fail.
-bool doesCallFail(int board, const char* call, int command)
+enum Outcome { SUCCESS, FAILURE };
+
+// Simulates a call of a program: does what the simulated libraries do before they carry out a call. The call is
+// recorded, and fails if a fault applies to it.
+Outcome makeCall(int board, const char* call, int command)
 {
     sim::Fault fault;
-    return sim::applyFaultBeforeCall(board, call, command, fault);
+    return sim::applyFaultBeforeCall(board, call, command, fault) ? FAILURE : SUCCESS;
 }
 
 }  // namespace
@@ -31,13 +34,13 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
     // and the next two fail (times), also if another process makes them.
     const int number =
         sim::injectFault({.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 2});
-    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the first matching call must succeed";
-    EXPECT_FALSE(doesCallFail(3, "IssueMbox", DUMP_MEMORY)) << "the board is different";
-    EXPECT_FALSE(doesCallFail(2, "KDL_IssueMboxWithRetry", DUMP_MEMORY)) << "the function is different";
-    EXPECT_FALSE(doesCallFail(2, "IssueMbox", READ_REVISION)) << "the command is different";
-    EXPECT_TRUE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
-    EXPECT_TRUE(runInOtherProcess([] { return doesCallFail(2, "IssueMbox", DUMP_MEMORY); }));
-    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the fault must end after two failures";
+    EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), SUCCESS) << "the first matching call must succeed";
+    EXPECT_EQ(makeCall(3, "IssueMbox", DUMP_MEMORY), SUCCESS) << "the board is different";
+    EXPECT_EQ(makeCall(2, "KDL_IssueMboxWithRetry", DUMP_MEMORY), SUCCESS) << "the function is different";
+    EXPECT_EQ(makeCall(2, "IssueMbox", READ_REVISION), SUCCESS) << "the command is different";
+    EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), FAILURE);
+    EXPECT_TRUE(runInOtherProcess([] { return makeCall(2, "IssueMbox", DUMP_MEMORY) == FAILURE; }));
+    EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), SUCCESS) << "the fault must end after two failures";
     sim::removeFault(number);
 
     // This fault applies to GetLinkInfo() for any board. Because of ALL_CALLS, each call fails until the fault is
@@ -51,7 +54,7 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
     EXPECT_EQ(fault.result, RESULT);
     EXPECT_EQ(fault.status, MAILBOX_ERROR);
     sim::removeFault(lastingFault);
-    EXPECT_FALSE(doesCallFail(0, "GetLinkInfo", NO_COMMAND));
+    EXPECT_EQ(makeCall(0, "GetLinkInfo", NO_COMMAND), SUCCESS);
 }
 
 TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
@@ -79,7 +82,7 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
         for (const auto& row : rows) {
             SCOPED_TRACE(row.call + std::string(isBusy ? ", busy" : ""));
             sim::Fault fault;
-            EXPECT_FALSE(doesCallFail(3, row.call, row.command)) << "calls to another board must succeed";
+            EXPECT_EQ(makeCall(3, row.call, row.command), SUCCESS) << "calls to another board must succeed";
             ASSERT_TRUE(sim::applyFaultBeforeCall(2, row.call, row.command, fault));
             EXPECT_EQ(fault.result, isBusy ? row.resultIfBusy : row.result);
             // A call without a command has no mailbox status. It sets errno instead.
@@ -88,19 +91,19 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
                 EXPECT_EQ(fault.status, status);
             }
         }
-        EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the outage must have ended";
+        EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), SUCCESS) << "the outage must have ended";
     }
 
     // An outage can begin at a certain call, here at the second DUMP_MEMORY. This call and the next two fail. The next
     // two can have any command.
     sim::injectFault(
         {.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 3, .startsOutage = true});
-    EXPECT_FALSE(doesCallFail(2, "IssueMbox", READ_REVISION));
-    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
-    EXPECT_TRUE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
-    EXPECT_TRUE(doesCallFail(2, "IssueMbox", READ_REVISION));
-    EXPECT_TRUE(doesCallFail(2, "IssueMbox", READ_NV));
-    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
+    EXPECT_EQ(makeCall(2, "IssueMbox", READ_REVISION), SUCCESS);
+    EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), SUCCESS);
+    EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), FAILURE);
+    EXPECT_EQ(makeCall(2, "IssueMbox", READ_REVISION), FAILURE);
+    EXPECT_EQ(makeCall(2, "IssueMbox", READ_NV), FAILURE);
+    EXPECT_EQ(makeCall(2, "IssueMbox", DUMP_MEMORY), SUCCESS);
 }
 
 TEST_F(Faults, DelayACallThatSucceeds)
@@ -110,7 +113,7 @@ TEST_F(Faults, DelayACallThatSucceeds)
     constexpr uint32_t DELAY_MS = 30;
     sim::injectFault({.call = "ReadMem", .delayMs = DELAY_MS, .takesEffect = true});
     const auto start = Clock::now();
-    EXPECT_FALSE(doesCallFail(0, "ReadMem", NO_COMMAND));
+    EXPECT_EQ(makeCall(0, "ReadMem", NO_COMMAND), SUCCESS);
     EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(DELAY_MS));
 }
 
@@ -119,10 +122,10 @@ TEST_F(Faults, DoNotChangeTheNumberOfCountedCalls)
     // Because of the fault, the first three calls fail, and the last one succeeds. Another process makes the third
     // call. All four calls are counted.
     sim::injectFault({.call = "IssueMbox", .times = sim::ALL_CALLS});
-    doesCallFail(1, "IssueMbox", DUMP_MEMORY);
-    doesCallFail(1, "IssueMbox", READ_REVISION);
-    runInOtherProcess([] { return doesCallFail(2, "IssueMbox", DUMP_MEMORY); });
-    doesCallFail(ANY_BOARD, "InitDiagEnv", NO_COMMAND);
+    makeCall(1, "IssueMbox", DUMP_MEMORY);
+    makeCall(1, "IssueMbox", READ_REVISION);
+    runInOtherProcess([] { return makeCall(2, "IssueMbox", DUMP_MEMORY) == FAILURE; });
+    makeCall(ANY_BOARD, "InitDiagEnv", NO_COMMAND);
     EXPECT_EQ(sim::callCount(ANY_BOARD), 4u);
     EXPECT_EQ(sim::callCount(1), 2u);
     EXPECT_EQ(sim::callCount(ANY_BOARD, "IssueMbox", DUMP_MEMORY), 2u);
@@ -131,6 +134,6 @@ TEST_F(Faults, DoNotChangeTheNumberOfCountedCalls)
     // After a reset, the counts begin at 0 again.
     sim::resetCallCounts();
     EXPECT_EQ(sim::callCount(ANY_BOARD), 0u);
-    doesCallFail(1, "IssueMbox", DUMP_MEMORY);
+    makeCall(1, "IssueMbox", DUMP_MEMORY);
     EXPECT_EQ(sim::callCount(1, "IssueMbox"), 1u);
 }

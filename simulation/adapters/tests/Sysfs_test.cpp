@@ -98,7 +98,7 @@ TEST_F(Sysfs, ShowsChangesOfLinkAndNamesByAnotherProcess)
     EXPECT_EQ(countRemotePorts(), 2u);
 }
 
-TEST_F(Sysfs, ShowsTheStateAfterARestartDuringTheRestart)
+TEST_F(Sysfs, ShowsThePortAsOnlineWhileItsAdapterRestarts)
 {
     sim::Port& port = this->port(DIREZOV_G6);
     const fs::path state = findHostFolder(port) / "port_state";

@@ -21,10 +21,10 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 using std::chrono::system_clock;
 
-// The time on this host runs 50 times faster than on the real machine.
+// The clocks of this simulated host run 50 times faster than real time.
 
-// Returns the time of the real machine in seconds. This time runs at its normal speed.
-static double readMachineSeconds()
+// Returns the real time in seconds. The clock library does not replace direct calls of the kernel.
+static double readRealSeconds()
 {
     timespec time;
     syscall(SYS_clock_gettime, CLOCK_MONOTONIC, &time);
@@ -57,7 +57,7 @@ static int waitForCondition(clockid_t clock, const timespec& deadline)
 }
 
 // Each function waits for 5 seconds of the host. After that, both clocks of the host must show that at least 5 seconds
-// have passed. On the machine, all 14 waits together must take much less than 70 seconds.
+// have passed. In real time, all 14 waits together must take much less than 70 seconds.
 TEST(HostClock, ShortensAllFunctionsThatWait)
 {
     // Nothing ever posts this semaphore, and no event occurs for `epoll`. So each wait below ends only when its 5
@@ -124,8 +124,8 @@ TEST(HostClock, ShortensAllFunctionsThatWait)
              EXPECT_FALSE(condition.wait_until(lock, system_clock::now() + 5s, [] { return false; }));
          }},
     };
-    constexpr double MAX_MACHINE_SECONDS = 20;  // much more than needed, because the machine can be busy
-    const double machineStart = readMachineSeconds();
+    constexpr double MAX_REAL_SECONDS = 20;  // much more than needed, because the machine can be busy
+    const double realStart = readRealSeconds();
     for (const auto& [name, wait] : waits) {
         SCOPED_TRACE(name);
         const auto steadyStart = steady_clock::now();
@@ -134,7 +134,7 @@ TEST(HostClock, ShortensAllFunctionsThatWait)
         EXPECT_GE(steady_clock::now() - steadyStart, 5s);
         EXPECT_GE(system_clock::now() - wallStart, 5s);
     }
-    EXPECT_LT(readMachineSeconds() - machineStart, MAX_MACHINE_SECONDS);
+    EXPECT_LT(readRealSeconds() - realStart, MAX_REAL_SECONDS);
     close(epoll);
 }
 
@@ -166,7 +166,9 @@ static long readOutputOf(const std::string& command)
 
 TEST(HostClock, IsSharedByAllProcesses)
 {
-    std::this_thread::sleep_for(10s);  // now the clocks of the host and of the machine differ
+    // After these 10 seconds, the clocks of the host are ahead of real time, because only 0.2 seconds have really
+    // passed.
+    std::this_thread::sleep_for(10s);
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
 
     // The program "date" prints the time in seconds. It runs on this host, and on a simulated host that this host

@@ -14,13 +14,17 @@ Node& getController(const Node& node)
 
 // ---- Channels
 
+// Enables channels of a certain type, or disables channels. A port also has a node "ChannelManagement", but only the
+// node of the controller has this action.
 const Action mode(
     "ChannelManagement", "ConfigureChannelManagement", {"State=Enabled|Disabled", "[Type]"},
     [](Node& management, const Arguments& arguments) -> CallResult {
         const bool enable = arguments[0] == "Enabled", hasType = arguments[1].has_value();
-        if (management.parent() != &getController(management) || enable != hasType)
+        const bool belongsToPort = management.parent() != &getController(management);
+        if (belongsToPort || enable != hasType)  // only a call that enables channels needs a type
             return INVALID_VALUE;
-        return {configureChannelMode(getController(management), arguments[1].value_or("N/A")), "channel mode"};
+        constexpr char CHANGED_ITEM[] = "channel mode";  // the client can read this text with the last status
+        return {configureChannelMode(getController(management), arguments[1].value_or("N/A")), CHANGED_ITEM};
     });
 
 const Setting link(CHANNEL, "LogicalLinkState", "Enabled|Disabled");
@@ -107,6 +111,8 @@ const Action links(LINKS, "SetLinkConfigID", {"Id"}, [](Node& configs, const Arg
     return setLinkConfig(getController(configs), parseNumberOrRefuse(arguments[0]));
 });
 
+// Clients also pass an id to this action, like to the action above. The adapter ignores the id, and selects the link
+// configuration with which it was delivered.
 const Action factoryLinks(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
                           [](Node& configs, const Arguments&) -> CallResult {
                               return setLinkConfig(getController(configs), std::nullopt);

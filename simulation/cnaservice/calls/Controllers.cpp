@@ -30,11 +30,15 @@ CallResult writeDump(const Node& controller, const Argument& file, const std::st
     return out ? DONE : FILE_ERROR;
 }
 
-const Action fatData("FATData", "RetrieveFATData", {"File"}, [](Node& data, const Arguments& arguments) -> CallResult {
-    return data.flag("FATDataValid") ? writeDump(*data.parent(), arguments[0], "FAT data") : FAILED;
-});
+// The management service uses the name "FAT data" for the data that a controller collects about its failures. They have
+// nothing to do with file systems.
+const Action saveFailureData("FATData", "RetrieveFATData", {"File"},
+                             [](Node& data, const Arguments& arguments) -> CallResult {
+                                 return data.flag("FATDataValid") ? writeDump(*data.parent(), arguments[0], "FAT data")
+                                                                  : FAILED;
+                             });
 
-const Action clearFatData("FATData", "ClearFATData", {}, [](Node& data, const Arguments&) -> CallResult {
+const Action clearFailureData("FATData", "ClearFATData", {}, [](Node& data, const Arguments&) -> CallResult {
     data.set("FATDataValid", "False");
     return DONE;
 });
@@ -61,11 +65,11 @@ const Setting functionMask(MODE, "PCIFunctionMask", "0..0xff");
 const Setting traceLevel(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
 
 // Changes the log level for some of the destinations. For each destination, there is an argument "Yes" or "No", which
-// says whether its level changes. `first` is the index of the first of these arguments.
-CallResult changeLogLevels(Node& logging, const std::string& newLevel, const Arguments& arguments, size_t first)
+// says whether its level changes. `firstChoice` is the index of the first of these arguments.
+CallResult changeLogLevels(Node& logging, const std::string& newLevel, const Arguments& arguments, size_t firstChoice)
 {
     for (size_t i = 0; i < std::size(LOG_DESTINATIONS); ++i)
-        if (arguments[first + i] == "Yes")
+        if (arguments[firstChoice + i] == "Yes")
             setLogLevel(logging, LOG_DESTINATIONS[i], newLevel);
     return DONE;
 }
@@ -73,14 +77,16 @@ CallResult changeLogLevels(Node& logging, const std::string& newLevel, const Arg
 const Action enableLogging(LOGGING, "EnableLoggingOnAllModules",
                            {"Level", "UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
                            [](Node& logging, const Arguments& arguments) {
-                               return changeLogLevels(logging, *arguments[0], arguments, 1);
+                               constexpr size_t FIRST_CHOICE = 1;  // the argument "UART"
+                               return changeLogLevels(logging, *arguments[0], arguments, FIRST_CHOICE);
                            });
 
 const Action disableLogging(LOGGING, "DisableLoggingOnAllModules",
                             {"UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
                             [](Node& logging, const Arguments& arguments) {
                                 constexpr char NO_LOGGING[] = "255";
-                                return changeLogLevels(logging, NO_LOGGING, arguments, 0);
+                                constexpr size_t FIRST_CHOICE = 0;  // the argument "UART"
+                                return changeLogLevels(logging, NO_LOGGING, arguments, FIRST_CHOICE);
                             });
 
 const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Arguments&) -> CallResult {
@@ -120,8 +126,9 @@ const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, ma
 const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, markAsErased);
 const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, markAsErased);
 const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
-    CallResult result = markAsErased(controller, arguments);
-    result.status = result.code = REBOOT_REQUIRED;
+    markAsErased(controller, arguments);  // always succeeds
+    CallResult result(REBOOT_REQUIRED);
+    result.status = REBOOT_REQUIRED;  // the call itself returns this code, and not FAILED as for other high codes
     return result;
 });
 

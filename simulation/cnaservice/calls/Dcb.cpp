@@ -1,5 +1,5 @@
-// Actions and settings for Data Center Bridging (DCB). After most changes, the port negotiates
-// with its link partner again.
+// Actions and settings for Data Center Bridging (DCB). After most changes, the port negotiates with its link partner
+// again.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {

@@ -18,7 +18,8 @@ const Action vlanOff(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Arguments&
     return DONE;
 });
 
-// The call succeeds even if no DHCP server replies. Then only the last status reports the failure.
+// The call succeeds even if no DHCP server replies. The client notices this failure only if it then reads the last
+// status of its thread, which contains the code NO_DHCP_ADDRESS (see CallResult).
 const Action dhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Arguments&) {
     CallResult result = setDhcp(tcpIp, true);
     result.status = DONE;

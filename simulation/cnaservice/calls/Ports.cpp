@@ -69,6 +69,8 @@ const Action clear(PHY, "ClearCounters", {}, [](Node& phy, const Arguments&) -> 
     return DONE;
 });
 
+// Simulates a self test: copies the results of the test from the hidden node ".SelfTest" to the properties of the PHY,
+// where clients can read them.
 const Action selfTest(PHY, "SelfTest", {}, [](Node& phy, const Arguments&) -> CallResult {
     phy.mergeFrom(phy.at(".SelfTest"));
     return DONE;

@@ -12,7 +12,7 @@ static constexpr char ABSENT_ARGUMENT = '\xFF';  // first character of an argume
 
 // Some properties have a second name, which clients can also use. The key is the second name. The value is the name
 // that the property has in the tree.
-static const std::map<std::string, std::string> OTHER_NAMES = {
+static const std::map<std::string, std::string> SECOND_NAMES = {
     {"MacAddress", "MACAddress"}, {"PermanentMacAddress", "PermanentMACAddress"}, {"ProfileID", "ProfileId"}};
 
 static Service* runningService;
@@ -178,11 +178,12 @@ std::string Service::getNameOfTag(int32_t tag)
     return index < m_members.size() ? m_members[index].name : "";
 }
 
-// Returns the name that a property has in the tree. `name` can also be its second name, see OTHER_NAMES.
-static std::string getPropertyName(const Node& owner, const std::string& name)
+// Returns the name that a property has in the tree. `name` is the name that the client has used. This can also be the
+// second name of the property, see SECOND_NAMES.
+static std::string getNameInTree(const Node& owner, const std::string& name)
 {
-    const auto other = OTHER_NAMES.find(name);
-    return other == OTHER_NAMES.end() || owner.hasProperty(name) ? name : other->second;
+    const auto second = SECOND_NAMES.find(name);
+    return second == SECOND_NAMES.end() || owner.hasProperty(name) ? name : second->second;
 }
 
 // ---- Calls
@@ -197,7 +198,7 @@ uint32_t Service::findTag(int32_t parent, const std::string& name, int32_t* tag,
             return {INVALID_VALUE, "no name"};
         if (const Node* child = isWantedKind(MAL_CHILD) ? owner.find(name) : nullptr)
             *tag = child->tag();
-        else if (isWantedKind(MAL_PROPERTY) && owner.hasProperty(getPropertyName(owner, name)))
+        else if (isWantedKind(MAL_PROPERTY) && owner.hasProperty(getNameInTree(owner, name)))
             *tag = getOrCreateTag({parent, MAL_PROPERTY, name});
         else if (isWantedKind(MAL_ACTION) && Action::find(owner, name))
             *tag = getOrCreateTag({parent, MAL_ACTION, name});
@@ -224,7 +225,7 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
 {
     return handleCall({"get", getNameOfTag(property)}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
-        const std::string name = getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY));
+        const std::string name = getNameInTree(owner, getMemberName(parent, property, MAL_PROPERTY));
         snprintf(value, size, "%s", owner.text(name).c_str());
         return DONE;
     });
@@ -234,7 +235,7 @@ uint32_t Service::setProperty(int32_t parent, int32_t property, const std::strin
 {
     return handleCall({"set", getNameOfTag(property), "=" + value}, [&]() -> CallResult {
         Node& owner = getNode(parent);
-        const std::string name = getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY));
+        const std::string name = getNameInTree(owner, getMemberName(parent, property, MAL_PROPERTY));
         const Setting* setting = Setting::find(owner, name);
         if (value.size() >= MAL_TEXT_SIZE || value.find('\0') != value.npos)
             return {INVALID_VALUE, "no text of this length"};

@@ -154,11 +154,12 @@ TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
 {
     // A setter stores each argument under the name of its parameter, for example "portWwn" or "scsiTargetNumber". The
     // test can read a value by this name. The getter getBoundScsiTargetNumber() returns the value "scsiTargetNumber".
+    // This setter also needs five flags. The test does not check their values.
     constexpr int BUS = 1, TARGET = 2, LUN = 3, FC_ID = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
-    constexpr bool BIT_0 = true, BIT_1 = true, BIT_2 = false, BIT_3 = false, BIT_4 = false;
+    constexpr bool ANY_FLAG = true;
     const Java mapping = createObject("TargetMapping");
-    mapping.call("SetTargetMapping", {LOCAL_HOST, NAME, BUS, TARGET, LUN, FC_ID, FCP_LUN, "sda", BIND_TYPE, BIT_0,
-                                      BIT_1, BIT_2, BIT_3, BIT_4, STATUS});
+    mapping.call("SetTargetMapping", {LOCAL_HOST, NAME, BUS, TARGET, LUN, FC_ID, FCP_LUN, "sda", BIND_TYPE, ANY_FLAG,
+                                      ANY_FLAG, ANY_FLAG, ANY_FLAG, ANY_FLAG, STATUS});
     EXPECT_EQ(mapping["portWwn"], NAME);
     EXPECT_EQ(mapping.call("getPortWwnString"), "20:01:02:03:04:05:06:F7");
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
@@ -196,9 +197,9 @@ TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
     EXPECT_EQ(address.call("getIpAddrByte", {0}), 0x20);
 
     // Each call of SetListEntry() adds an entry to the list of targets.
-    constexpr int CONNECTED = 1, NO_SESSIONS = 0, THIRD_FLAG = 0;
+    constexpr int CONNECTED = 1, NO_SESSIONS = 0, UNKNOWN_FLAG = 0;  // nobody knows what the third flag means
     const Java targets = createObject("IscsiTargetList");
-    targets.call("SetListEntry", {"iqn.a", "alias", CONNECTED, NO_SESSIONS, THIRD_FLAG});
+    targets.call("SetListEntry", {"iqn.a", "alias", CONNECTED, NO_SESSIONS, UNKNOWN_FLAG});
     EXPECT_EQ(targets["entries"][0].call("getAlias"), "alias");
 
     // If no setter has stored an array, the getter returns an array of eight elements. The priority matrix is an array

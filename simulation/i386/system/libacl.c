@@ -1,4 +1,5 @@
-// Replaces the 32-bit libacl, which is not installed on machines that run the tests.
+// Replaces the 32-bit libacl, which our 32-bit library needs. The build uses this file only if it cannot download the
+// real libacl. The functions do only what the 32-bit tests need.
 #include <acl/libacl.h>
 #include <stddef.h>
 #include <sys/acl.h>
@@ -27,7 +28,7 @@ int perm_copy_fd(const char* path, int from, const char* newPath, int to, struct
     return length > 0 ? fsetxattr(to, "system.posix_acl_access", list, length, 0) : 0;
 }
 
-// The tests need no access control lists, so this function always fails.
+// The 32-bit tests need no access control lists. So this function always reports a failure.
 acl_t acl_get_file(const char* path, acl_type_t type)
 {
     (void)path, (void)type;
@@ -37,11 +38,11 @@ acl_t acl_get_file(const char* path, acl_type_t type)
 char* acl_to_text(acl_t list, ssize_t* length)
 {
     (void)list, (void)length;
-    return NULL;
+    return NULL;  // a failure: acl_get_file() above never returns a list
 }
 
 int acl_free(void* object)
 {
-    (void)object;
+    (void)object;  // the functions above never allocate an object
     return 0;
 }

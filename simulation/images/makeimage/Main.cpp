@@ -25,7 +25,9 @@ static T parseNumber(const Arguments& arguments, size_t index)
     return static_cast<T>(std::stoul(arguments.at(index), nullptr, 0));
 }
 
-static std::string createOlderFirmware(const std::string& extension, const Arguments& arguments)
+// Creates a firmware file for the older adapters, which have the command interface SLI-3. USAGE lists the arguments
+// that follow the name of the file, for each extension. Images.h explains what the files contain.
+static std::string createFileForOlderAdapters(const std::string& extension, const Arguments& arguments)
 {
     const auto family = parseNumber<uint16_t>(arguments, 0);
     if (extension == ".bwc")
@@ -60,7 +62,7 @@ static std::string createContent(const std::string& extension, const Arguments& 
         return createChipImage({parseNumber<uint32_t>(arguments, 0)});
     if (extension == ".dpv")
         return createDpvFile(arguments);
-    return createOlderFirmware(extension, arguments);
+    return createFileForOlderAdapters(extension, arguments);
 }
 
 int main(int count, char** words)
