@@ -66,7 +66,8 @@ static void mountOpenFolderAt(int folderDescriptor, const fs::path& target, unsi
         exitWithError("cannot mount " + target.string());
 }
 
-static void changeMountAttributes(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
+// Sets or clears the attribute MOUNT_ATTR_RDONLY of a mounted folder. `set` or `clear` contains this attribute.
+static void changeReadOnlyAttribute(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
 {
     mount_attr attributes{.attr_set = set, .attr_clr = clear};
     if (mount_setattr(AT_FDCWD, path, flags, &attributes, sizeof attributes))
@@ -123,8 +124,8 @@ int createRootFolder(const fs::path& builds)
         exitWithError("cannot open " + builds.string());
     // Makes all folders of the machine read-only on the host. The bind mounts that follow are then read-only, too. If a
     // user of the host unmounts one of these folders, the folder that appears is also read-only.
-    changeMountAttributes("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
-    changeMountAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
+    changeReadOnlyAttribute("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
+    changeReadOnlyAttribute("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
 
     constexpr int IS_LINK = -1;  // marks a link, for which no descriptor is opened
     const fs::path newRoot = "/tmp";

@@ -31,7 +31,8 @@ namespace sim {
 static const fs::path NETWORKS = "/run/simhost/networks";
 
 // If another host has the address of a new host, the new host first waits until the other host has ended. Then it waits
-// until the kernel has removed the cable of the other host. These are the time limits, in nanoseconds.
+// until the kernel has removed the cable (the virtual interfaces) of the other host. These are the time limits, in
+// nanoseconds.
 static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
 NetworkPlace parseNetwork(const std::string& text)
@@ -48,7 +49,7 @@ NetworkPlace parseNetwork(const std::string& text)
     return {network, address, ipv6Address};
 }
 
-void sleepOrExit()
+void sleepOrExitOnSignal()
 {
     sigset_t endSignals;
     sigemptyset(&endSignals);
@@ -175,7 +176,7 @@ static void reserveAddress(const NetworkPlace& place)
             if (machineTimeNs() > end)
                 exitWithMessage("The network " + place.network + " already has a host with the address " +
                                 place.address + ". Choose another address, or end this host.");
-            sleepOrExit();
+            sleepOrExitOnSignal();
         }
     };
     const auto hasOtherHost = [&] { return bind(addressSocket, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; };
@@ -185,7 +186,7 @@ static void reserveAddress(const NetworkPlace& place)
     waitWhile(hasOldCable, CABLE_WAIT);
 }
 
-void startLoopback()
+void startLoopbackInterface()
 {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     ifreq request{};
@@ -204,7 +205,7 @@ static void waitForLink(const std::string& interface)
     ifreq request{};
     interface.copy(request.ifr_name, IFNAMSIZ - 1);
     while (ioctl(socket, SIOCGIFFLAGS, &request) == 0 && !(request.ifr_flags & IFF_RUNNING))
-        sleepOrExit();
+        sleepOrExitOnSignal();
     close(socket);
 }
 
@@ -215,7 +216,7 @@ static void waitForIpv6Address(const std::string& address)
     sockaddr_in6 name{AF_INET6};
     inet_pton(AF_INET6, address.c_str(), &name.sin6_addr);
     while (bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name) && errno == EADDRNOTAVAIL)
-        sleepOrExit();
+        sleepOrExitOnSignal();
     close(socket);
 }
 

@@ -24,8 +24,9 @@ inline constexpr int STATUS_SIGNAL_BASE = 128;
 // Like exitWithError(), for failures that errno does not describe: prints only the message.
 [[noreturn]] void exitWithMessage(const std::string& message);
 
-// Returns the source folder of the project: the nearest folder above this program that contains the project. If there
-// is no such folder, returns the source folder from which this program was built.
+// Returns the folder of the project: the nearest folder above this program that contains the project's file
+// simulation/scenarios/default.scn. If there is no such folder, returns the source folder from which this program was
+// built.
 std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
@@ -48,7 +49,7 @@ void installSoftware();
 
 // Sleeps for a millisecond. Ends the process if it has received SIGINT or SIGTERM. All loops that wait for other
 // processes must call this function, because these signals are blocked, and would not end simhost otherwise.
-void sleepOrExit();
+void sleepOrExitOnSignal();
 
 // The parts of the option --net.
 struct NetworkPlace {
@@ -58,7 +59,7 @@ struct NetworkPlace {
 };
 NetworkPlace parseNetwork(const std::string& text);
 
-void startLoopback();
+void startLoopbackInterface();  // the network interface "lo", with the address 127.0.0.1
 // Connects the host to its network. This step must come after createDirectories(), but before the host gets its own
 // /proc: the function searches for other hosts among all processes of the machine.
 void joinNetwork(const NetworkPlace& place);
@@ -70,7 +71,8 @@ void setHostName(const NetworkPlace& place);
 // Returns how many times faster time runs for this process than on the machine. Returns 0 if this process does not run
 // on a simulated host with a faster clock.
 int64_t readClockSpeed();
-// Lets time run faster on the host. If `speed` is 0, time runs at its normal speed.
+// Lets time on the host run `speed` times faster than on the machine. If `speed` is 0, the host uses the normal clock
+// of the machine.
 void startClock(int64_t speed);
 
 // Returns CLOCK_MONOTONIC of the machine in nanoseconds, even if this process runs on a host with a faster clock.

@@ -83,6 +83,8 @@ void writeFile(const fs::path& path, std::string_view content, mode_t mode)
     close(fd);
 }
 
+// Adds the keys for signed firmware to the settings. The first key in DOWNLOAD_KEYS is left out, because all adapters
+// have this key from the start.
 static void addDownloadKeys()
 {
     std::ofstream keys(SECRET_SETTINGS_FILE, std::ios::app);
@@ -142,10 +144,10 @@ static std::string createScriptText(const std::string& name)
     return script;
 }
 
-// Replaces the program systemctl by a script that only records its calls, so that programs on the host cannot change
-// services of the machine. The original program in /usr/bin cannot be removed. Therefore the script is in a new folder,
-// which comes first in PATH.
-static void hideServiceManager()
+// Replaces the program systemctl by a script that only records its calls. Otherwise, programs on the simulated host
+// could start or stop services of the real computer. The original program in /usr/bin cannot be removed. Therefore the
+// script is in a new folder, which comes first in PATH.
+static void replaceSystemctl()
 {
     const fs::path folder = "/opt/simhost/bin";
     fs::create_directories(folder);
@@ -155,9 +157,9 @@ static void hideServiceManager()
     setenv("PATH", newPath.c_str(), true);
 }
 
-// Installs software that does not belong to the product: a library for encryption, and a program that exists only on
-// other platforms.
-static void installForeignSoftware()
+// Installs software of other makers that our libraries use: a library for encryption, and the tool esxcfg-module. Real
+// Linux hosts do not have this tool. It is installed because tests also run the code for VMware hosts.
+static void installThirdPartySoftware()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
         createOwnDirectory(path);
@@ -183,8 +185,8 @@ void installSoftware()
     writeFile(STARTED_SCRIPTS_FILE, "", 0666);
     for (const char* script : SCRIPTS)
         writeFile(fs::path(INSTALL_DIR) / script, createScriptText(fs::path(script).filename()), 0755);
-    hideServiceManager();
-    installForeignSoftware();
+    replaceSystemctl();
+    installThirdPartySoftware();
     addGroups();
 }
 

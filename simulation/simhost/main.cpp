@@ -55,7 +55,7 @@ void sim::exitWithError(const std::string& message)
 
 void sim::exitWithMessage(const std::string& message)
 {
-    errno = 0;
+    errno = 0;  // otherwise exitWithError() would add the description of an old error
     exitWithError(message);
 }
 
@@ -76,10 +76,10 @@ fs::path sim::projectFolder()
 
 fs::path sim::buildsFolder(const fs::path& project)
 {
-    const fs::path build = buildFolder();
-    const fs::path builds = fs::weakly_canonical(project / "build");  // the folder build/ of the project can be a link
-    const bool isOutside = build.lexically_relative(builds).native().starts_with("..");
-    return isOutside ? build : builds;
+    const fs::path thisBuild = buildFolder();
+    const fs::path allBuilds = fs::weakly_canonical(project / "build");  // this folder can be a link
+    const bool isOutside = thisBuild.lexically_relative(allBuilds).native().starts_with("..");
+    return isOutside ? thisBuild : allBuilds;
 }
 
 // Reads the options of the command line. `arguments` ends with a null pointer. Returns false if an option is unknown,
@@ -155,8 +155,9 @@ static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
     return descriptor;
 }
 
-// Creates the adapters that the scenario describes. The folder of the scenario can be hidden by the folders of the
-// host. So its path cannot be used any more, and the function reads the file through the descriptor of the folder.
+// Creates the adapters that the scenario describes. `scenarioFolder` is a descriptor of the scenario's folder. The
+// function does not use the path of this folder, because the host may already have mounted one of its own folders over
+// it, for example /tmp.
 static void createAdapters(const fs::path& scenario, int scenarioFolder)
 {
     if (scenario == "none")
@@ -192,7 +193,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : parseSpeed(options.speed);
 
     sim::createDirectories(project, builds, writableBuilds);
-    sim::startLoopback();
+    sim::startLoopbackInterface();
     sim::NetworkPlace networkPlace;
     if (!options.network.empty()) {
         networkPlace = sim::parseNetwork(options.network);
@@ -207,15 +208,15 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     sim::installSoftware();
     sim::startClock(speed);
     createAdapters(options.scenario, scenarioFolder);
-    // The current folder is still a folder of the machine. This call changes to the folder that has
-    // the same path on the host.
+    // The current folder is still a folder of the real computer. This call changes to the folder that has the same path
+    // on the simulated host.
     if (chdir(currentFolder.c_str()))
         exitWithMessage("The simulated host has no folder " + currentFolder.string() +
                         ". Start simhost in another folder, such as that of the project.");
     umask(originalMask);
 
     // Ends simhost if it has already received a signal. This signal would not be forwarded to the command.
-    sim::sleepOrExit();
+    sim::sleepOrExitOnSignal();
     const pid_t child = fork();
     if (child < 0)
         exitWithError("cannot start the command");
@@ -241,7 +242,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
 //
 // The name of the parent process shows whether it is sudo. The environment variables of sudo do not show it, because
 // all processes on a simulated host can inherit them.
-static void endWithSudo()
+static void endWhenSudoEnds()
 {
     const pid_t parent = getppid();
     std::string name;
@@ -262,7 +263,7 @@ int main(int, char** arguments)
     }
     if (geteuid() != 0)
         restartAsRoot(arguments);
-    endWithSudo();
+    endWhenSudoEnds();  // does nothing if sudo has not started this process
 
     sigset_t signals, originalSignals;
     sigemptyset(&signals);

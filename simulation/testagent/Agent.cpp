@@ -36,28 +36,29 @@ bool hasHandler(uint16_t opcode)
     return handlers().contains(opcode);
 }
 
-static std::multimap<uint16_t, SpecialHandler::Function>& specialHandlers()
+static std::multimap<uint16_t, OverridingHandler::Function>& overridingHandlers()
 {
-    static std::multimap<uint16_t, SpecialHandler::Function> handlers;
+    static std::multimap<uint16_t, OverridingHandler::Function> handlers;
     return handlers;
 }
 
-SpecialHandler::SpecialHandler(uint16_t opcode, Function function)
+OverridingHandler::OverridingHandler(uint16_t opcode, Function function)
 {
-    specialHandlers().emplace(opcode, std::move(function));
+    overridingHandlers().emplace(opcode, std::move(function));
 }
 
-static bool callSpecialHandler(const Request& request, Reply& reply)
+// Calls the overriding handlers of the opcode one after the other, until one of them has handled the request. Returns
+// false if none of them has handled the request.
+static bool tryOverridingHandlers(const Request& request, Reply& reply)
 {
-    const auto [first, end] = specialHandlers().equal_range(request.opcode());
+    const auto [first, end] = overridingHandlers().equal_range(request.opcode());
     return std::any_of(first, end, [&](const auto& handler) { return handler.second(request, reply); });
 }
 
 // ---- Secure management
 
-// Converts the words of the header between network byte order and the byte order of this host, which
-// SM_EnforceSecurityServer() expects.
-static void reverseBytesOfWords(Bytes& message, size_t size)
+// Converts the first `size` bytes of the message between network byte order and the byte order of this host.
+static void convertHeaderByteOrder(Bytes& message, size_t size)
 {
     for (size_t i = 0; i + 4 <= std::min(size, message.size()); i += 4)
         std::reverse(message.begin() + ptrdiff_t(i), message.begin() + ptrdiff_t(i) + 4);
@@ -68,12 +69,13 @@ static void reverseBytesOfWords(Bytes& message, size_t size)
 static RM_STATUS checkSecurity(Bytes& message)
 {
     const size_t headerSize = Request(message).headerSize();
-    reverseBytesOfWords(message, headerSize);
+    // SM_EnforceSecurityServer() expects the header in the byte order of this host.
+    convertHeaderByteOrder(message, headerSize);
     uint32_t size = uint32_t(message.size());
     const RM_STATUS status = SM_EnforceSecurityServer(message.data(), &size);
     const bool hasPlainHeader = size < message.size();
     message.resize(size);
-    reverseBytesOfWords(message, hasPlainHeader ? PLAIN_HEADER_SIZE : headerSize);
+    convertHeaderByteOrder(message, hasPlainHeader ? PLAIN_HEADER_SIZE : headerSize);
     return status;
 }
 
@@ -99,8 +101,8 @@ static Reply callHandler(const Request& request, RM_STATUS securityStatus)
     const auto handler = handlers().find(request.opcode());
     if (securityStatus != RM_STATUS_OK)
         reply.refuse(VENDOR_SPECIFIC, 0, getVendorByte(securityStatus));
-    else if (callSpecialHandler(request, reply))
-        return reply;
+    else if (tryOverridingHandlers(request, reply))
+        return reply;  // for example, the request was for a converged adapter
     else if (handler == handlers().end())
         reply.refuse(UNKNOWN_COMMAND);
     else

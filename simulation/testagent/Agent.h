@@ -1,4 +1,4 @@
-// The main parts of the simulated management agent.
+// The simulated management agent: its TCP ports, and the function that creates the replies.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,10 @@
 
 namespace agent {
 
-constexpr uint16_t TRANSPORT_PORT = 23333;
-constexpr uint16_t PLAIN_PORT = 23334;
-constexpr uint16_t CONTROL_PORT = 23335;
+// TCP ports of the agent.
+constexpr uint16_t TRANSPORT_PORT = 23333;  // for requests; the transport library receives them
+constexpr uint16_t PLAIN_PORT = 23334;      // for requests; the agent receives them without the transport library
+constexpr uint16_t CONTROL_PORT = 23335;    // for the orders of tests, see Orders.h
 
 // Returns the lock that protects the orders of the test and the data of the handlers. The lock is held while a handler
 // runs, and while an order is carried out.
@@ -21,12 +22,12 @@ std::mutex& agentMutex();
 // once, later from another thread, or not at all.
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send);
 
-// Starts a thread that replies to messages on the plain port. For this TCP port, the agent does not use the transport
-// library. So on this port, tests can make the agent close a connection in the middle of a reply, or send a wrong
-// length. The thread runs until the process ends.
-void startPlainPort();
-// Starts a thread that reads the orders of tests, one line for each connection, and replies to them; see Orders.h. The
-// thread runs until the process ends.
-void startControlPort();
+// Starts a thread that replies to messages on PLAIN_PORT. On this TCP port, tests can make the agent close a connection
+// in the middle of a reply, or send a wrong length. The transport library would not allow this. The thread runs until
+// the process ends.
+void startPlainTcpPort();
+// Starts a thread that reads the orders of tests on CONTROL_PORT, one line for each connection, and replies to them.
+// The thread runs until the process ends.
+void startControlTcpPort();
 
 }  // namespace agent

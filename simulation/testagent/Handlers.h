@@ -24,11 +24,11 @@ struct Handler {
 };
 bool hasHandler(uint16_t opcode);
 
-// A special handler is called before the normal handler of its opcode. If the special handler returns false, it has not
-// handled the request, and the normal handler runs.
-struct SpecialHandler {
+// An overriding handler is called before the normal handler of its opcode. It returns true if it has handled the
+// request, for example because the request is for a converged adapter. If it returns false, the normal handler runs.
+struct OverridingHandler {
     using Function = std::function<bool(const Request& request, Reply& reply)>;
-    SpecialHandler(uint16_t opcode, Function function);
+    OverridingHandler(uint16_t opcode, Function function);
 };
 
 // Returns the simulated port with this name, or null if there is none. Handlers use the simulated port directly for

@@ -37,8 +37,8 @@ int main(int, char** arguments)
     OOB_RegisterForCTEventsFunc(agent::TRANSPORT_PORT, 0, nullptr, receiveRequest, &status);
     if (status != OOB_OK)
         return 1;
-    agent::startPlainPort();
-    agent::startControlPort();
+    agent::startPlainTcpPort();
+    agent::startControlTcpPort();
     if (arguments[1])
         dprintf(atoi(arguments[1]), "ready\n");
 

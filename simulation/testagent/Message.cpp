@@ -17,8 +17,13 @@ static constexpr uint32_t MAXIMUM_SIZE = 0x4000;  // the value of the field afte
 // byte of a refusal.
 static constexpr size_t REVISION_POSITION = 0, OPTIONS_POSITION = 6, COMMAND_POSITION = 8, REASON_POSITION = 12,
                         TRANSACTION_POSITION = 20;
-// Position of the word that contains the status of a refusal. In a long message, this word is a part of the header.
+// Position of the word that contains the status of a refusal. This word belongs to the payload after a plain header,
+// and to the header if the message has a long header (see PLAIN_HEADER_SIZE and LONG_HEADER_SIZE).
 static constexpr size_t STATUS_POSITION = 112;
+
+// Values of the fields at REVISION_POSITION and OPTIONS_POSITION, for the two kinds of headers. In the options, bit
+// 0x04 says that the header contains security data.
+static constexpr uint8_t PLAIN_REVISION = 2, LONG_REVISION = 3, PLAIN_OPTIONS = 0x20, LONG_OPTIONS = 0x24;
 
 uint32_t numberAt(const Bytes& bytes, size_t position)
 {
@@ -82,9 +87,11 @@ Bytes Request::paddedBytes(size_t offset, size_t size) const
 Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
 {
     const bool isLong = request.hasLongHeader();
-    m_message.resize(m_headerSize + (isLong ? 8 : 4), UNDEFINED_BYTE);
-    m_message[REVISION_POSITION] = isLong ? 3 : 2;
-    m_message[OPTIONS_POSITION] = isLong ? 0x24 : 0x20;
+    // Each reply has a payload of at least this size, even if no handler writes anything into it.
+    const size_t minPayloadSize = isLong ? 8 : 4;
+    m_message.resize(m_headerSize + minPayloadSize, UNDEFINED_BYTE);
+    m_message[REVISION_POSITION] = isLong ? LONG_REVISION : PLAIN_REVISION;
+    m_message[OPTIONS_POSITION] = isLong ? LONG_OPTIONS : PLAIN_OPTIONS;
     writeMessageWord(COMMAND_POSITION, uint32_t(ACCEPT) << 16 | MAXIMUM_SIZE);
     writeMessageWord(REASON_POSITION, 0);
     writeMessageWord(TRANSACTION_POSITION, numberAt(request.message(), TRANSACTION_POSITION));
@@ -106,6 +113,7 @@ void Reply::writeText(size_t offset, const std::string& value, size_t width)
 
 void Reply::writeCount(size_t offset, uint32_t value)
 {
+    // extraCount is normally 0. With the order "surplus", a test makes the agent report too many entries.
     writeNumber(offset, value + orders().extraCount);
 }
 

@@ -1,8 +1,7 @@
 // Requests and replies of the agent, as bytes on the network.
 //
-// This code deliberately uses nothing of the product's own code for messages. If the agent and
-// the library used the same code, a mistake in this code would be in requests and in replies, and no test would find
-// the mistake.
+// This code deliberately uses nothing of the product's own code for messages. If the agent and the library used the
+// same code, a mistake in this code would be in requests and in replies, and no test would find the mistake.
 #pragma once
 
 #include <cstddef>
@@ -82,14 +81,16 @@ public:
     void writeNumberOfWidth(size_t offset, uint64_t value, size_t width);
     void writeText(size_t offset, const std::string& value, size_t width);  // always ends with a NUL
     void writeZeros(size_t offset, size_t count) { writeBytes(offset, Bytes(count).data(), count); }
-    void writeCount(size_t offset, uint32_t value);  // number of entries; the order "surplus" adds to it
+    // Writes the number of entries of a list. A test can make the agent write a number that is too large, to check that
+    // the library does not trust it (see the order "surplus" in Orders.h).
+    void writeCount(size_t offset, uint32_t value);
     void writeBytes(size_t offset, const void* from, size_t count)
     {
         storeBytes(m_message, m_headerSize + offset, from, count);
     }
 
-    // Accepts the request. The vendor byte of the reply contains the status.
-    void acceptWith(RM_STATUS status) { writeMessageWord(12, uint8_t(status)); }
+    // Accepts the request, even if the status is a failure. The vendor byte of the reply contains the status.
+    void acceptAndReportStatus(RM_STATUS status) { writeMessageWord(12, uint8_t(status)); }
     void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
     // Refuses the request. Writes the status to both places from which the library can read it: the vendor byte, and
     // the word at byte 112 of the message.

@@ -13,15 +13,15 @@ Orders& orders()
     return orders;
 }
 
-static std::map<std::string, QueryFunction>& registeredQueries()
+static std::map<std::string, ControlFunction>& registeredCommands()
 {
-    static std::map<std::string, QueryFunction> registeredQueries;
-    return registeredQueries;
+    static std::map<std::string, ControlFunction> registeredCommands;
+    return registeredCommands;
 }
 
-Query::Query(const char* word, QueryFunction function)
+ControlCommand::ControlCommand(const char* word, ControlFunction function)
 {
-    registeredQueries()[word] = function;
+    registeredCommands()[word] = function;
 }
 
 // ---- Parsing
@@ -137,10 +137,10 @@ std::string executeOrderLine(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);
-    if (const auto query = registeredQueries().find(word); query != registeredQueries().end()) {
+    if (const auto command = registeredCommands().find(word); command != registeredCommands().end()) {
         std::string argument;
         std::getline(in >> std::ws, argument);
-        return query->second(argument);
+        return command->second(argument);
     }
     const bool isValid = executeGeneralOrder(word, in) || executeOpcodeOrder(word, in);
     return isValid && !in.fail() ? DONE_REPLY : FAILED_REPLY;
@@ -155,7 +155,7 @@ static std::string formatReceivedRequests(const std::string&)
         text += hexText(message.data(), message.size()) + '\n';
     return text;
 }
-static const Query receivedQuery("received", formatReceivedRequests);
+static const ControlCommand receivedQuery("received", formatReceivedRequests);
 
 static std::string formatReceivedOpcodes(const std::string&)
 {
@@ -164,6 +164,6 @@ static std::string formatReceivedOpcodes(const std::string&)
         text << std::hex << opcode << '\n';
     return text.str();
 }
-static const Query opcodesQuery("opcodes", formatReceivedOpcodes);
+static const ControlCommand opcodesQuery("opcodes", formatReceivedOpcodes);
 
 }  // namespace agent

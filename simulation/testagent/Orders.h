@@ -1,5 +1,6 @@
-// Orders by which a test changes the behaviour of the agent. Each connection to the control port sends one line: an
-// order or a query. Opcodes, bytes, words and ports are hexadecimal, all other numbers are decimal.
+// The commands that a test can send to the agent. There are two kinds: an order changes the behaviour of the agent, and
+// a query reads something from the agent. Each connection to the control port sends one command, as a line of text.
+// Opcodes, bytes, words and ports are hexadecimal, all other numbers are decimal.
 //
 // Orders for requests with one opcode:
 //
@@ -86,16 +87,18 @@ struct Refusal {
     uint32_t word = 0;
 };
 
+// The orders for requests with one opcode.
 struct OpcodeOrders {
     bool isSilent = false;
     std::optional<HBA_NAME> silentPort;  // if set, the agent is silent only if the request contains this port
     int delayMs = 0;
     std::optional<Refusal> refusal;
     std::optional<Bytes> fixedReply;
-    std::optional<int> requestsLeft;  // number of requests until these orders end, see "times"
-    int normalRepliesLeft = 0;        // number of requests before these orders begin, see "after"
+    std::optional<int> requestsLeft;  // these orders end after so many requests; set by the order "times"
+    int normalRepliesLeft = 0;        // these orders begin after so many requests; set by the order "after"
 };
 
+// All orders that the test has sent to the agent, and the requests that the agent has received.
 struct Orders {
     std::map<uint16_t, OpcodeOrders> opcodes;
     int delayMs = 0;
@@ -114,21 +117,24 @@ struct Orders {
     std::vector<uint16_t> receivedOpcodes;
 };
 
-// Returns the orders of the test. The caller must hold agentMutex(). Handlers and queries are called with this lock.
+// Returns the orders that the test has sent. The caller must hold agentMutex(). The agent already holds this lock while
+// it calls a Handler or the function of a ControlCommand.
 Orders& orders();
 
 inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
 inline constexpr char FAILED_REPLY[] = "?";  // the order or query is not valid, or has failed
 
-// Registers a function for lines that begin with `word`. The function returns the text of the reply. Some orders are
-// also registered in this way. Their functions return DONE_REPLY or FAILED_REPLY.
-using QueryFunction = std::string (*)(const std::string& argument);
-struct Query {
-    Query(const char* word, QueryFunction function);
+// Registers the function that carries out a command, for example "property PATH". `word` is the first word of the
+// command, and `argument` is the rest of its line. The function returns the text of the reply. For an order, this is
+// DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function: executeOrderLine()
+// carries them out itself.
+using ControlFunction = std::string (*)(const std::string& argument);
+struct ControlCommand {
+    ControlCommand(const char* word, ControlFunction function);
 };
 
-// Carries out one line. Returns the reply to a query, DONE_REPLY for an order, or FAILED_REPLY if the line is not
-// valid.
+// Carries out a command, which is one line of text. Returns the reply to a query, DONE_REPLY for an order, or
+// FAILED_REPLY if the line is not valid.
 std::string executeOrderLine(const std::string& line);
 
 }  // namespace agent

@@ -57,7 +57,7 @@ static bool receiveAll(const Connection& connection, Bytes& bytes)
     return bytes.empty() || recv(connection->get(), bytes.data(), bytes.size(), MSG_WAITALL) == ssize_t(bytes.size());
 }
 
-// ---- Plain port
+// ---- Plain port: a TCP port on which the agent receives requests without the transport library.
 
 // A frame begins with a header of 28 bytes: marker, version, length of the message, tag.
 static constexpr size_t FRAME_HEADER_SIZE = 28;
@@ -91,12 +91,12 @@ static void replyToFrames(const Connection& connection)
     }
 }
 
-void startPlainPort()
+void startPlainTcpPort()
 {
     serveConnections(PLAIN_PORT, replyToFrames);
 }
 
-// ---- Control port
+// ---- Control port: the TCP port for the orders of tests.
 
 static void receiveAndExecuteOrder(const Connection& connection)
 {
@@ -110,7 +110,7 @@ static void receiveAndExecuteOrder(const Connection& connection)
     sendBytes(connection, result.data(), result.size());
 }
 
-void startControlPort()
+void startControlTcpPort()
 {
     serveConnections(CONTROL_PORT, receiveAndExecuteOrder);
 }

@@ -5,6 +5,9 @@
 //     protected:
 //         Channels() : ConvergedTest("cna=10.60.0.2") {}
 //     };
+//
+// The test runs on the host 10.60.0.1. The constructor of ConvergedTest starts the remote host with the address that it
+// receives, here 10.60.0.2.
 #pragma once
 
 #include <arpa/inet.h>

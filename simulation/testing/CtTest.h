@@ -73,7 +73,8 @@ std::string captureLog(uint32_t traceFlags, Function function)
 // digits) in its reply.
 inline std::string formatAcceptOrder(const std::string& opcode, const std::string& payload)
 {
-    // The header of a reply: its command is "accept" (0x8002), and the fields after the command are 0.
+    // The header of a reply begins with the revision 2, the type 0x0A10 and the options 0x20. Then follow the command
+    // "accept" (0x8002) and the maximum size 0x4000. The remaining 92 bytes of the header are 0.
     const std::string acceptHeader = parseHex("02000000 0a102000 80024000") + std::string(92, 0);
     return "reply " + opcode + " " + formatHex(acceptHeader + parseHex(payload));
 }

@@ -23,7 +23,8 @@ protected:
         createConfigFiles();
     }
 
-    // Creates both configuration files of the driver without any content.
+    // Creates both configuration files of the driver without any content. As on a host with the driver, FRFC_CONF_FILE
+    // is a link to a file in the folder frfc.
     static void createConfigFiles()
     {
         std::filesystem::remove(FRFC_CONF_FILE);

@@ -42,9 +42,9 @@ class EitherHostTest : public TwoHostsTest, public testing::WithParamInterface<H
 protected:
     static bool isLocal() { return GetParam() == Host::Local; }
 
-    // Selects the port that the test uses. Depending on the parameter of the test, it belongs to the local
-    // or to the remote host. Each element of `changes` contains arguments for the program adapterctl, which
-    // first runs on this host.
+    // Selects the port that the test uses. Depending on the parameter of the test, the port belongs to the local or to
+    // the remote host. Before that, the program adapterctl changes the adapters of the host to which the port belongs.
+    // It runs once for each element of `changes`, which contains its arguments.
     void choosePort(uint16_t deviceId, const std::vector<std::string>& changes = {})
     {
         std::string setup;

@@ -1,4 +1,5 @@
-// Runs a part of a test in a child that is forked from a process with threads.
+// Runs a part of a test in a forked child. With this function, tests check that the library also works in the child of
+// a process in which the library has already started threads.
 #pragma once
 
 #include <signal.h>

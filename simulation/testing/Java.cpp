@@ -18,12 +18,12 @@ static Java createBox(const char* type, const char* constructor, Number number)
     return vm.takeResult(vm->NewObject(box, vm->GetMethodID(box, "<init>", constructor), number));
 }
 
-Java Java::whole(int64_t number)
+Java Java::createLong(int64_t number)
 {
     return createBox("java/lang/Long", "(J)V", jlong{number});
 }
 
-Java Java::real(double number)
+Java Java::createDouble(double number)
 {
     return createBox("java/lang/Double", "(D)V", number);
 }
@@ -47,29 +47,29 @@ Java::Java(const std::vector<uint8_t>& bytes)
     *this = vm.takeResult(array);
 }
 
-Java::Java(const JavaList& elements) : Java(JavaVm::callTestAccess("createList", elements)) {}
+Java::Java(const JavaList& elements) : Java(JavaVm::callJavaHelper("createList", elements)) {}
 
 // ---- Objects and lists
 
 Java Java::operator[](const char* value) const
 {
-    return JavaVm::callTestAccess("value", {*this, value});
+    return JavaVm::callJavaHelper("value", {*this, value});
 }
 
 const Java& Java::set(const char* value, const Java& content) const
 {
-    JavaVm::callTestAccess("set", {*this, value, content});
+    JavaVm::callJavaHelper("set", {*this, value, content});
     return *this;
 }
 
 Java Java::call(const char* member, const JavaList& arguments) const
 {
-    return JavaVm::callTestAccess("call", {*this, member}, arguments);
+    return JavaVm::callJavaHelper("call", {*this, member}, arguments);
 }
 
 Java Java::recordedCalls(const char* member) const
 {
-    return JavaVm::callTestAccess("calls", {*this, member});
+    return JavaVm::callJavaHelper("calls", {*this, member});
 }
 
 Java Java::lastArguments(const char* member) const
@@ -80,12 +80,12 @@ Java Java::lastArguments(const char* member) const
 
 int Java::size() const
 {
-    return static_cast<int>(JavaVm::callTestAccess("size", {*this}).number());
+    return static_cast<int>(JavaVm::callJavaHelper("size", {*this}).number());
 }
 
 Java Java::operator[](int index) const
 {
-    return JavaVm::callTestAccess("element", {*this, index});
+    return JavaVm::callJavaHelper("element", {*this, index});
 }
 
 JavaList Java::elements() const
@@ -111,22 +111,22 @@ static Number readBox(const Java& box, const char* getter, const char* signature
 
 int64_t Java::number() const
 {
-    return readBox(JavaVm::callTestAccess("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
+    return readBox(JavaVm::callJavaHelper("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
 }
 
 double Java::real() const
 {
-    return readBox(JavaVm::callTestAccess("asDouble", {*this}), "doubleValue", "()D", &JNIEnv::CallDoubleMethodA);
+    return readBox(JavaVm::callJavaHelper("asDouble", {*this}), "doubleValue", "()D", &JNIEnv::CallDoubleMethodA);
 }
 
 std::string Java::text() const
 {
-    return JavaVm().textOf(JavaVm::callTestAccess("asText", {*this}).object());
+    return JavaVm().textOf(JavaVm::callJavaHelper("asText", {*this}).object());
 }
 
 std::vector<uint8_t> Java::bytes() const
 {
-    const Java converted = JavaVm::callTestAccess("asBytes", {*this});
+    const Java converted = JavaVm::callJavaHelper("asBytes", {*this});
     const auto array = static_cast<jbyteArray>(converted.object());
     const JavaVm vm;
     std::vector<uint8_t> bytes(vm->GetArrayLength(array));
@@ -147,57 +147,61 @@ HBA_NAME Java::name() const
 
 bool Java::operator==(const Java& other) const
 {
-    return JavaVm::callTestAccess("areEqual", {*this, other}).number();
+    return JavaVm::callJavaHelper("areEqual", {*this, other}).number();
 }
 
 std::ostream& operator<<(std::ostream& out, const Java& value)
 {
-    return out << JavaVm::callTestAccess("describe", {value}).text();
+    return out << JavaVm::callJavaHelper("describe", {value}).text();
 }
 
 // ---- The front end
 
 Java FrontEnd::createObject(const std::string& type, const JavaList& arguments)
 {
-    return JavaVm::callTestAccess("createObject", {type}, arguments);
+    return JavaVm::callJavaHelper("createObject", {type}, arguments);
 }
 
 Java FrontEnd::callNative(const std::string& name, const JavaList& arguments)
 {
     // Loads the Java classes of the test now, so that the look-ups of these classes are not recorded below.
-    JavaVm::callTestAccess("createList", {});
+    JavaVm::callJavaHelper("createList", {});
     const LookUpWatch watch;
-    return JavaVm::callTestAccess("callNative", {name}, arguments);
+    return JavaVm::callJavaHelper("callNative", {name}, arguments);
 }
 
 std::vector<FrontEnd::Native> FrontEnd::listNatives()
 {
-    std::vector<Native> elements;
-    for (const Java& declared : JavaVm::callTestAccess("listNatives", {}).elements()) {
-        elements.push_back({declared[0].text(), declared[1].text()});
-        for (const Java& parameter : declared[2].elements())
-            elements.back().parameters.push_back({parameter[0].text(), parameter[1].text()});
+    // The indexes in the list that describes a native, and in the list that describes one of its parameters.
+    constexpr int NAME = 0, RESULT_TYPE = 1, PARAMETERS = 2;
+    constexpr int PARAMETER_TYPE = 0, PARAMETER_NAME = 1;
+    std::vector<Native> natives;
+    for (const Java& native : JavaVm::callJavaHelper("listNatives", {}).elements()) {
+        natives.push_back({native[NAME].text(), native[RESULT_TYPE].text()});
+        for (const Java& parameter : native[PARAMETERS].elements())
+            natives.back().parameters.push_back({parameter[PARAMETER_TYPE].text(), parameter[PARAMETER_NAME].text()});
     }
-    std::ranges::sort(elements, {}, &Native::name);
-    return elements;
+    std::ranges::sort(natives, {}, &Native::name);
+    return natives;
 }
 
 std::vector<std::string> FrontEnd::callsIntoJava()
 {
     std::vector<std::string> calls;
-    for (const Java& call : JavaVm::callTestAccess("listCallsIntoJava", {}).elements())
+    for (const Java& call : JavaVm::callJavaHelper("listCallsIntoJava", {}).elements())
         calls.push_back(call.text());
     return calls;
 }
 
-void FrontEnd::failCall(int n)
+void FrontEnd::failCall(int callNumber)
 {
-    failCall("", n);
+    constexpr char ANY_MEMBER[] = "";
+    failCall(ANY_MEMBER, callNumber);
 }
 
-void FrontEnd::failCall(const std::string& member, int n)
+void FrontEnd::failCall(const std::string& member, int callNumber)
 {
-    JavaVm::callTestAccess("failCall", {member, n});
+    JavaVm::callJavaHelper("failCall", {member, callNumber});
 }
 
 Java FrontEnd::runWithEachCallFailing(const std::function<Java()>& operation,
@@ -206,7 +210,7 @@ Java FrontEnd::runWithEachCallFailing(const std::function<Java()>& operation,
     for (int n = 1;; ++n) {
         failCall(n);
         const Java result = operation();
-        const Java calls = JavaVm::callTestAccess("listCallsIntoJava", {});
+        const Java calls = JavaVm::callJavaHelper("listCallsIntoJava", {});
         if (calls.size() < n)
             return result;
         check(calls[n - 1].text(), result);

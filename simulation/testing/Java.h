@@ -32,8 +32,8 @@ public:
     Java(std::nullptr_t = nullptr) {}
     template <typename Number, typename = std::enable_if_t<std::is_arithmetic_v<Number> || std::is_enum_v<Number>>>
     Java(Number number)
-        : Java(std::is_floating_point_v<Number> ? real(static_cast<double>(number))
-                                                : whole(static_cast<int64_t>(number)))
+        : Java(std::is_floating_point_v<Number> ? createDouble(static_cast<double>(number))
+                                                : createLong(static_cast<int64_t>(number)))
     {
     }
     Java(const char* text);
@@ -75,8 +75,8 @@ public:
 
 private:
     friend class JavaVm;
-    static Java whole(int64_t number);
-    static Java real(double number);
+    static Java createLong(int64_t number);
+    static Java createDouble(double number);
 
     std::shared_ptr<_jobject> m_object;
 };
@@ -104,10 +104,11 @@ struct FrontEnd {
     // thread has its own record and its own failures.
 
     static std::vector<std::string> callsIntoJava();  // all calls by the last native
-    // Makes the n-th call from the next native throw an exception. If there is a `member`, such as "getMode" or
-    // "ManagementMode.getMode", the n-th call to this member throws the exception.
-    static void failCall(int n);
-    static void failCall(const std::string& member, int n = 1);
+    // Makes one call from the next native throw an exception: the first call if `callNumber` is 1, the second if it is
+    // 2, and so on. If there is a `member`, such as "getMode" or "ManagementMode.getMode", only calls to this member
+    // count.
+    static void failCall(int callNumber);
+    static void failCall(const std::string& member, int callNumber = 1);
     // Repeats the operation, which must call exactly one native. In the first run, the first call from the native into
     // Java throws an exception, in the second run the second call, and so on. After each of these runs, the function
     // calls check() with the name of the call that has failed, and with the result of the operation. The last run has

@@ -6,11 +6,14 @@
 #include <stdexcept>
 #include <utility>
 
-// Options for the address sanitizer. The Java VM uses SIGSEGV itself, and the leak detector would crash when it reads
-// the thread-local storage of the VM's threads. Only two functions of the stack are saved for each allocation. The
-// reason is that the suppressions below apply to each stack that contains a function of the JDK. The VM calls the
-// natives, so a longer stack of a native also contains such a function. So with longer stacks, the suppressions would
-// also hide leaks of the natives.
+// Options for the address sanitizer:
+// - verify_asan_link_order=0 is necessary on simulated hosts with a faster clock (see simulation/clock/Clock.cpp).
+// - handle_segv=0: the Java VM uses the signal SIGSEGV itself.
+// - intercept_tls_get_addr=0: otherwise, the leak detector would crash when it reads the thread-local storage of the
+//   threads of the VM.
+// - malloc_context_size=2 saves only two functions of the call stack for each allocation. The suppression below hides
+//   all leaks whose saved call stack contains a function of the JDK. The VM calls the natives (the native methods under
+//   test). So with longer call stacks, the suppression would also hide leaks of the natives.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
 {
     return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";
@@ -57,14 +60,14 @@ JavaVM* startVm(bool checksJni)
     };
     addOption("-Djava.class.path=" FRONTEND_JAR);
     addOption("-Djava.library.path=" LIBRARY_FOLDER);
-    addOption("-XX:+AllowUserSignalHandlers");
-    addOption("-XX:+UseSerialGC");
-    addOption("-XX:-UsePerfData");
+    addOption("-XX:+AllowUserSignalHandlers");  // the test can have its own signal handlers
+    addOption("-XX:+UseSerialGC");              // this garbage collector needs the fewest threads
+    addOption("-XX:-UsePerfData");              // creates no file with performance data in /tmp
     addOption("-Xlog:disable");
     addOption("vfprintf", reinterpret_cast<void*>(recordVmOutput));
     if (checksJni) {
         addOption("-Xcheck:jni");
-        addOption("-XX:TieredStopAtLevel=1");
+        addOption("-XX:TieredStopAtLevel=1");  // saves time: uses only the fast compiler of the VM
     }
 
     JavaVMInitArgs arguments{JNI_VERSION_10, static_cast<jint>(options.size()), options.data(), JNI_FALSE};
@@ -145,7 +148,7 @@ std::string JavaVm::textOf(jobject string) const
     return text;
 }
 
-Java JavaVm::callTestAccess(const char* method, JavaList arguments, const JavaList& moreArguments)
+Java JavaVm::callJavaHelper(const char* method, JavaList arguments, const JavaList& moreArguments)
 {
     const JavaVm vm;
     static const auto& access = *new Java(vm.takeResult(vm->FindClass("TestAccess")));

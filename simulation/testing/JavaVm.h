@@ -23,15 +23,16 @@ public:
     void rethrowJavaException() const;
     std::string textOf(jobject string) const;
 
-    // Calls a static method of the Java class TestAccess. The method receives the arguments of both lists.
-    static Java callTestAccess(const char* method, JavaList arguments, const JavaList& moreArguments = {});
+    // Calls a static method of the Java class TestAccess, which contains the helpers of Java.cpp that are written in
+    // Java (see simulation/frontend). The method receives the arguments of both lists.
+    static Java callJavaHelper(const char* method, JavaList arguments, const JavaList& moreArguments = {});
 
 private:
     JNIEnv* m_env;
 };
 
-// While this object exists, the look-ups of the current thread are recorded, and the name that FrontEnd::hideName() has
-// set is not found.
+// While this object exists, the program records which Java classes and methods natives look up in the current thread.
+// The natives do not find the class or method that FrontEnd::hideName() has hidden.
 class LookUpWatch {
 public:
     LookUpWatch();

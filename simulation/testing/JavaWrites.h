@@ -39,7 +39,7 @@ inline void testWriteFailures(const WritePlan& plan)
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
     // The native first reads its arguments with getters, then makes the change, and then stores results with setters.
-    // So the change has been made only if a setter has failed.
+    // So if a getter fails, the native must not make the change. If a setter fails, the change has already been made.
     const auto checkJavaFailure = [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, JAVA_EXCEPTION) << call;
         EXPECT_EQ(plan.isDone(), isSetter(call)) << call;

@@ -14,8 +14,9 @@
 //
 // - The operation and the check each run in a new process, in which the library has just been started. So the process
 //   of the test itself must not start the library.
-// - Before each run, the marks of all ports (see common/locks/SemaphoresMarks.h) and the file of pending port names are
-//   removed. Then the prepare function of the plan is called.
+// - Before each run, the marks of all ports and the file of pending port names are removed. A mark is a note of the
+//   library, for example that a port is out of service (see common/locks/SemaphoresMarks.h). Then the prepare function
+//   of the plan is called.
 // - Before each check, its process reads the attributes of the ports that the operation changes, because most programs
 //   first read the attributes. The status of the outcome is the status of this call.
 // - Faults that the test has injected are removed when the operation ends.
@@ -60,8 +61,8 @@ inline bool canChangeAdapters(const Call& call)
 
 namespace sweeping {
 
-// Prepares a run of the operation: removes the marks of all ports and the file of pending port names, and then calls
-// the prepare function of the plan.
+// Prepares a run of the operation: removes the file of pending port names, and the marks that earlier runs have left on
+// ports (see common/locks/SemaphoresMarks.h). Then calls the prepare function of the plan.
 inline void resetMarksAndPrepareRun(const SweepPlan& plan)
 {
     for (int i = 0; i < Store::get()->portCount(); ++i) {
@@ -108,24 +109,24 @@ inline uint32_t readAttributes(int board)
 
 // Repeats the operation, kills its process at this call, and runs the check. Returns false if the call did not occur in
 // this run. For example, an operation that polls can need fewer polls than before.
-inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, const Turn& turn, Kill kill)
+inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, const Repetition& repetition, Kill kill)
 {
-    SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(turn));
+    SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(repetition));
     resetMarksAndPrepareRun(plan);
-    const Fault fault{.board = turn.call.board,
-                      .call = turn.call.name.c_str(),
-                      .command = turn.call.command,
-                      .skip = turn.callsBefore,
+    const Fault fault{.board = repetition.call.board,
+                      .call = repetition.call.name.c_str(),
+                      .command = repetition.call.command,
+                      .skip = repetition.callsBefore,
                       .kill = kill};
     const bool wasKilled = !runOperation(plan, fault).has_value();
     if (!wasKilled) {
-        EXPECT_GT(std::ranges::count(getCallsSinceReset(), turn.call), 0)
+        EXPECT_GT(std::ranges::count(getCallsSinceReset(), repetition.call), 0)
             << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
     ChildProcess nextProcess([&] {
         ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
-        Outcome outcome{turn.call, turn.callsBefore, RM_STATUS_OK, kill == Kill::AfterEffect};
+        Outcome outcome{repetition.call, repetition.callsBefore, RM_STATUS_OK, kill == Kill::AfterEffect};
         for (const int board : boards)
             if (const uint32_t status = readAttributes(board))
                 outcome.status = status;
@@ -137,7 +138,9 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
 
 }  // namespace sweeping
 
-// Runs the whole sweep. Returns how many outcomes were checked. The test fails if this number is 0.
+// Runs a kill sweep: repeats the operation twice for each of its calls that can change an adapter, kills its process
+// before or after this call, and runs the check. Returns how often the check has run. The test fails if the check has
+// never run.
 inline size_t testWithEachCallKilled(SweepPlan plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;
@@ -148,16 +151,16 @@ inline size_t testWithEachCallKilled(SweepPlan plan)
     recording.operation = [&] { return sweeping::runOperation(plan, {}).value_or(UINT32_MAX); };
     recording.filter = [&](const Call& call) { return canChangeAdapters(call) && (!plan.filter || plan.filter(call)); };
     AdapterCalls adapters;
-    const std::vector<sweeping::Turn> turns = sweeping::recordTurns(recording, adapters);
+    const std::vector<sweeping::Repetition> repetitions = sweeping::planRepetitions(recording, adapters);
 
     std::set<int> boards;
-    for (const sweeping::Turn& turn : turns)
-        if (turn.call.board >= 0)
-            boards.insert(turn.call.board);
+    for (const sweeping::Repetition& repetition : repetitions)
+        if (repetition.call.board >= 0)
+            boards.insert(repetition.call.board);
     size_t checked = 0;
-    for (const sweeping::Turn& turn : turns)
+    for (const sweeping::Repetition& repetition : repetitions)
         for (const Kill kill : {Kill::BeforeCall, Kill::AfterEffect})
-            checked += sweeping::runWithKill(plan, boards, turn, kill);
+            checked += sweeping::runWithKill(plan, boards, repetition, kill);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can change an adapter";
     return checked;
 }

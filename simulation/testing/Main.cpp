@@ -61,7 +61,10 @@ private:
 
 int main(int count, char** arguments)
 {
-    HostCheck* hostCheck = access(sim::STARTED_SCRIPTS_FILE, F_OK) == 0 ? nullptr : new HostCheck(arguments);
+    // HostCheck ends the program if a selected test needs a simulated host. It must be created before InitGoogleTest()
+    // removes arguments.
+    const bool isSimulatedHost = access(sim::STARTED_SCRIPTS_FILE, F_OK) == 0;
+    HostCheck* hostCheck = isSimulatedHost ? nullptr : new HostCheck(arguments);
     testing::InitGoogleTest(&count, arguments);
     if (hostCheck)
         testing::UnitTest::GetInstance()->listeners().Append(hostCheck);

@@ -18,8 +18,11 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         if (!controllersAreReadFirst)
             continue;
         adapter.GetProps();
-        adapter.m_bGenerationKnown = false;  // unknown until the functions of the adapter have been read
-        adapter.m_LastPropsTime = 0;         // lets the next refresh read changes that a test has made in the tree
+        // GetProps() has found the generation in the description of the adapter. SetGenerationByDevice() must determine
+        // the generation again when the functions are read, because it also sets m_bMorvane. It does nothing if the
+        // generation is known.
+        adapter.m_bGenerationKnown = false;
+        adapter.m_LastPropsTime = 0;  // lets the next refresh read changes that a test has made in the tree
     }
 }
 

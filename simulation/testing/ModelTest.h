@@ -17,7 +17,8 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestService.h"
 
-// Says whether the properties of the controllers are read before the adapters create their ports and functions.
+// Normally, the library reads the properties of a controller before it reads the ports and functions. A test can set
+// this variable to false, so that the library does not have these properties when it reads the ports and functions.
 inline bool controllersAreReadFirst = true;
 
 class ModelTest : public AdapterTest {
@@ -54,7 +55,8 @@ protected:
         return text.substr(0, text.find_last_not_of(' ') + 1);
     }
 
-    // Changes the older adapter into one of the second generation, which supports a throttle and VN-tags.
+    // Changes the older of the two converged adapters into one of the second generation. Such an adapter supports the
+    // attributes PfcThrottleState and VNTagState.
     void changeToSecondGeneration()
     {
         service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");

@@ -41,7 +41,8 @@ public:
     }
     ~NamedProcess()
     {
-        // A killed daemon exists until process 1 has collected its status.
+        // A killed process exists until its parent has collected its status. For a CHILD, this is done by waitpid().
+        // For a DAEMON, waitpid() has no effect, and process 1 collects the status.
         while (m_pid > 0 && kill(m_pid, SIGKILL) == 0) {
             waitpid(m_pid, nullptr, WNOHANG);
             usleep(1000);

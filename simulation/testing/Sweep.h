@@ -121,66 +121,70 @@ struct SweepPlan {
 
 namespace sweeping {
 
-// A turn is one repetition of the operation, in which this call fails.
-struct Turn {
+// One repetition of the operation, and the call that fails in this repetition.
+struct Repetition {
     Call call;
     uint32_t callsBefore;  // number of equal calls that succeed before this call
 };
 
-// Returns a turn for each of these calls.
-inline std::vector<Turn> assignNumbersToCalls(const std::vector<Call>& calls)
+// Returns a repetition for each of these calls, in which the call fails.
+inline std::vector<Repetition> createRepetitions(const std::vector<Call>& calls)
 {
     std::map<Call, uint32_t> counts;
-    std::vector<Turn> turns;
+    std::vector<Repetition> repetitions;
     for (const Call& call : calls)
-        turns.push_back({call, counts[call]++});
-    return turns;
+        repetitions.push_back({call, counts[call]++});
+    return repetitions;
 }
 
-// Selects some of the turns if the operation repeats a call more often than `maxCount`, see SweepPlan::sampleAbove.
-// Calls that are repeated less often divide the turns into series. From each series, the function selects the first,
-// the middle and the last of equal calls.
-inline std::vector<Turn> sampleTurns(const std::vector<Turn>& turns, size_t maxCount)
+// Leaves out some of the repetitions if the operation makes the same call more often than `maxCount` (see
+// SweepPlan::sampleAbove).
+//
+// An operation can have several phases with the same frequent call. For example, it sends 50 pieces of a file, restarts
+// the adapter, and sends 50 pieces of the next file. A rare call, such as the restart, marks the beginning of a new
+// phase. From each phase, the function keeps the repetitions for the first, the middle and the last of equal calls.
+inline std::vector<Repetition> selectRepetitions(const std::vector<Repetition>& repetitions, size_t maxCount)
 {
     std::map<Call, size_t> total;
-    for (const Turn& turn : turns)
-        ++total[turn.call];
-    const auto isRare = [&](const Turn& turn) { return total[turn.call] <= maxCount; };
+    for (const Repetition& repetition : repetitions)
+        ++total[repetition.call];
+    const auto isRareCall = [&](const Repetition& repetition) { return total[repetition.call] <= maxCount; };
 
-    std::vector<Turn> chosen;
-    auto begin = turns.begin();
-    while (begin != turns.end()) {
-        const auto end = std::find_if(begin + 1, turns.end(), isRare);
-        const std::span series(begin, end);
-        std::map<Call, size_t> countInSeries, nextIndex;
-        for (const Turn& turn : series)
-            ++countInSeries[turn.call];
-        for (const Turn& turn : series) {
-            const size_t count = countInSeries[turn.call];
-            const size_t index = nextIndex[turn.call]++;
+    std::vector<Repetition> chosen;
+    auto begin = repetitions.begin();
+    while (begin != repetitions.end()) {
+        const auto end = std::find_if(begin + 1, repetitions.end(), isRareCall);
+        const std::span phase(begin, end);
+        std::map<Call, size_t> countInPhase, nextIndex;
+        for (const Repetition& repetition : phase)
+            ++countInPhase[repetition.call];
+        for (const Repetition& repetition : phase) {
+            const size_t count = countInPhase[repetition.call];
+            const size_t index = nextIndex[repetition.call]++;
             const bool isFirstMiddleOrLast = index == 0 || index == count / 2 || index == count - 1;
             if (count <= maxCount || isFirstMiddleOrLast)
-                chosen.push_back(turn);
+                chosen.push_back(repetition);
         }
         begin = end;
     }
     return chosen;
 }
 
-inline std::string describe(const Turn& turn)
+inline std::string describe(const Repetition& repetition)
 {
     testing::Message text;
-    text << "call " << turn.callsBefore + 1 << " of " << turn.call.name;
-    if (turn.call.board >= 0)
-        text << " on board " << turn.call.board;
-    if (turn.call.command >= 0)
-        text << ", command 0x" << std::hex << turn.call.command;
+    text << "call " << repetition.callsBefore + 1 << " of " << repetition.call.name;
+    if (repetition.call.board >= 0)
+        text << " on board " << repetition.call.board;
+    if (repetition.call.command >= 0)
+        text << ", command 0x" << std::hex << repetition.call.command;
     return text.GetString();
 }
 
-// Runs the operation twice, and returns the calls that occur in both runs. Some calls occur only once: those that fill
-// a cache, and those of threads that read other ports shortly after the start of the library.
-inline std::vector<Turn> recordTurns(const SweepPlan& plan, CallSource& source)
+// Runs the operation twice without a failure, and returns a repetition for each call that occurs in both runs. Some
+// calls occur only once: those that fill a cache, and those of threads that read other ports shortly after the start of
+// the library.
+inline std::vector<Repetition> planRepetitions(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;
     for (int run = 0; run < 2; ++run) {
@@ -193,37 +197,38 @@ inline std::vector<Turn> recordTurns(const SweepPlan& plan, CallSource& source)
     std::erase_if(calls, [&](const Call& call) {
         return !std::ranges::count(before, call) || (plan.filter && !plan.filter(call));
     });
-    return sampleTurns(assignNumbersToCalls(calls), plan.sampleAbove);
+    return selectRepetitions(createRepetitions(calls), plan.sampleAbove);
 }
 
 // Repeats the operation, lets this call fail, and runs the check. Returns false if the call did not occur in this run.
 // For example, an operation that polls can need fewer polls than before.
-inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Turn& turn)
+inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Repetition& repetition)
 {
-    SCOPED_TRACE("with " + describe(turn) + " failing");
+    SCOPED_TRACE("with " + describe(repetition) + " failing");
     plan.prepare();
     source.clearCalls();
-    source.injectFailure(turn.call, turn.callsBefore, plan.isLasting);
+    source.injectFailure(repetition.call, repetition.callsBefore, plan.isLasting);
     const uint32_t status = plan.operation();
-    const auto occurrences = size_t(std::ranges::count(source.calls(), turn.call));
+    const auto occurrences = size_t(std::ranges::count(source.calls(), repetition.call));
     source.removeFailure();
     EXPECT_GT(occurrences, 0u) << "the operation did not repeat a call: prepare() must restore its initial state";
-    if (occurrences <= turn.callsBefore)
+    if (occurrences <= repetition.callsBefore)
         return false;
-    plan.check({turn.call, turn.callsBefore, status});
+    plan.check({repetition.call, repetition.callsBefore, status});
     return true;
 }
 
 }  // namespace sweeping
 
-// Runs the whole sweep. Returns how many failures were checked. The test fails if this number is 0.
+// Runs a sweep: repeats the operation once for each of its calls, lets this call fail, and runs the check. Returns how
+// often the check has run. The test fails if the check has never run.
 inline size_t testWithEachCallFailing(const SweepPlan& plan)
 {
     AdapterCalls adapters;
     size_t checked = 0;
     for (CallSource* source : plan.sources.empty() ? std::vector<CallSource*>{&adapters} : plan.sources)
-        for (const sweeping::Turn& turn : sweeping::recordTurns(plan, *source))
-            checked += sweeping::runWithFailure(plan, *source, turn);
+        for (const sweeping::Repetition& repetition : sweeping::planRepetitions(plan, *source))
+            checked += sweeping::runWithFailure(plan, *source, repetition);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can fail";
     return checked;
 }

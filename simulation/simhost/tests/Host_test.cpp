@@ -129,6 +129,12 @@ static void copyBuild(const fs::path& copy)
     fs::copy(build / "lib", copy / "lib");
 }
 
+// Returns a shell command that prints the text `failure` and ends the shell with status 1 if `condition` is false.
+static std::string require(const std::string& condition, const std::string& failure)
+{
+    return condition + " || { echo \"" + failure + "\"; exit 1; }; ";
+}
+
 // A simulated host has its own folders /tmp, /opt, /run and /etc. If the project is in one of these folders, the host
 // must still use the real folder of the project, and not a copy.
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
@@ -142,6 +148,8 @@ TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
         std::ofstream(project / "simulation/scenarios/default.scn") << "\n";
 
         // The host starts in the folder of the project. There it cannot create a file, except in the folder "build".
+        // The option --speed makes all programs of the host load a library from the build. If this library is missing,
+        // the host does not start.
         const std::string tryToCreateFiles = "! touch result 2>/dev/null && echo $PWD >build/result";
         const std::string command =
             "cd " + project.string() + " && build/some/bin/simhost --speed 2 -- sh -c '" + tryToCreateFiles + "'";
@@ -166,9 +174,13 @@ TEST(SimulatedHost, LetsAllUsersReadItsLibraries)
     const std::string readHbaApi = "read -r name library </etc/hba.conf && [ -r $library ]";
     const std::string readClock = "[ -r $(cat /etc/ld.so.preload) ]";
     const std::string readEncryption = "[ -r /usr/local/lib/libsealClient.so ]";
-    // Each program of the host loads the clock. If this fails, the program prints a message with the word "preload".
+    // With the option --speed, each program of the host loads the clock library. If this fails, the program prints a
+    // message with the word "preload".
     const std::string loadClock = "date 2>&1 | grep -vq preload";
-    const std::string commands = readHbaApi + " && " + readClock + " && " + readEncryption + " && " + loadClock;
+    const std::string commands = require(readHbaApi, "cannot read the library for the HBA API") +
+                                 require(readClock, "cannot read the clock library") +
+                                 require(readEncryption, "cannot read the encryption library") +
+                                 require(loadClock, "cannot load the clock library");
     const std::string runAsNobody = "setpriv --reuid 65534 --clear-groups sh -c '" + commands + "'";
     EXPECT_EQ(system(("'/tmp/for me alone/build/bin/simhost' --speed 2 -- " + runAsNobody).c_str()), 0);
 }
@@ -213,11 +225,12 @@ TEST(SimulatedHost, CanStartHostsWithTheirOwnFiles)
     // The other host must have neither the two new files of this host nor its adapters.
     std::ofstream("/etc/only-here") << "\n";
     std::ofstream("/opt/only-here") << "\n";
-    const std::string lacksFilesOfThisHost = "! ls -d /etc/only-here /opt/only-here /run/adapters 2>/dev/null";
+    const std::string lacksFilesOfThisHost =
+        require("! ls -d /etc/only-here /opt/only-here /run/adapters 2>/dev/null", "has these files of the first host");
 
     // But the other host must have a group and the scripts of the management software.
-    const std::string hasSoftware =
-        "getent group vtmadmin >/dev/null && ls -d /opt/dovove/vorevuzad/scripts >/dev/null";
-    sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c", lacksFilesOfThisHost + " && " + hasSoftware});
+    const std::string hasSoftware = require("getent group vtmadmin >/dev/null", "has no group vtmadmin") +
+                                    require("ls -d /opt/dovove/vorevuzad/scripts >/dev/null", "has no scripts");
+    sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c", lacksFilesOfThisHost + hasSoftware});
     EXPECT_EQ(other.wait(), 0);
 }

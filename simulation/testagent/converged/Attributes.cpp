@@ -1,5 +1,8 @@
-// Requests for the attribute blocks of a function. The block of an FCoE function contains the attributes that the
+// Requests for the attribute blocks of a PCI function. The block of an FCoE function contains the attributes that the
 // driver reports, and additional ones from the description of the adapter.
+//
+// The names of some attributes contain only a number, for example CnaHbaAttr559. Their values are properties in the
+// description of the adapter. The names of these properties say what the attributes contain.
 #include "simulation/testagent/replies/Attributes.h"
 
 #include <unistd.h>
@@ -109,7 +112,7 @@ static void addIdentityAttributes(Block& block, const Function& function)
     block.setTexts(function.controller,
                    {{Manufacturer, "Manufacturer"}, {SerialNumber, "SerialNumber"}, {Model, "ModelNumber"}});
     block.setNumber(FunctionType, function.type());
-    block.setNumber(CnaHbaAttr559, function.port.number("PortName"));
+    block.setNumber(CnaHbaAttr559, function.port.number("PortName"));  // the number of the physical port
     block.setNumber(ExtendedAttrSupport, hasCounters(function) ? EXTENDED_SUPPORT : NORMAL_SUPPORT);
     if (function.kind == FCOE)
         return;
@@ -187,7 +190,7 @@ static void addNetworkFunctionAttributes(Block& block, const Function& function)
     constexpr uint32_t ATTRIBUTE_LEVEL = 3, DIAGNOSTICS_VERSION = 4;
     const std::vector<Node*>& ofSameKind = function.controller.childrenOfType(function.node.type());
     const auto revision = unsigned(function.node.number("PCI/.RevisionID"));
-    const int generation = function.hasProfiles() ? 4 : 3;
+    const int generation = function.hasProfiles() ? 4 : 3;  // only the fourth generation of adapters has profiles
     char hardware[16];  // for example "E4 B0" for the fourth generation and revision 0x10
     snprintf(hardware, sizeof hardware, "E%d %c%x", generation, 'A' + (revision >> 4), revision & 0xF);
     block.setText(HardwareVersion, hardware);
@@ -195,11 +198,14 @@ static void addNetworkFunctionAttributes(Block& block, const Function& function)
     block.setTexts(function.node, {{DriverName, "Driver/DriverName"}, {DriverVersion, "Driver/DriverVersion"}});
     block.setNumbers(function.node, {{VendorId, "PCI/VendorID"}, {DeviceId, "PCI/DeviceID"}});
     block.setNumber(NumberOfPorts, ofSameKind.size());
-    block.setNumber(CnaHbaAttr558, size_t(std::ranges::find(ofSameKind, &function.node) - ofSameKind.begin()));
+    const auto indexOfFunction = size_t(std::ranges::find(ofSameKind, &function.node) - ofSameKind.begin());
+    block.setNumber(CnaHbaAttr558, indexOfFunction);
     block.setNumber(AttributeLevel, ATTRIBUTE_LEVEL);
     block.setNumber(DiagVersion, DIAGNOSTICS_VERSION);
     if (function.kind != NIC)
         return;
+    // The names of some attributes contain only a number. The names of the properties say what these attributes
+    // contain.
     const Node &boot = function.node.at("NetworkBootConfiguration"), &cim = function.controller.at("NICCIM");
     block.setTexts(boot, {{NicHbaAttr592, "AvailableNetworkBootMethods"}, {NicHbaAttr593, "NetworkBootMethod"}});
     block.setNumber(BootBiosState, boot.flag("NetworkBootState"));
@@ -257,7 +263,8 @@ static void addLinkAttributes(Block& block, const Function& function)
                                                                    : function.addresses().text("PortSpeed")));
 }
 
-static void addAddressAttributes(Block& block, const Function& function)
+// Adds the addresses, the bandwidths and the vNIC settings of a NIC or iSCSI function.
+static void addNetworkPortAttributes(Block& block, const Function& function)
 {
     constexpr uint32_t TEN_GIGABITS = 4;
     constexpr uint64_t LIMIT_UNIT = 100, VNIC_UNIT = 10;  // units of the bandwidths in the description, in Mbit/s
@@ -299,13 +306,17 @@ static void addNicAttributes(Block& block, const Node& nic)
     block.setNumber(VepaState, nic.flag("VEPAState"));
 }
 
+// Tags of the counters in the block of port attributes, and in the block of statistics.
+static constexpr uint16_t FIRST_PORT_COUNTER = CnaPortStat824, LAST_PORT_COUNTER = CnaPortStat855;
+static constexpr uint16_t FIRST_STATISTIC = CnaStat1060, LAST_STATISTIC = CnaStat1064;
+
 // Adds the counters whose tags are between `first` and `last`. The name of a counter in the description is its tag.
 static void addCounters(Block& block, const Node& port, uint16_t first, uint16_t last)
 {
     for (const auto& [name, value] : port.at(".Counters").properties()) {
         const auto tag = uint16_t(std::stoul(name));
         const bool has64Bits =
-            tag >= CnaStat1060 || tag == CnaPortStat832 || tag == CnaPortStat837 || tag == CnaPortStat838;
+            tag >= FIRST_STATISTIC || tag == CnaPortStat832 || tag == CnaPortStat837 || tag == CnaPortStat838;
         if (tag >= first && tag <= last)
             block.setNumber(tag, std::stoull(value), has64Bits ? 8 : 4);
     }
@@ -320,7 +331,7 @@ static RM_STATUS replyPortAttributes(const Function& function, const Request&, R
     if (function.kind == FCOE)
         block.setNumbers(function.port, {{PfcThrottleState, "TxThrottle"}});
     else
-        addAddressAttributes(block, function);
+        addNetworkPortAttributes(block, function);
     if (function.kind == NIC)
         addNicAttributes(block, function.node);
     if (function.kind == ISCSI) {
@@ -329,7 +340,7 @@ static RM_STATUS replyPortAttributes(const Function& function, const Request&, R
         block.setNumber(IscsiBootBiosState, function.node.flag("iSCSIBIOSEnable"));
     }
     if (hasCounters(function)) {
-        addCounters(block, function.port, CnaPortStat824, CnaPortStat855);
+        addCounters(block, function.port, FIRST_PORT_COUNTER, LAST_PORT_COUNTER);
         block.setTexts(function.controller,
                        {{CnaPortText845, "PHYConfigurationId"}, {CnaPortText846, "PHYFirmwareVersion"}});
     }
@@ -342,11 +353,12 @@ static RM_STATUS replyStatistics(const Function& function, const Request&, Reply
 {
     constexpr RM_STATUS NO_STATISTICS = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (!hasCounters(function)) {
+        // The refusal contains the status both as the explanation and as the vendor byte.
         reply.refuse(VENDOR_SPECIFIC, NO_STATISTICS, NO_STATISTICS);
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the reply is complete, so the caller must not write another refusal
     }
     Block block;
-    addCounters(block, function.port, CnaStat1060, CnaStat1064);
+    addCounters(block, function.port, FIRST_STATISTIC, LAST_STATISTIC);
     return block.writeTo(reply);
 }
 
@@ -354,7 +366,7 @@ static RM_STATUS clearStatistics(const Function& function, const Request&, Reply
 {
     if (!hasCounters(function))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    for (int tag = CnaStat1060; tag <= CnaStat1064; ++tag)
+    for (int tag = FIRST_STATISTIC; tag <= LAST_STATISTIC; ++tag)
         function.port.at(".Counters").setNumber(std::to_string(tag), 0);
     return RM_STATUS_OK;
 }
@@ -368,7 +380,7 @@ static std::string replaceTag(const std::string& assignment)
     orders().replacedTags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
     return DONE_REPLY;
 }
-static const Query tagOrder("tag", replaceTag);
+static const ControlCommand tagOrder("tag", replaceTag);
 
 static const FunctionHandler HANDLERS[] = {
     {0x1B6, 8, replyDiscoveryAttributes}, {0x102, 8, replyAdapterAttributes},   {0x103, 8, replyPortAttributes},

@@ -1,4 +1,4 @@
-// Requests for the capabilities of a function.
+// Requests for the capabilities of a PCI function.
 #include <algorithm>
 #include <optional>
 
@@ -33,7 +33,7 @@ static bool canDisableFirstFunction(const Node& controller)
 // tests find a wrong number in that list.
 static std::optional<uint32_t> getSimulatedValue(const Function& function, uint32_t capability)
 {
-    const bool isFcoe = function.kind == FCOE, isNewest = function.hasProfiles();
+    const bool isFcoe = function.kind == FCOE, hasProfiles = function.hasProfiles();
     const bool hasCounters = function.port.find(".Counters"), hasNic = function.countOnSamePort(NIC);
     const bool hasChannels = getCurrentChannelMode(function) != 0;
     // clang-format off
@@ -57,22 +57,23 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
         case 408:           return countFunctions(NIC);
         case 412:           return hasNic && function.countOnSamePort(FCOE);
         case 413:           return hasNic && function.countOnSamePort(ISCSI);
-        case 425:           return !isNewest;
+        case 425:           return !hasProfiles;
         case 426 ... 429:   return hasCounters;
         case 431:           return !supportsChannelMode(function, "N/A");
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasSriov(function.controller);
         case 435:           return !hasChannels;
-        case 436: case 437: return isNewest;
+        case 436: case 437: return hasProfiles;
         case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;
         case 440:           return function.port.find("DCBX") != nullptr;
-        case 441:           return isNewest || !hasChannels;
+        case 441:           return hasProfiles || !hasChannels;
         case 445:           return function.port.find("DCBX/QCN") != nullptr;
-        case 446:           return isNewest && supportsChannelMode(function, "ZJFlex");
+        case 446:           return hasProfiles && supportsChannelMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
         case 448:           return canDisableFirstFunction(function.controller);
         case 449:           return function.controller.find("LinkReconfiguration") != nullptr;
-        case 451: case 452: return isFcoe ? std::nullopt : std::optional(0u);
+        case 451: case 452:  // for FCoE, readCapability() reads the value from the driver
+            return isFcoe ? std::nullopt : std::optional(0u);
     }
     // clang-format on
     return std::nullopt;
@@ -86,7 +87,7 @@ static uint32_t readCapability(const Function& function, uint32_t capability)
         return 0;
     if (const std::optional<uint32_t> value = getSimulatedValue(function, capability))
         return *value;
-    uint32_t value = FEATURE_VALUE_UNNAMED;
+    uint32_t value = FEATURE_VALUE_UNNAMED;  // means that the number does not stand for a capability of this function
     if (function.kind == FCOE)
         LRM_GetHBAFeature(function.name, capability, &value);
     return value;

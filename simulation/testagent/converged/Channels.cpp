@@ -1,4 +1,5 @@
-// Requests for the channels of a port, and for the channel mode of its adapter.
+// Requests for the channels of a port, and for the channel mode of its adapter. Channels are parts of a port that the
+// operating system sees as separate adapters. The channel mode says how the ports are split (see RmChannels.h).
 #include <algorithm>
 
 #include "simulation/testagent/Orders.h"
@@ -7,6 +8,7 @@
 namespace agent {
 
 enum Mode : uint32_t { NONE, QEV, VNIC1, VNIC2, VOZ, NPAR, ZJFLEX, ZJQEV };
+// Bits for the fields of a channel that can be changed.
 enum Change : uint32_t { LINKS = 0x01, LPVID = 0x04, BANDWIDTH = 0x08, PROTOCOL = 0x10, INNER_VLAN = 0x20 };
 
 // ---- Channel mode of the adapter
@@ -32,7 +34,8 @@ static RM_STATUS replyChannelMode(const Function& function, const Request&, Repl
     return RM_STATUS_OK;
 }
 
-// Request 0x602: byte 32 contains 1 to enable channels, or 0 to disable them. Byte 40 contains the mode.
+// Request 0x602: byte 32 contains 1 if the adapter shall split its ports into channels, or 0 if not. Byte 40 contains
+// the channel mode.
 static RM_STATUS setChannelMode(const Function& function, const Request& request, Reply&)
 {
     const uint32_t enable = request.number(32), mode = request.number(40);
@@ -68,6 +71,8 @@ static uint32_t getChangeableFields(uint32_t mode)
 
 static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32_t mode)
 {
+    // The field at VLAN_OFFSET contains the LPVID in all modes in which the bandwidth can be changed. In the other
+    // modes, it contains the outer VLAN id.
     const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMac(channel.text("MACAddress"));
     // The type is sent as a bit. An unknown type has no bit.
@@ -140,9 +145,10 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
     for (size_t i = 0; i < channels.size(); ++i) {
         Node& channel = *channels[i];
         const size_t entry = getEntryOffset(i);
-        const bool isAlwaysNic = mode == NPAR && (i == 0 || i == 3);
+        // In the mode NPAR, the protocol of the first and of the fourth channel cannot be changed.
+        const bool hasFixedProtocol = mode == NPAR && (i == 0 || i == 3);
         for (size_t bit = 0; bit < 3; ++bit)
-            if ((changes & PROTOCOL) && !isAlwaysNic && request.number(entry + TYPE_OFFSET) == 1u << bit)
+            if ((changes & PROTOCOL) && !hasFixedProtocol && request.number(entry + TYPE_OFFSET) == 1u << bit)
                 channel.set("Type", TYPES[bit]);
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");

@@ -16,6 +16,8 @@ static RM_STATUS convertValidityToStatus(bool isValid)
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
+// The selector is ignored, because a port has only one set of LLDP settings. The parameter exists because replyRecord()
+// passes a selector to all functions that write a record.
 static void writeLldp(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     writeFlags(reply, offset, port.at("LLDP/LocalConfiguration"), LLDP);
@@ -27,6 +29,7 @@ static RM_STATUS applyLldp(Node& port, const Request& request, size_t offset)
         applyFlags(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
 }
 
+// The selector is ignored, like that of writeLldp().
 static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     const Node& variables = port.at("DCBX/DCBXPortVars");
@@ -49,15 +52,12 @@ struct Feature {
     const char* paths[2];  // nodes of the operational and of the configured settings; the index is a Selector
 
     Node& getSetting(const Node& port, Selector selector) const { return port.at(paths[selector]); }
-    // Writes the six words. Returns the node of the settings, because the caller writes further
-    // properties of this node.
-    const Node& write(Reply& reply, size_t offset, const Node& port, Selector selector) const
+    // Writes the six words.
+    void write(Reply& reply, size_t offset, const Node& port, Selector selector) const
     {
-        const Node& setting = getSetting(port, selector);
         reply.writeNumber(offset, number);
-        writeFlags(reply, offset + 4, setting,
+        writeFlags(reply, offset + 4, getSetting(port, selector),
                    {selector == CONFIGURED ? "Enabled" : "OperationalMode", "Willing", "Advertise", "Error", "Synced"});
-        return setting;
     }
     bool apply(Node& port, const Request& request, size_t offset) const
     {
@@ -78,8 +78,8 @@ static constexpr uint32_t ALL_PRIORITIES = 0xFF;  // a bitmap, like all prioriti
 
 static void writePfc(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    const Node& setting = PFC.write(reply, offset + 4, port, selector);
-    writeNumbers(reply, offset, setting, {"PriorityBitMap"});
+    writeNumbers(reply, offset, PFC.getSetting(port, selector), {"PriorityBitMap"});
+    PFC.write(reply, offset + 4, port, selector);
 }
 
 static RM_STATUS applyPfc(Node& port, const Request& request, size_t offset)
@@ -138,15 +138,19 @@ static RM_STATUS applyBandwidths(Node& port, const Request& request, size_t offs
 }
 
 // Offsets in the record that contains the settings of all priority groups.
-static constexpr size_t BANDWIDTHS = 40, PRIORITIES = 72, GROUP_COUNT = 104, PRIORITIES_OF_GROUP_15 = 108;
+static constexpr size_t ERROR_FLAG = 16, BANDWIDTHS = 40, PRIORITIES = 72, GROUP_COUNT = 104,
+                        PRIORITIES_OF_GROUP_15 = 108;
 
 static void writeGroups(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    const Node& setting = GROUPS.write(reply, offset, port, selector);
-    writeFlags(reply, offset + 16, GROUPS.getSetting(port, OPERATIONAL), {"Error", "Synced"});
+    GROUPS.write(reply, offset, port, selector);
+    // The flags "error" and "synchronized" describe the negotiation with the link partner. So they are always those of
+    // the operational settings, even in a record with the configured settings.
+    writeFlags(reply, offset + ERROR_FLAG, GROUPS.getSetting(port, OPERATIONAL), {"Error", "Synced"});
     writeBandwidths(reply, offset + BANDWIDTHS, port, selector);
     writePriorities(reply, offset + PRIORITIES, port, selector);
-    writeNumbers(reply, offset + GROUP_COUNT, setting, {"NumPGSupported", "PG15PriorityMembership"});
+    writeNumbers(reply, offset + GROUP_COUNT, GROUPS.getSetting(port, selector),
+                 {"NumPGSupported", "PG15PriorityMembership"});
 }
 
 static RM_STATUS applyGroups(Node& port, const Request& request, size_t offset)
@@ -162,9 +166,9 @@ static constexpr size_t APPLICATION_LIST = 40, APPLICATION_SIZE = 16, MAX_APPLIC
 
 static void writeApplications(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    const Node& setting = APPLICATIONS.write(reply, offset, port, selector);
+    APPLICATIONS.write(reply, offset, port, selector);
     reply.writeZeros(offset + APPLICATION_LIST, APPLICATION_SIZE * MAX_APPLICATIONS);
-    for (const Node* application : setting.childrenOfType("ApplicationTLV"))
+    for (const Node* application : APPLICATIONS.getSetting(port, selector).childrenOfType("ApplicationTLV"))
         writeNumbers(reply, offset + APPLICATION_LIST + APPLICATION_SIZE * application->instance(), *application,
                      {"ProtocolSelector", "ProtocolID", "OUI", "PriorityBitMap"});
 }
@@ -207,7 +211,9 @@ static void writeAllSettings(Reply& reply, size_t offset, const Node& port)
 
 static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIORITY = 0x20;
 
-// Returns the default priority of an application, or 0 for an unknown application.
+// Returns the default priority of an application, or 0 for an unknown application. All applications that are identified
+// by a TCP or UDP port number count as iSCSI. RoCE v2 is only found if its entry has the wrong selector for Ethertypes,
+// although 4791 is a UDP port number.
 static uint32_t getDefaultPriority(const Node& application)
 {
     constexpr uint64_t PORT_SELECTOR = 1, FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTYPE = 0x8915,
@@ -245,8 +251,10 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
     // Writes the first words of a feature: its number, and a 1 each for "enabled", "willing" and "advertised".
     const auto writeFeature = [&](size_t at, const Feature& feature) { writeWords(at, {feature.number, 1, 1, 1}); };
     reply.writeZeros(offset, ALL_SIZE);
-    writeWords(0, {1, 1, 0, 1, 0, 1});  // the LLDP settings, in the order of LLDP
-    writeWords(DCBX, {1, 0, 0, 1});     // DCBX is enabled, and uses the mode CEE
+    // The port sends and receives LLDP messages. They contain the description of the system and its capabilities, but
+    // neither the description of the port nor the name of the system. The constant LLDP lists the six settings.
+    writeWords(0, {1, 1, 0, 1, 0, 1});
+    writeWords(DCBX, {1, 0, 0, 1});  // DCBX is enabled, and uses the mode CEE
 
     // Each known application gets its default priority.
     writeFeature(APPLICATIONS_CONFIGURED, APPLICATIONS);
@@ -350,13 +358,13 @@ static RM_STATUS replyQcn(const Function& function, const Request&, Reply& reply
     if (!peer)
         return RM_STATUS_ERROR_MAL;
     reply.writeNumber(4, 1);
-    const Node& configured = QCN.write(reply, CONFIGURED_RECORD + QCN_FEATURE, function.port, CONFIGURED);
-    writeNumbers(reply, CONFIGURED_RECORD + QCN_BITMAPS, configured, BITMAPS);
+    QCN.write(reply, CONFIGURED_RECORD + QCN_FEATURE, function.port, CONFIGURED);
+    writeNumbers(reply, CONFIGURED_RECORD + QCN_BITMAPS, QCN.getSetting(function.port, CONFIGURED), BITMAPS);
     reply.writeNumber(PEER_RECORD + QCN_FEATURE, QCN.number);
     writeFlags(reply, PEER_RECORD + QCN_FEATURE + 4, *peer, {"Enabled", "Willing", "Advertise", "Error"});
     writeNumbers(reply, PEER_RECORD + QCN_BITMAPS, *peer, BITMAPS);
-    const Node& operational = QCN.write(reply, OPERATIONAL_RECORD + QCN_FEATURE, function.port, OPERATIONAL);
-    writeNumbers(reply, OPERATIONAL_RECORD + QCN_BITMAPS, operational, BITMAPS);
+    QCN.write(reply, OPERATIONAL_RECORD + QCN_FEATURE, function.port, OPERATIONAL);
+    writeNumbers(reply, OPERATIONAL_RECORD + QCN_BITMAPS, QCN.getSetting(function.port, OPERATIONAL), BITMAPS);
     return RM_STATUS_OK;
 }
 

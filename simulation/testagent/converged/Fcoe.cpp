@@ -1,5 +1,6 @@
-// Requests for the FIP parameters and the FCoE forwarders of a port. The handlers read these data with the local
-// functions of the library, because only the driver has them.
+// Requests for the FIP parameters and the FCoE forwarders of a port. The handlers read these data from the driver, with
+// the library's functions for local ports (LRM_*). The description of the converged adapters, which most other handlers
+// in this folder use, does not contain these data.
 #include <algorithm>
 #include <vector>
 
@@ -29,7 +30,7 @@ static void setFipParameters(const Request& request, Reply& reply)
                                     .FCMap = {request.byte(8), request.byte(9), request.byte(10)},
                                     .VLanValid = request.byte(11),
                                     .VLanId = request.halfWord(12)};
-    reply.acceptWith(LRM_CNA_FCOE_SetFIPParams(request.name(16), &params));
+    reply.acceptAndReportStatus(LRM_CNA_FCOE_SetFIPParams(request.name(16), &params));
 }
 static const Handler newFip(0x40C, setFipParameters);
 
@@ -54,6 +55,7 @@ static void replyConnectList(const Request& request, Reply& reply)
     reply.writeBytes(4, &list, sizeof list);
     if (list.get()->numberOfEntries == 0)
         return;
+    // Until now, the numbers of the entry are in the byte order of this host. They are written again in network order.
     reply.writeNumber(8, list.entry.flags);
     reply.writeNumberOfWidth(12, list.entry.vlan_id, 2);
 }
@@ -67,7 +69,7 @@ static void setConnectList(const Request& request, Reply& reply)
                       .vlan_id = request.halfWord(28),
                       .fabric_name = request.name(32),
                       .switch_name = request.name(40)}};
-    list.get()->numberOfEntries = std::min<uint8_t>(list.get()->numberOfEntries, 1);
+    list.get()->numberOfEntries = std::min<uint8_t>(list.get()->numberOfEntries, 1);  // a port stores only one entry
     if (const RM_STATUS status = LRM_CNA_FCOE_SetFCFConnectList(request.name(4), list.get()))
         reply.refuseWith(status);
 }
@@ -79,6 +81,7 @@ static const Handler newConnectList(0x40E, setConnectList);
 static void listForwarders(const Request& request, Reply& reply)
 {
     constexpr uint32_t FORWARDER_SIZE = 552, MAX_FORWARDERS = 64;
+    constexpr size_t STATE = 22, KEEP_ALIVE_PERIOD = 540, PRIORITY = 546;  // offsets of the numbers of a forwarder
     std::vector<uint32_t> words((sizeof(RM_FCF_LIST) + MAX_FORWARDERS * FORWARDER_SIZE) / sizeof(uint32_t));
     auto* list = reinterpret_cast<RM_FCF_LIST*>(words.data());
     list->count = MAX_FORWARDERS;
@@ -92,9 +95,10 @@ static void listForwarders(const Request& request, Reply& reply)
         const RM_FCF_ENTRY& forwarder = list->entries[i];
         const size_t entry = 12 + FORWARDER_SIZE * i;
         reply.writeBytes(entry, &forwarder, FORWARDER_SIZE);
-        reply.writeNumberOfWidth(entry + 22, forwarder.State, 2);
-        reply.writeNumber(entry + 540, forwarder.LKA_Period);
-        reply.writeNumberOfWidth(entry + 546, forwarder.Priority, 2);
+        // The numbers are written again in network byte order.
+        reply.writeNumberOfWidth(entry + STATE, forwarder.State, 2);
+        reply.writeNumber(entry + KEEP_ALIVE_PERIOD, forwarder.LKA_Period);
+        reply.writeNumberOfWidth(entry + PRIORITY, forwarder.Priority, 2);
     }
 }
 static const Handler forwarders(0x40F, listForwarders);

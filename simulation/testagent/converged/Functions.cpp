@@ -88,20 +88,21 @@ static std::string activateSettings(const std::string&)
     service::reboot(treeRoot());
     return DONE_REPLY;
 }
-static const Query rebootOrder("reboot", activateSettings);
+static const ControlCommand rebootOrder("reboot", activateSettings);
 
-static std::string reloadDescription(const std::string&)
+// Reads the description of all converged adapters again.
+static std::string reloadAdapters(const std::string&)
 {
     adapters() = Adapters();
     return DONE_REPLY;
 }
-static const Query deliverOrder("deliver", reloadDescription);
+static const ControlCommand deliverOrder("deliver", reloadAdapters);
 
 static std::string readProperty(const std::string& path)
 {
     return treeRoot().hasProperty(path) ? treeRoot().text(path) : FAILED_REPLY;
 }
-static const Query propertyQuery("property", readProperty);
+static const ControlCommand propertyQuery("property", readProperty);
 
 static std::string setProperty(const std::string& assignment)
 {
@@ -111,7 +112,7 @@ static std::string setProperty(const std::string& assignment)
     treeRoot().set(assignment.substr(0, sign), assignment.substr(sign + 1));
     return DONE_REPLY;
 }
-static const Query setOrder("set", setProperty);
+static const ControlCommand setOrder("set", setProperty);
 
 static std::string removeNode(const std::string& path)
 {
@@ -121,17 +122,18 @@ static std::string removeNode(const std::string& path)
     node->parent()->remove(*node);
     return DONE_REPLY;
 }
-static const Query removeOrder("remove", removeNode);
+static const ControlCommand removeOrder("remove", removeNode);
 
 // ---- Handlers
 
 FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds)
 {
-    SpecialHandler(opcode, [=](const Request& request, Reply& reply) {
+    OverridingHandler(opcode, [=](const Request& request, Reply& reply) {
         const Function* function = findFunction(request.name(nameOffset));
         const bool isForHandler = function && (function->kind & kinds);
-        // The request can be for a port that is not a converged function. Then the normal handler of this opcode
-        // replies.
+        // If the request is for another port, the normal handler of this opcode replies. Without a normal handler, the
+        // agent replies with RM_STATUS_ERROR_ILLEGAL_MAC. But a host without converged adapters replies that it does
+        // not support the opcode.
         if (!isForHandler && (functions().empty() || hasHandler(opcode)))
             return false;
         if (const RM_STATUS status = isForHandler ? handle(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
@@ -221,7 +223,8 @@ size_t findWord(std::string_view word, std::span<const char* const> words)
 
 uint32_t parseChannelMode(std::string_view word)
 {
-    return uint32_t(findWord(word, CHANNEL_MODES) % std::size(CHANNEL_MODES));
+    const size_t index = findWord(word, CHANNEL_MODES);
+    return index < std::size(CHANNEL_MODES) ? uint32_t(index) : 0;
 }
 
 // The newest adapters store the channel modes in their profiles, and the older ones in the node "ChannelManagement".

@@ -1,15 +1,15 @@
-// The functions of the converged adapters on the agent's host, and the handlers of requests for them. A scenario
-// contains the description of these adapters (see simulation/cnaservice/Tree.h). The agent reads and changes this
-// description directly, without the management library.
+// The PCI functions of the converged adapters on the agent's host, and the handlers of requests for these functions. A
+// scenario contains the description of the adapters (see simulation/cnaservice/Tree.h). The agent reads and changes
+// this description directly, without the management library.
 //
-//     // Request 0x401: byte 4 contains the function.
+//     // Request 0x401: byte 4 contains the name of the PCI function.
 //     static RM_STATUS replyLldp(const Function& function, const Request& request, Reply& reply) { ... }
 //     static const FunctionHandler lldp(0x401, 4, replyLldp);
 //
-// Such a function handler carries out the request if the port in the request is a function of a converged adapter. If
-// the handler returns a failure, the agent refuses the request with this status. For all other ports, the agent calls
-// the normal handler of the opcode (see Handlers.h). If the opcode has no normal handler, the agent refuses the request
-// with RM_STATUS_ERROR_ILLEGAL_MAC.
+// Such a function handler carries out the request if the name in the request belongs to a function of a converged
+// adapter. If the handler returns a failure, the agent refuses the request with this status. For all other ports, the
+// agent calls the normal handler of the opcode (see Handlers.h). If the opcode has no normal handler, the agent refuses
+// the request with RM_STATUS_ERROR_ILLEGAL_MAC.
 //
 // On a host without converged adapters, function handlers have no effect.
 #pragma once
@@ -31,6 +31,7 @@ enum Kinds : uint8_t { NIC = 0x1, ISCSI = 0x2, FCOE = 0x4, NETWORK = NIC | ISCSI
 // the index of the logical HBA.
 inline constexpr size_t LOGICAL_HBA_BYTE = 6;
 
+// A PCI function of a converged adapter.
 struct Function {
     HBA_NAME name;  // permanent MAC address, index of the logical HBA, and a zero byte; for FCoE the port name
     Kinds kind;
@@ -52,7 +53,8 @@ const Function* findFunction(HBA_NAME name);
 Node& treeRoot();
 
 using FunctionHandlerCallback = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
-// Registers a handler for an opcode. Byte `nameOffset` of the request contains the name of the function.
+// Registers a handler for an opcode. From byte `nameOffset` on, the request contains the name of the PCI function,
+// which is a MAC address or a port name (see Function::name).
 struct FunctionHandler {
     FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds = ANY_KIND);
 };

@@ -64,6 +64,7 @@ static RM_STATUS replyStatistics(const Function& function, const Request&, Reply
     reply.writeText(RECORD + 88, statistics.text("LastFailureType"), 256);
     reply.writeText(RECORD + 344, statistics.text("LastSessionFailureType"), 256);
     reply.writeText(RECORD + 600, statistics.text("LastTgtFailureAddr"), 256);
+    // The last two texts have 225 bytes in the record. The agent leaves the last byte of each text undefined.
     reply.writeText(RECORD + 856, statistics.text("LastSessionRmtNodeName"), 224);
     reply.writeText(RECORD + 1081, statistics.text("LastTgtFailureName"), 224);
     return RM_STATUS_OK;
@@ -83,9 +84,13 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
 
 static constexpr char OPTIONS[] = "SendTargetPortalLoginOptions";
 
-// Offsets in the record of a portal. The record begins with the address of the portal. The agent only stores the value
-// at PORTAL_FLAG.
-static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, PORTAL_FLAG = 1568;
+// The property of a portal that contains its persistence flag: 1 if the host shall keep the portal when it restarts.
+// The agent only stores this flag and sends it back. It keeps all portals.
+static constexpr char PERSISTENCE[] = ".PersistenceFlag";
+
+// Offsets in the record of a portal. The record begins with the address of the portal. What its last field means is not
+// documented. The agent treats this field as the persistence flag.
+static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, PORTAL_PERSISTENCE = 1568;
 
 // Request 0x309: byte 8 contains the capacity of the caller's list. The reply contains the addresses of the portals
 // from byte 20 on.
@@ -106,9 +111,9 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
     const service::Portal address = readPortal(request, 16);
     if (const service::StatusCode refused = service::addSendTargetPortal(function.initiator(), address))
         return convertStatus(refused);
-    constexpr size_t FLAG_OFFSET = 1585;
+    constexpr size_t PERSISTENCE_OFFSET = 1585;
     Node& portal = *service::findSendTargetPortal(function.initiator(), address);
-    portal.setNumber(".Flag", request.byte(FLAG_OFFSET));
+    portal.setNumber(PERSISTENCE, request.byte(PERSISTENCE_OFFSET));
     const RM_STATUS refused = applyGivenOptions(
         portal.at(OPTIONS), request,
         {.loginOffset = 36, .loginGivenOffset = 1586, .authenticationOffset = 40, .authenticationGivenOffset = 1587});
@@ -138,7 +143,7 @@ static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
     writePortal(reply, RECORD, portal, "IpAddress", "PortNumber");
     writeLoginOptions(reply, RECORD + PORTAL_LOGIN_OPTIONS, portal.at(OPTIONS));
     writeAuthentication(reply, RECORD + PORTAL_AUTHENTICATION, portal.at(OPTIONS));
-    writeNumbers(reply, RECORD + PORTAL_FLAG, portal, {".Flag"});
+    writeNumbers(reply, RECORD + PORTAL_PERSISTENCE, portal, {PERSISTENCE});
     return RM_STATUS_OK;
 }
 
@@ -149,7 +154,7 @@ static RM_STATUS setPortal(Node& portal, const Request& request, Reply&)
     if (const RM_STATUS refused = applyAuthentication(portal.at(OPTIONS), request, RECORD + PORTAL_AUTHENTICATION))
         return refused;
     applyLoginOptions(portal.at(OPTIONS), request, RECORD + PORTAL_LOGIN_OPTIONS);
-    portal.setNumber(".Flag", request.number(RECORD + PORTAL_FLAG));
+    portal.setNumber(PERSISTENCE, request.number(RECORD + PORTAL_PERSISTENCE));
     return RM_STATUS_OK;
 }
 

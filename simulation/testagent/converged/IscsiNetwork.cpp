@@ -25,9 +25,11 @@ static constexpr size_t IPV4_ADDRESS = 8, SUBNET_MASK = 28, GATEWAY = 48, VLAN_I
 // Request 0x303: the reply contains the first 80 bytes of the network settings.
 static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& reply)
 {
+    constexpr size_t RESERVED_BYTE = 72, SIZE = 80;
     const Node& tcpIp = function.tcpIp();
-    reply.writeZeros(REPLY_RECORD, 72);
-    reply.writeZeros(REPLY_RECORD + 73, 7);
+    // The agent writes all bytes except the reserved one. Its value is undefined.
+    reply.writeZeros(REPLY_RECORD, RESERVED_BYTE);
+    reply.writeZeros(REPLY_RECORD + RESERVED_BYTE + 1, SIZE - RESERVED_BYTE - 1);
     reply.writeBytes(REPLY_RECORD, &function.name, sizeof function.name);
     writePortal(reply, REPLY_RECORD + IPV4_ADDRESS, tcpIp, "InitiatorIPAddress");
     writePortal(reply, REPLY_RECORD + SUBNET_MASK, tcpIp, "InitiatorSubnetMask");
@@ -122,9 +124,11 @@ static RM_STATUS setIsnsState(const Function& function, const Request& request, 
     return RM_STATUS_OK;
 }
 
+// Request 0x333: byte 8 of the reply contains 1 if the function uses name servers. Three zero bytes follow.
 static RM_STATUS replyIsnsState(const Function& function, const Request&, Reply& reply)
 {
-    writeFlags(reply, 8, getIsns(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, 1);
+    constexpr size_t WIDTH = 1;
+    writeFlags(reply, 8, getIsns(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, WIDTH);
     return RM_STATUS_OK;
 }
 
@@ -169,7 +173,8 @@ static RM_STATUS setLimits(const Function& function, const Request& request, Rep
 // ---- ARP and route tables. In a request that reads a table, byte 16 contains the capacity of the caller's list. In
 // the other requests, byte 16 contains the entry to add or to remove.
 
-// Returns false if the caller's list is too small for the table.
+// Writes the head of a table. Returns false if the caller's list is too small for the table. The reply then already
+// contains the status for this case.
 static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
 {
     return writeListHead(reply, entries,
@@ -180,7 +185,7 @@ static RM_STATUS listNeighbours(const Function& function, const Request& request
 {
     const std::vector<Node*>& entries = function.tcpIp().at("ARPTable").childrenOfType("ARPTableEntry");
     if (!writeTableHead(reply, request, entries.size()))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMac(entries[i]->text("MACAddress"));
         const size_t entry = 16 + 28 * i;  // an entry has 28 bytes: the IP address and the MAC address
@@ -218,7 +223,7 @@ static std::string addInventedNeighbours(const std::string& number)
     }
     return DONE_REPLY;
 }
-static const Query neighboursOrder("neighbours", addInventedNeighbours);
+static const ControlCommand neighboursOrder("neighbours", addInventedNeighbours);
 
 // Offsets of the addresses in the record of a route. The record begins with a number, which is 1 for IPv6 addresses.
 static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
@@ -227,7 +232,7 @@ static RM_STATUS listRoutes(const Function& function, const Request& request, Re
 {
     const std::vector<Node*>& entries = function.tcpIp().at("RouteTable").childrenOfType("RouteTableEntry");
     if (!writeTableHead(reply, request, entries.size()))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const size_t entry = 16 + 52 * i;  // a record has 52 bytes
         const bool isIpv6 = writeAddress(reply, entry + DESTINATION, entries[i]->text("Destination"));

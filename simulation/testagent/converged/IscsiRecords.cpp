@@ -100,6 +100,7 @@ static std::optional<std::string> decryptSecret(const Request& request, size_t o
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset)
 {
     Node& authentication = options.at("Authentication");
+    // The agent treats an invalid method number like the last method, and does not refuse it.
     service::Chap chap{METHODS[std::min<size_t>(request.number(offset), std::size(METHODS) - 1)]};
     for (const ChapField& field : CHAP_FIELDS) {
         const bool isValid = request.byte(offset + field.validityOffset);
@@ -131,7 +132,7 @@ bool writeListHead(Reply& reply, size_t entries, ListHead head)
 {
     reply.writeCount(head.neededOffset, uint32_t(entries));
     if (entries > head.capacity) {
-        reply.acceptWith(RM_STATUS_ERROR_MORE_DATA);
+        reply.acceptAndReportStatus(RM_STATUS_ERROR_MORE_DATA);
         return false;
     }
     reply.writeCount(head.countOffset, uint32_t(entries));

@@ -21,7 +21,9 @@ void applyLoginOptions(Node& options, const Request& request, size_t offset);
 // request marks the fields that it changes as valid. The other settings keep their value.
 void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
-uint32_t parseChapMethod(const std::string& word);  // returns the number of the method in messages
+// Returns the number that stands for this authentication method in requests and replies. `word` is the name of the
+// method in the description of the adapter, for example "Mutual CHAP".
+uint32_t parseChapMethod(const std::string& word);
 
 // Offsets in a request that can contain login options and authentication settings. The byte at `loginGivenOffset` says
 // whether the request contains login options. The byte at `authenticationGivenOffset` says whether the request contains

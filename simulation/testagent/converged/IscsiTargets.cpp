@@ -139,7 +139,7 @@ static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
     const std::vector<Node*>& portals = target.childrenOfType("TargetPortal");
     if (!writeListHead(reply, portals.size(),
                        {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededOffset = 8}))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < portals.size(); ++i) {
         const size_t entry = 20 + 24 * i;
         writePortal(reply, entry, *portals[i], "TargetIPAddress", "TargetPortNumber");
@@ -189,7 +189,7 @@ static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply
     const std::vector<Node*>& sessions = target.childrenOfType("Session");
     if (!writeListHead(reply, sessions.size(),
                        {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededOffset = 4}))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < sessions.size(); ++i) {
         const size_t entry = 20 + 32 * i;
         reply.writeNumber(entry, BY_HANDLE << 24);
@@ -254,12 +254,16 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 
 // ---- LUNs
 
-// Returns the number of a LUN in messages. It consists of the last two bytes of the hexadecimal number in the
-// description, in reverse order.
+// The property "LUNNumber" contains the number of a LUN as 16 hexadecimal digits. The last byte contains the six high
+// bits of the number, and the byte before it the eight low bits. The two highest bits of the last byte do not belong to
+// the number.
+static constexpr uint32_t HIGH_BITS_OF_LUN = 0x3F;
+
+// Returns the number of a LUN, as messages contain it.
 static uint32_t getLunNumber(const Node* lun)
 {
     const auto lastBytes = uint32_t(std::stoull(lun->text("LUNNumber"), nullptr, 16) & 0xFFFF);
-    return (lastBytes & 0x3F) << 8 | lastBytes >> 8;
+    return (lastBytes & HIGH_BITS_OF_LUN) << 8 | lastBytes >> 8;
 }
 
 // Request 0x306: byte 4 contains the capacity of the caller's list. The reply contains the number and the type of each
@@ -269,7 +273,7 @@ static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
     const std::vector<Node*>& luns = target.childrenOfType("LUN");
     if (!writeListHead(reply, luns.size(),
                        {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededOffset = 4}))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < luns.size(); ++i) {
         const size_t entry = 20 + 8 * i;
         reply.writeNumber(entry, getLunNumber(luns[i]));
@@ -291,7 +295,8 @@ static RM_STATUS replyLun(Node& target, const Request& request, Reply& reply)
         reply.writeText(offset, (*found)->text(property), 256);
         offset += 256;
     }
-    reply.writeText(offset, (*found)->text("LUNNumber"), 228);
+    constexpr size_t LAST_WIDTH = 228;  // the last text, the name of the LUN, has fewer bytes than the others
+    reply.writeText(offset, (*found)->text("LUNNumber"), LAST_WIDTH);
     return RM_STATUS_OK;
 }
 
@@ -320,15 +325,15 @@ static void addInventedLun(Node& target)
     Node& lun = target.add("LUN");
     const uint32_t number = FIRST_INVENTED + lun.instance();
     char text[17];
-    snprintf(text, sizeof text, "%014X%02X", number & 0xFF, number >> 8 & 0x3F);
+    snprintf(text, sizeof text, "%014X%02X", number & 0xFF, number >> 8 & HIGH_BITS_OF_LUN);  // see HIGH_BITS_OF_LUN
     lun.mergeContentOfKind("lun");
     lun.set("LUNNumber", text);
 }
 
-static const Query lunsOrder("iscsi-luns", [](const std::string& number) {
+static const ControlCommand lunsOrder("iscsi-luns", [](const std::string& number) {
     return addChildrenToConnectedTargets("LUN", number, addInventedLun);
 });
-static const Query sessionsOrder("sessions", [](const std::string& number) {
+static const ControlCommand sessionsOrder("sessions", [](const std::string& number) {
     return addChildrenToConnectedTargets("Session", number, [](Node& target) { service::login(target); });
 });
 

@@ -1,5 +1,5 @@
-// Requests for the driver, the speed, the registers and the virtual functions of a function of a converged adapter, and
-// for the event log of the adapter.
+// Requests for a PCI function of a converged adapter: its driver, its speed, its registers and its virtual functions.
+// This file also contains the requests for the event log of the adapter.
 #include <algorithm>
 
 #include "simulation/cnaservice/PciSpace.h"
@@ -157,7 +157,7 @@ static std::string addInventedEvents(const std::string& number)
     }
     return DONE_REPLY;
 }
-static const Query eventsOrder("events", addInventedEvents);
+static const ControlCommand eventsOrder("events", addInventedEvents);
 
 static const FunctionHandler HANDLERS[] = {
     {0x151, 8, acceptQuery, NETWORK},

@@ -10,7 +10,7 @@ namespace agent {
 enum Protocol : uint32_t { NO_PROTOCOL, NIC_PROTOCOL, ISCSI_PROTOCOL, FCOE_PROTOCOL };
 static constexpr const char* PROTOCOLS[] = {"None", "NIC", "iSCSI", "FCoE", "NIC+RoCE"};
 
-static constexpr uint32_t UNCHANGED = 0xFFFFFFFF;  // in a request: keep the current value
+static constexpr uint32_t UNCHANGED = 0xFFFFFFFF;  // in most requests: keep the current value
 // The highest number of functions that an adapter without the PCI feature ARI can have.
 static constexpr uint32_t MAX_FUNCTIONS_WITHOUT_ARI = 8;
 
@@ -25,15 +25,15 @@ static RM_STATUS runHandlerForProfiles(const Function& function, const Request& 
 }
 
 // ---- Ports and functions of a profile. The record of a profile consists of its id, its flags, the number of ports,
-// and 332 bytes for each port. The record of a port consists of its mode, the number of functions, and 20 bytes for
-// each function.
+// and 332 bytes for each port. The record of a port consists of its mode, the number of functions, 20 bytes for each
+// function, and the number of the port at byte 328.
 
-static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20;
+static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20, PORT_NUMBER = 328;
 static constexpr uint8_t SRIOV = 0x20;
 
 // Records before version 4 contain the SR-IOV state only for functions in the configured profile, and not for those in
 // the active profile. A test can make the agent send such records (see "config-version" in Orders.h).
-static bool mustSendOldRecords()
+static bool mustSendRecordsBeforeVersion4()
 {
     return orders().configVersion < 4;
 }
@@ -50,7 +50,7 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
         if (!canBeDisabled)
             flags &= uint8_t(~CAN_BE_DISABLED);
     }
-    if (function.flag("SRIOVState") && (isConfigured || !mustSendOldRecords()))
+    if (function.flag("SRIOVState") && (isConfigured || !mustSendRecordsBeforeVersion4()))
         flags |= SRIOV;
     return flags;
 }
@@ -58,7 +58,7 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
 static void writePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
-    reply.writeZeros(offset, 328);
+    reply.writeZeros(offset, PORT_NUMBER);
     reply.writeNumber(offset, parseChannelMode(port.text("MCType")));
     reply.writeCount(offset + 4, uint32_t(functions.size()));
     for (size_t i = 0; i < functions.size(); ++i) {
@@ -86,8 +86,10 @@ static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
         nicsWithSriov += isNic && port->flag("Function0/SRIOVState");
     }
     uint64_t flags = 0;
-    if (nicsWithSriov && !mustSendOldRecords())
+    if (nicsWithSriov && !mustSendRecordsBeforeVersion4())
         flags = nicsWithSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
+    // The properties contain the highest number of a function. The numbers begin with 0, so an adapter can have one
+    // function more.
     if (isConfigured && profile.flag("SettableMaxFunctionNumber"))
         flags |= (profile.number("MaxFunctionNumber") + 1) << MAX_FUNCTIONS_SHIFT;
     if (isConfigured)
@@ -104,8 +106,9 @@ static void writeProfile(Reply& reply, size_t offset, const Node& profile)
     reply.writeNumber(offset + 4, getProfileFlags(profile, isConfigured));
     reply.writeCount(offset + 8, uint32_t(ports.size()));
     for (size_t i = 0; i < ports.size(); ++i) {
-        writePort(reply, offset + 12 + PORT_SIZE * i, *ports[i], isConfigured);
-        writeNumbers(reply, offset + 12 + PORT_SIZE * i + 328, *physical.at(i), {"PortName"}, 1);
+        const size_t portOffset = offset + 12 + PORT_SIZE * i;
+        writePort(reply, portOffset, *ports[i], isConfigured);
+        writeNumbers(reply, portOffset + PORT_NUMBER, *physical.at(i), {"PortName"}, 1);
     }
 }
 
@@ -174,18 +177,20 @@ static RM_STATUS setConfiguredProfile(Node& controller, Node& profiles, const Re
     return convertStatus(code);
 }
 
-static RM_STATUS restoreConfiguredProfile(Node& controller, Node&, const Request&, Reply&)
+// Request 0x705: the factory settings become the configured profile.
+static RM_STATUS restoreFactorySettings(Node& controller, Node&, const Request&, Reply&)
 {
     service::restoreFactoryProfile(controller);
     return RM_STATUS_OK;
 }
 
-// Request 0x707: byte 4 contains the number of functions that the adapter can have. Functions with
-// higher numbers are disabled.
+// Request 0x707: byte 4 contains the number of functions that the adapter can have, or 0xFFFFFFFF for the default
+// number. Functions with higher numbers are disabled.
 static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     const Node& profile = profiles.at("ConfiguredProfile");
-    const uint32_t count = request.number(4) == UNCHANGED ? MAX_FUNCTIONS_WITHOUT_ARI : request.number(4);
+    constexpr uint32_t SELECT_DEFAULT = 0xFFFFFFFF;
+    const uint32_t count = request.number(4) == SELECT_DEFAULT ? MAX_FUNCTIONS_WITHOUT_ARI : request.number(4);
     if (!profile.flag("SettableMaxFunctionNumber"))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     if (count != MAX_FUNCTIONS_WITHOUT_ARI && count != profile.number("IPLMaxFunctionNumber") + 1)
@@ -205,13 +210,14 @@ static uint64_t countFunctions(const Node& profile, const char* protocol)
     return entry ? entry->number("FunctionCount") : 0;
 }
 
-// Request 0x706: the reply contains the profiles from byte 20 on, with 72 bytes each.
+// Request 0x706: the reply contains the profiles from byte 20 on, with 72 bytes each. The list only contains profiles
+// whose ids are between 16 and 99.
 static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& reply)
 {
-    constexpr uint32_t FIRST_ID = 16, LAST_ID = 99;
+    constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;
     uint32_t count = 0;
     for (const Node* profile : profiles.childrenOfType("Profile")) {
-        if (profile->number("ProfileId") < FIRST_ID || profile->number("ProfileId") > LAST_ID)
+        if (profile->number("ProfileId") < FIRST_LISTED_ID || profile->number("ProfileId") > LAST_LISTED_ID)
             continue;
         const size_t entry = 20 + 72 * count;
         const bool offersRoce =
@@ -285,7 +291,7 @@ static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply
     uint32_t count = 0;
     for (const Node* config : configs->childrenOfType("LinkConfig")) {
         if (config->number("linkConfigID") == 0)
-            continue;
+            continue;  // not a link configuration, but an unused entry
         const size_t entry = 20 + 36 * count;
         writeNumbers(reply, entry, *config, {"linkConfigID"});
         reply.writeText(entry + 4, config->text("LinkConfigDescription"), 32);
@@ -309,7 +315,8 @@ static RM_STATUS setLinkConfig(const Function& function, const Request& request,
 
 // ---- Personalities
 
-// Request 0x455: byte 24 contains the index of the first personality to send, little-endian.
+// Request 0x455: byte 24 contains the index of the first personality to send, little-endian. A reply contains at most
+// two personalities, so the library needs several requests to read them all.
 static RM_STATUS listPersonalities(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 2;
@@ -324,7 +331,7 @@ static RM_STATUS listPersonalities(const Function& function, const Request& requ
     reply.writeCount(12, total);
     reply.writeNumber(16, indexOf("CurrentPersonality"));
     reply.writeNumber(20, indexOf("ConfiguredPersonality"));
-    reply.writeNumber(24, 0);
+    reply.writeNumber(24, 0);  // a reserved field
     for (uint32_t i = first; i < end; ++i)
         reply.writeText(28 + 64 * (i - first), names[i], 64);
     return RM_STATUS_OK;
@@ -339,7 +346,7 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 static const FunctionHandler HANDLERS[] = {
     {0x703, 8, runHandlerForProfiles<replyActiveAndConfiguredProfile>},
     {0x704, 8, runHandlerForProfiles<setConfiguredProfile>},
-    {0x705, 8, runHandlerForProfiles<restoreConfiguredProfile>},
+    {0x705, 8, runHandlerForProfiles<restoreFactorySettings>},
     {0x707, 8, runHandlerForProfiles<setFunctionCount>},
     {0x706, 8, runHandlerForProfiles<listProfiles>},
     {0x702, 8, runHandlerForProfiles<selectProfileForProtocols>},

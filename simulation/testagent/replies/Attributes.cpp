@@ -28,7 +28,7 @@ static constexpr struct {
 
 static constexpr size_t BLOCK_OFFSET = 4;  // where an attribute block begins in the payload
 
-static bool isNumber(uint16_t tag)
+static bool hasNumberAsValue(uint16_t tag)
 {
     return std::ranges::any_of(NUMBER_TAGS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
 }
@@ -38,7 +38,7 @@ static uint16_t halfWordAt(const uint8_t* bytes)
     return uint16_t(bytes[0] | bytes[1] << 8);
 }
 
-// Converts an attribute block of this host to network byte order.
+// Converts an attribute block from the byte order of this host to network byte order.
 static void convertToNetworkOrder(uint8_t* block, size_t size)
 {
     std::reverse(block, block + 4);
@@ -47,7 +47,7 @@ static void convertToNetworkOrder(uint8_t* block, size_t size)
         const uint16_t tag = halfWordAt(entry), length = halfWordAt(entry + 2);
         std::reverse(entry, entry + 2);
         std::reverse(entry + 2, entry + 4);
-        if (isNumber(tag))
+        if (hasNumberAsValue(tag))
             std::reverse(entry + 4, entry + 4 + length);
         at += 4u + length;
     }
@@ -64,6 +64,7 @@ RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block)
     block.resize(MAX_PAYLOAD_SIZE - BLOCK_OFFSET);
     uint32_t size = uint32_t(block.size());
     const RM_STATUS status = read(port, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
+    // If the adapter has stopped because it is too hot, `read` also fills the block.
     block.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? size : 0);
     return status;
 }
@@ -87,8 +88,8 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
     }
 
     // Add an attribute with the new value. A text ends with at least one zero, and its size is a multiple of 4 bytes.
-    Bytes value(isNumber(tag) ? 4 : setting.size() / 4 * 4 + 4);
-    if (isNumber(tag))
+    Bytes value(hasNumberAsValue(tag) ? 4 : setting.size() / 4 * 4 + 4);
+    if (hasNumberAsValue(tag))
         value[0] = uint8_t(std::stoul(setting));
     else
         std::ranges::copy(setting, value.begin());
@@ -159,7 +160,7 @@ static std::string readAttributesOfPort(const std::string& port)
     readLocalAttributeBlock(LRM_GetHBAAttributes, name, block);
     return {block.begin(), block.end()};
 }
-static const Query attributesQuery("attributes", readAttributesOfPort);
+static const ControlCommand attributesQuery("attributes", readAttributesOfPort);
 
 // Request 0x11F: byte 4 contains the port.
 static void clearPhyCounters(const Request& request, Reply& reply)

@@ -15,26 +15,40 @@ enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 // converted.
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_X86&)
 {
-    return {{0, 4, 17}, {100, 4, 32}, {236, 4, 8, 16}, {240, 4, 8, 16}};
+    return {{.offset = 0, .width = 4, .count = 17},
+            {.offset = 100, .width = 4, .count = 32},
+            {.offset = 236, .width = 4, .count = 8, .stride = 16},
+            {.offset = 240, .width = 4, .count = 8, .stride = 16}};
 }
 
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_OB&)
 {
-    return {{0, 4, 17}, {100, 4, 12}, {160, 4, 2}, {168, 8}, {176, 4}};
+    return {{.offset = 0, .width = 4, .count = 17},
+            {.offset = 100, .width = 4, .count = 12},
+            {.offset = 160, .width = 4, .count = 2},
+            {.offset = 168, .width = 8},
+            {.offset = 176, .width = 4}};
 }
 
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI&)
 {
-    return {{0, 4, 17}, {100, 4, 28}, {224, 4, 8, 24}, {232, 8, 8, 24}};
+    return {{.offset = 0, .width = 4, .count = 17},
+            {.offset = 100, .width = 4, .count = 28},
+            {.offset = 224, .width = 4, .count = 8, .stride = 24},
+            {.offset = 232, .width = 8, .count = 8, .stride = 24}};
 }
 
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI_V2& params)
 {
     // A record of the second version begins with a record of the first version.
     std::vector<NumberFields> numbers = listNumberFields(params.Efi);
-    numbers.insert(
-        numbers.end(),
-        {{212, 4}, {536, 4, 3}, {564, 4, 8, 558}, {568, 2, 8, 558}, {570, 4, 8, 558}, {1102, 4, 8, 558}, {5654, 2}});
+    numbers.insert(numbers.end(), {{.offset = 212, .width = 4},
+                                   {.offset = 536, .width = 4, .count = 3},
+                                   {.offset = 564, .width = 4, .count = 8, .stride = 558},
+                                   {.offset = 568, .width = 2, .count = 8, .stride = 558},
+                                   {.offset = 570, .width = 4, .count = 8, .stride = 558},
+                                   {.offset = 1102, .width = 4, .count = 8, .stride = 558},
+                                   {.offset = 5654, .width = 2}});
     return numbers;
 }
 
@@ -61,6 +75,8 @@ static RM_STATUS writeRecord(RM_STATUS (*write)(HBA_NAME, const Record*), const 
     return write(request.name(16), &params);
 }
 
+// The newer request 0x773 reads a longer record than request 0x1E9, but only for EFI. READ_EFI is the function that
+// reads the EFI settings in the format of the request.
 template <auto READ_EFI>
 static void replyBootSettings(const Request& request, Reply& reply)
 {
@@ -77,6 +93,8 @@ static void replyBootSettings(const Request& request, Reply& reply)
 static const Handler get(0x1E9, replyBootSettings<LRM_GetBootParamsEFI>);
 static const Handler getV2(0x773, replyBootSettings<LRM_GetBootParamsEFI_V2>);
 
+// WRITE_EFI is the function that writes the EFI settings in the format of the request. Requests 0x1EA and 0x774 only
+// differ in this format.
 template <auto WRITE_EFI>
 static void writeSettings(const Request& request, Reply& reply)
 {

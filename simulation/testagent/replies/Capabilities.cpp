@@ -4,7 +4,7 @@
 
 namespace agent {
 
-// The library reads the status of these requests from the explanation byte.
+// Refuses a request for capabilities. The library reads the status of such a request from the explanation byte.
 static void refuseInExplanation(Reply& reply, RM_STATUS status)
 {
     reply.refuse(VENDOR_SPECIFIC, uint8_t(status));

@@ -63,11 +63,13 @@ static void setParameter(const Request& request, Reply& reply)
 }
 static const Handler parameter(0x11C, setParameter);
 
-static void runTest(const Request& request, Reply& reply)
+// Request 0x12A runs a test command of the FCoE chip. Byte 4 contains the number of the command. RM_ZozoviTest() in
+// RmChip.h lists the commands. The request contains no arguments, so they are all 0.
+static void runChipCommand(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_ZozoviTest(request.name(16), request.number(4), 0, 0, 0, 0, 0, 0));
 }
-static const Handler test(0x12A, runTest);
+static const Handler test(0x12A, runChipCommand);
 
 // ---- Requests with the port at byte 4. Values to set begin at byte 20.
 
@@ -86,7 +88,8 @@ static void replyAdditionalParameters(const Request& request, Reply& reply)
 static const Handler additional(0x134, replyAdditionalParameters);
 
 // Request 0x135 returns the operational and the configured priority groups. For both, the reply contains the number of
-// groups twice, and then the bitmaps and the bandwidths of the groups.
+// groups twice, and then the bitmaps and the bandwidths of the groups. The reply ends with three rows of 8 bytes, which
+// RM_ETS_PG_INFO describes.
 static void replyPriorityGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG_INFO info;
@@ -146,6 +149,8 @@ static const Handler fip(0x137, replyFipParameters);
 
 static void setFipParameters(const Request& request, Reply& reply)
 {
+    // If FIP is on, the request contains the name of the fabric at byte 25 and the name of the switch at byte 33. In
+    // `params.on`, the name of the switch comes first.
     RM_CHIP_FIP_PARAMS params{request.number(20), request.byte(24)};
     if (params.FipMode == 1)
         params.on = {request.name(33), request.name(25),     request.byte(41),
@@ -180,7 +185,7 @@ static void replyForwarderList(const Request& request, Reply& reply)
         out.writeNumber(entry.value3);
         out.writeNumber(entry.value4, 2);
         out.writeNumber(entry.value5, 2);
-        out.writeNumber(entry.value7);
+        out.writeNumber(entry.value7);  // in messages, this field comes before value6, and has 4 bytes
         out.writeNumber(entry.value6, 2);
     }
 }
@@ -196,6 +201,6 @@ static std::string refuseOneChipCommand(const std::string& commandsBefore)
     sim::injectFault({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(commandsBefore)), .status = ANY_FAILURE});
     return DONE_REPLY;
 }
-static const Query refusalOrder("chip-refuses", refuseOneChipCommand);
+static const ControlCommand refusalOrder("chip-refuses", refuseOneChipCommand);
 
 }  // namespace agent

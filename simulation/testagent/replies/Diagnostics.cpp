@@ -137,7 +137,7 @@ static void replyDPortResults(const Request& request, Reply& reply)
 static const Handler dportResultsHandler(0x720, replyDPortResults);
 
 // Request 0x721: the results begin with the same twelve words as for other tests. Byte 56 contains the number of hops.
-// From byte 60 on, each hop has 44 bytes.
+// From byte 60 on, each hop has 44 bytes: three entries of 12 bytes, and 8 reserved bytes.
 static void replyRoute(const Request& request, Reply& reply)
 {
     rm_diag_results results;
@@ -154,7 +154,8 @@ static void replyRoute(const Request& request, Reply& reply)
             reply.writeNumber(entry + 8, route.hops[hop].entries[i].value);
         }
     }
-    reply.writeNumber(944, 0);
+    constexpr size_t LAST_WORD = 944;  // reserved; the reply always has space for 20 hops
+    reply.writeNumber(LAST_WORD, 0);
 }
 static const Handler routeHandler(0x721, replyRoute);
 
@@ -174,16 +175,18 @@ static const Handler velocityHandler(0x11E, setVelocity);
 // ---- Data that can be read without a test. Unless a comment says otherwise, byte 4 of the request contains the port.
 // The data begin at byte 4 of the reply.
 
-// Request 0x188: byte 8 contains the number of bytes to read, byte 12 the port.
+// Request 0x188: byte 8 contains the number of bytes to read, byte 12 the port. If this number is at most 256, the
+// reply contains the conventional PCI registers. Otherwise it also contains the first 60 bytes of the extended
+// registers.
 static void replyRegisters(const Request& request, Reply& reply)
 {
     RM_PCI_REGISTERS conventional;
     RM_PCI_REGISTERS_V2 express{};
     if (request.number(8) <= 256) {
         if (!reply.refuseOnFailure(LRM_DiagReadPCIRegisters(request.name(12), &conventional)))
-            writeWords(reply, 4, conventional.words, 64);
+            writeWords(reply, 4, conventional.words, std::size(conventional.words));
     } else if (!reply.refuseOnFailure(LRM_DiagReadPCIRegistersV2(request.name(12), &express))) {
-        writeWords(reply, 4, express.words, 79);
+        writeWords(reply, 4, express.words, std::size(express.words));
     }
 }
 static const Handler registersHandler(0x188, replyRegisters);

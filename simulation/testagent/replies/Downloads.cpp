@@ -11,8 +11,9 @@
 
 namespace agent {
 
-// Returns the path of a firmware file, or an empty string if the name is not valid. On a host with a read-only root
-// file system, the name can be a full path. Otherwise the file must be in the repository.
+// Returns the path of a firmware file, or an empty string if the name is not valid. Normally, the file must be in the
+// repository. If the root file system of this host is read-only, the library does not copy firmware files to the
+// repository. So on such a host, the name can also be a full path.
 static std::string findFirmwareFile(const std::string& name)
 {
     return IsReadOnlyFS() && name.starts_with('/') ? name : repositoryPath(name);
@@ -20,6 +21,7 @@ static std::string findFirmwareFile(const std::string& name)
 
 static RM_STATUS download(HBA_NAME port, const std::string& name)
 {
+    // LRM_DownloadFirmware() expects the name, and finds the file itself.
     return findFirmwareFile(name).empty() ? RM_STATUS_ERROR_OPENING_RESOURCE
                                           : LRM_DownloadFirmware(port, name.c_str(), 0);
 }
@@ -38,9 +40,10 @@ static void replyWithDownloadCode(Reply& reply, RM_STATUS status)
         reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
 }
 
-// Request 0x123: byte 4 contains flags, byte 8 the port, byte 56 the name of the file. If a download to the FCoE chip
-// fails, byte 4 of the reply contains the status.
-static void downloadDirectly(const Request& request, Reply& reply)
+// Request 0x123 downloads firmware to the adapter, or to its FCoE chip if the flag DOWNLOAD_TO_CHIP is set. Byte 4
+// contains the flags, byte 8 the port, byte 56 the name of the file. If a download to the FCoE chip fails, byte 4 of
+// the reply contains the status.
+static void downloadToAdapterOrChip(const Request& request, Reply& reply)
 {
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
     const uint32_t flags = request.number(4);
@@ -52,7 +55,7 @@ static void downloadDirectly(const Request& request, Reply& reply)
         reply.writeNumber(4, status);
     }
 }
-static const Handler downloadHandler(0x123, downloadDirectly);
+static const Handler downloadHandler(0x123, downloadToAdapterOrChip);
 
 // Request 0x126: byte 16 contains the port, byte 64 the name of the file.
 static void upgradeFirmware(const Request& request, Reply& reply)
@@ -61,8 +64,8 @@ static void upgradeFirmware(const Request& request, Reply& reply)
 }
 static const Handler upgradeHandler(0x126, upgradeFirmware);
 
-// Request 0x12C starts the download as a diagnostic test, and returns the handle of the test at byte 4. Byte 28 of the
-// request contains the length of the file name, byte 32 the name.
+// Request 0x12C starts the download as a diagnostic test, and returns the handle of the test at byte 4. Byte 8 of the
+// request contains the port, byte 24 an option of the test, byte 28 the length of the file name, and byte 32 the name.
 static void downloadAsTest(const Request& request, Reply& reply)
 {
     const std::string path = findFirmwareFile(request.text(32, request.number(28)));

@@ -14,6 +14,7 @@ namespace agent {
 
 // ---- The dump directory
 
+// Request 0x10B: the reply contains the number at byte 4, even if the request is refused.
 static void replyRetentionCount(const Request& request, Reply& reply)
 {
     int32_t count = 0;
@@ -26,6 +27,7 @@ static const Handler newRetention(0x119, [](const Request& request, Reply& reply
     reply.refuseInVendorByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
+// Request 0x10C: the reply contains the path at byte 4, even if the request is refused.
 static void replyDumpDirectory(const Request& request, Reply& reply)
 {
     char directory[256] = "";
@@ -38,8 +40,9 @@ static const Handler newDirectory(0x11D, [](const Request& request, Reply& reply
     reply.refuseInVendorByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
 });
 
+// The agent accepts this request even after a failure, and sends the status in the vendor byte.
 static const Handler deletion(0x11A, [](const Request& request, Reply& reply) {
-    reply.acceptWith(statusByte(LRM_DeleteDumpFiles(request.name(8))));
+    reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
 
 // Request 0x10F: byte 4 contains the index of the first file name to send, byte 12 the port. The reply contains the
@@ -81,29 +84,33 @@ static const Handler piece(0x110, replyPieceOfFile);
 // repeat the request.
 
 // Request 0x11B: byte 4 contains a word. If its upper 24 bits are 0xEFD000, the request is for a dump of the
-// controller's processor (EFD), and the lower 8 bits are the mode.
+// controller's processor (EFD), and the lower 8 bits are the mode. Byte 8 contains the port, byte 16 the host.
 static void generateDump(const Request& request, Reply& reply)
 {
     constexpr uint32_t EFD_REQUEST = 0xEFD000;
     const bool isEfd = request.number(4) >> 8 == EFD_REQUEST;
-    reply.acceptWith(statusByte(isEfd ? LRM_GenerateEfdDump(request.name(8), request.byte(7), 0)
-                                      : LRM_GenerateDump(request.name(16), request.name(8))));
+    reply.acceptAndReportStatus(statusByte(isEfd ? LRM_GenerateEfdDump(request.name(8), request.byte(7), 0)
+                                                 : LRM_GenerateDump(request.name(16), request.name(8))));
 }
 static const Handler dumpHandler(0x11B, generateDump);
 
+// Request 0x770 starts or stops the capture of the firmware log. The agent accepts it even after a failure.
 static const Handler capture(0x770, [](const Request& request, Reply& reply) {
-    reply.acceptWith(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
+    reply.acceptAndReportStatus(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
 });
 
+// Request 0x771 stores the captured log in a file in the dump directory. The agent accepts it even after a failure.
 static const Handler firmwareLog(0x771, [](const Request& request, Reply& reply) {
-    reply.acceptWith(statusByte(LRM_GetFWLog(request.name(8))));
+    reply.acceptAndReportStatus(statusByte(LRM_GetFWLog(request.name(8))));
 });
 
+// Request 0x772 can be refused, unlike the requests above. The reply contains 1 at byte 4 if a capture of the firmware
+// log is running, and its level at byte 5. It contains these bytes even if the request is refused.
 static void replyCaptureState(const Request& request, Reply& reply)
 {
-    uint8_t values[4] = {};
-    reply.refuseInVendorByteOnFailure(LRM_GetFWLogConfig(request.name(8), &values[0], &values[1]));
-    reply.writeBytes(4, values, sizeof values);
+    uint8_t stateAndLevel[4] = {};
+    reply.refuseInVendorByteOnFailure(LRM_GetFWLogConfig(request.name(8), &stateAndLevel[0], &stateAndLevel[1]));
+    reply.writeBytes(4, stateAndLevel, sizeof stateAndLevel);
 }
 static const Handler captureState(0x772, replyCaptureState);
 
@@ -126,7 +133,7 @@ static void setAttribute(const Request& request, Reply& reply)
     value.resize(std::min<size_t>(value.size(), request.number(28)));
     if (value.size() >= 4 &&
         (tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled))
-        convertByteOrder(value.data(), {{0, 4}});
+        convertByteOrder(value.data(), {{.offset = 0, .width = 4}});
     replyStatus(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
 }
 static const Handler attribute(0x457, setAttribute);
@@ -134,7 +141,7 @@ static const Handler attribute(0x457, setAttribute);
 // Request 0x458: byte 32 contains the name of a file in the repository.
 static void setVNTags(const Request& request, Reply& reply)
 {
-    rmvntagconfigInfo info{.kind = 1};
+    rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE};
     copyText(info.path, repositoryPath(request.text(32, request.number(28))));
     replyStatus(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
 }
@@ -143,7 +150,9 @@ static const Handler vnTags(0x458, setVNTags);
 // Converts the byte order of the three numbers that each of the four destinations of a module has.
 static void convertModuleByteOrder(RM_EVENTLOG_MODULE& module)
 {
-    convertByteOrder(&module, {{0, 4, 4, 20}, {4, 4, 4, 20}, {8, 4, 4, 20}});
+    convertByteOrder(&module, {{.offset = 0, .width = 4, .count = 4, .stride = 20},
+                               {.offset = 4, .width = 4, .count = 4, .stride = 20},
+                               {.offset = 8, .width = 4, .count = 4, .stride = 20}});
 }
 
 // Request 0x459: the record begins at byte 8 of the reply.
@@ -153,7 +162,7 @@ static void replyLogSettings(const Request& request, Reply& reply)
     RM_EVENTLOG_CONFIG_ALL config{};
     if (reply.refuseInVendorByteOnFailure(LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config)))
         return;
-    convertByteOrder(&config, {{0, 4, 5}});
+    convertByteOrder(&config, {{.offset = 0, .width = 4, .count = 5}});
     for (RM_EVENTLOG_MODULE& module : config.modules)
         convertModuleByteOrder(module);
     reply.writeBytes(8, &config, RECORD_SIZE);

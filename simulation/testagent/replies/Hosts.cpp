@@ -28,7 +28,7 @@ static std::string formatRegisteredHosts(const std::string&)
         text += name + '\n';
     return text;
 }
-static const Query hostsQuery("hosts", formatRegisteredHosts);
+static const ControlCommand hostsQuery("hosts", formatRegisteredHosts);
 
 // Request 0x461: the reply contains the number of addresses at byte 8, and a record of 20 bytes for each
 // address from byte 12 on.

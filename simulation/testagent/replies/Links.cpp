@@ -17,15 +17,15 @@ static void setTrunkMode(const Request& request, Reply& reply)
 }
 static const Handler trunkMode(0x760, setTrunkMode);
 
-// Request 0x761: byte 8 contains the port. The reply contains eleven words from byte 8 on, and
-// the link map after them.
+// Request 0x761: byte 8 contains the port. The reply contains a record RM_TRUNK_INFO from byte 8 on. The record
+// consists of eleven words, the link map and some reserved bytes.
 static void replyTrunks(const Request& request, Reply& reply)
 {
     RM_TRUNK_INFO info{.version = 2};
     if (const RM_STATUS status = LRM_GetTrunkInfo(request.name(8), &info))
         return reply.refuseWith(status);
-    convertByteOrder(&info, {{0, 4, 11}});
-    reply.writeBytes(8, &info, 76);
+    convertByteOrder(&info, {{.offset = 0, .width = 4, .count = 11}});
+    reply.writeBytes(8, &info, sizeof info);
     // convertByteOrder() has also converted the number of trunks, but writeCount() expects it in the byte order of this
     // host.
     reply.writeCount(32, __builtin_bswap32(info.trunkCount));
@@ -49,7 +49,11 @@ static constexpr size_t TRANSCEIVER_SIZE = 948;  // number of bytes of an RM_SFF
 
 static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
 {
-    convertByteOrder(&data, {{68, 2}, {296, 2, 20}, {392, 2, 5}, {592, 2}, {596, 4, 5}});
+    convertByteOrder(&data, {{.offset = 68, .width = 2},
+                             {.offset = 296, .width = 2, .count = 20},
+                             {.offset = 392, .width = 2, .count = 5},
+                             {.offset = 592, .width = 2},
+                             {.offset = 596, .width = 4, .count = 5}});
     reply.writeBytes(offset, &data, TRANSCEIVER_SIZE);
 }
 
@@ -103,7 +107,7 @@ static void replyLanes(const Request& request, Reply& reply)
     uint32_t size = sizeof data;
     RM_STATUS status = LRM_GetTrunkInfo(request.name(4), &trunk);
     if (status == RM_STATUS_OK) {
-        data.laneCount = 2 * trunk.trunkMode;
+        data.laneCount = 2 * trunk.trunkMode;  // a trunk has 2 links in mode 1, and 4 links in mode 2
         status = LRM_GetTrunkedSffData(request.name(4), &trunk, &data, &size);
     }
     reply.writeNumber(4, status);

@@ -1,14 +1,15 @@
-// Requests for the names of ports. Byte 4 of each reply contains the status of the names, even if the request is
-// refused. A refusal contains its own status in the explanation byte.
+// Requests for the names of ports. Byte 4 of each reply contains details about the names, even if the request is
+// refused. Normally, the details are a value of RM_WWN_STATUS, for example RM_WWN_STATUS_IN_USE. If the request is
+// refused, the explanation byte contains the status code of the failure.
 #include "RmNames.h"
 #include "simulation/testagent/Handlers.h"
 
 namespace agent {
 
-// Writes the status of the names, and refuses the request if `status` is a failure.
-static void replyStatus(Reply& reply, RM_STATUS status, uint32_t nameStatus)
+// Writes the details about the names, and refuses the request if `status` is a failure.
+static void replyDetailsAndStatus(Reply& reply, RM_STATUS status, uint32_t details)
 {
-    reply.writeNumber(4, nameStatus);
+    reply.writeNumber(4, details);
     if (status)
         reply.refuse(VENDOR_SPECIFIC, statusByte(status));
 }
@@ -18,7 +19,7 @@ static void replyNameCapability(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     const RM_STATUS status = LRM_GetWWNCapability(request.name(4), &capability);
-    replyStatus(reply, status, capability);
+    replyDetailsAndStatus(reply, status, capability);
 }
 static const Handler capability(0x1F7, replyNameCapability);
 
@@ -26,9 +27,9 @@ static const Handler capability(0x1F7, replyNameCapability);
 static void replyNames(const Request& request, Reply& reply)
 {
     HBA_NAME wwpn{}, wwnn{};
-    RM_WWN_STATUS nameStatus = 0;
-    const RM_STATUS status = LRM_ReadWWN(request.name(8), request.number(4), &wwpn, &wwnn, &nameStatus);
-    replyStatus(reply, status, nameStatus);
+    RM_WWN_STATUS details = 0;
+    const RM_STATUS status = LRM_ReadWWN(request.name(8), request.number(4), &wwpn, &wwnn, &details);
+    replyDetailsAndStatus(reply, status, details);
     reply.writeBytes(8, &wwpn, 8);
     reply.writeBytes(16, &wwnn, 8);
 }
@@ -37,19 +38,19 @@ static const Handler names(0x1F8, replyNames);
 // Request 0x1F9: byte 4 contains the kind of names, bytes 8 and 16 the new names, byte 24 the port.
 static void changeNames(const Request& request, Reply& reply)
 {
-    RM_WWN_STATUS nameStatus = 0;
+    RM_WWN_STATUS details = 0;
     const RM_STATUS status =
-        LRM_ChangeWWN(request.name(24), request.name(8), request.name(16), request.number(4), &nameStatus);
-    replyStatus(reply, status, nameStatus);
+        LRM_ChangeWWN(request.name(24), request.name(8), request.name(16), request.number(4), &details);
+    replyDetailsAndStatus(reply, status, details);
 }
 static const Handler change(0x1F9, changeNames);
 
 // Request 0x1FA: byte 4 contains the kind of names, byte 8 the port.
 static void restoreNames(const Request& request, Reply& reply)
 {
-    RM_WWN_STATUS nameStatus = 0;
-    const RM_STATUS status = LRM_RestoreWWN(request.name(8), request.number(4), &nameStatus);
-    replyStatus(reply, status, nameStatus);
+    RM_WWN_STATUS details = 0;
+    const RM_STATUS status = LRM_RestoreWWN(request.name(8), request.number(4), &details);
+    replyDetailsAndStatus(reply, status, details);
 }
 static const Handler restore(0x1FA, restoreNames);
 

@@ -21,7 +21,7 @@ static void writeDriverParam(Reply& reply, size_t offset, const RM_DriverParam& 
     reply.writeNumber(offset + 36, param.high);
     reply.writeNumber(offset + 40, param.defaultValue);
     reply.writeNumber(offset + 44, param.current);
-    reply.writeNumber(offset + 48, uint32_t(param.flags) << 16 | param.activation);
+    reply.writeNumber(offset + 48, uint32_t(param.flags) << 16 | param.activation);  // two fields of 16 bits
     reply.writeBytes(offset + 52, param.help, 80);
 }
 
@@ -56,7 +56,7 @@ static void writeFwParam(Reply& reply, size_t offset, const RM_FwParam& param)
     reply.writeNumber(offset + 28, uint32_t(param.maximum));
     reply.writeNumber(offset + 32, uint32_t(param.defaultValue));
     reply.writeNumber(offset + 36, uint32_t(param.value));
-    reply.writeNumber(offset + 40, param.activation << 16);
+    reply.writeNumber(offset + 40, param.activation << 16);  // a field of 16 bits, and two unused bytes
     reply.writeNumber(offset + 44, uint32_t(param.status));
     reply.writeBytes(offset + 48, param.text, 80);
 }
@@ -75,7 +75,7 @@ static void listFwParams(const Request& request, Reply& reply)
 static const Handler firmware(0x18B, listFwParams);
 
 // Request 0x18A: byte 4 contains the port, byte 20 a record of which only the name and the value are used. Byte 4 of
-// the reply says what must happen before the change takes effect (little-endian).
+// the reply says what must happen before the change takes effect (little-endian). A refusal also contains this field.
 static void setFwParam(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 20;

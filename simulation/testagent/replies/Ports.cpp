@@ -28,12 +28,14 @@ static std::vector<HBA_NAME> listRealPorts()
     return {list->ports, list->ports + std::min(list->count, MAX_PORTS)};
 }
 
+// With the order "ports", a test can make the agent report more ports than the host has. This function creates the
+// names of these additional, invented ports.
 static HBA_NAME createInventedName(uint32_t index)
 {
     return {{0x10, 0, 0, 0, 0xFA, 0xCE, uint8_t(index >> 8), uint8_t(index)}};
 }
 
-static bool isInvented(HBA_NAME port)
+static bool isInventedPort(HBA_NAME port)
 {
     return port == createInventedName(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);
 }
@@ -44,7 +46,6 @@ static std::vector<HBA_NAME> listAllPorts()
     for (const Function& function : functions())
         if (function.kind != FCOE)
             ports.push_back(function.name);
-    // A test can order a higher number of ports. The additional ports have invented names.
     while (ports.size() < orders().ports)
         ports.push_back(createInventedName(uint32_t(ports.size())));
     return ports;
@@ -60,11 +61,12 @@ static void listPorts(const Request&, Reply& reply)
 }
 static const Handler portList(0x182, listPorts);
 
-// Request 0x151 checks whether the port at byte 8 exists and works. Invented ports always work.
+// Request 0x151 checks whether the port at byte 8 exists and works. The ports that the agent has invented for a test
+// (see createInventedName()) always work.
 static void queryPort(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
-    if (isInvented(port))
+    if (isInventedPort(port))
         return;
     if (RM_STATUS status = LRM_QueryHBA(port))
         reply.refuseWith(status);

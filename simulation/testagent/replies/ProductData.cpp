@@ -1,5 +1,5 @@
-// Requests for product data. The product data of NIC and iSCSI functions are stored in the description of the
-// converged adapters, as hexadecimal text.
+// Requests for product data. The product data of NIC and iSCSI functions are stored as hexadecimal text in the tree
+// that describes the converged adapters (see simulation/cnaservice/Tree.h).
 #include "rmapi/adapters/boards/ProductData.h"
 
 #include <algorithm>
@@ -30,8 +30,9 @@ static RM_STATUS readProductData(HBA_NAME port, int32_t kind, Bytes& data, uint3
     const Function* function = findFunction(port);
     if (function && function->kind != FCOE)
         return readProductDataFromDescription(*function, kind == VPD_KIND_FRU, data, length);
-    // Reads the product data directly. LRM_GetVPDV2() would refuse the request, because the management service does
-    // not run on this host.
+    // For the product data of an FCoE function, LRM_GetVPDV2() first checks whether the port supports this request. The
+    // check would fail, because the management service does not run on this host. So the data are read directly. For
+    // FRU data, there is no such check.
     if (function && kind != VPD_KIND_FRU)
         return GetVPD(port, data.data(), &length);
     return LRM_GetVPDV2(port, kind, data.data(), &length);
@@ -57,9 +58,10 @@ static void replyProductData(const Request& request, Reply& reply)
     reply.writeBytes(4, data.data(), data.size());
 }
 
-// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port. In this reply the data
-// begin inside the long header. The library converts the header, and the word that follows, as numbers. Therefore the
-// bytes of these words are sent in reverse order.
+// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port. This request and its
+// reply have the long header of 240 bytes. Nevertheless, the data begin at byte 108 of the reply, as after a plain
+// header. So they overwrite the end of the long header. The library converts the words of the header, and the word
+// after it, as numbers. Therefore the bytes of these words are sent in reverse order.
 static void replyProductDataOfKind(const Request& request, Reply& reply)
 {
     constexpr size_t LONG_HEADER_END = 244;  // position after the word that follows the header

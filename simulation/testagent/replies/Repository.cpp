@@ -62,6 +62,6 @@ static std::string readRepositoryFile(const std::string& name)
     std::string content;
     return readWholeFile(repositoryPath(name).c_str(), content) ? content : "no such file";
 }
-static const Query fileQuery("file", readRepositoryFile);
+static const ControlCommand fileQuery("file", readRepositoryFile);
 
 }  // namespace agent

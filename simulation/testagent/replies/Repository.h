@@ -1,4 +1,5 @@
-// The repository: the folder for files that other hosts send to this host.
+// The repository: the folder in which this host stores firmware files and other files that it receives from other
+// hosts.
 #pragma once
 
 #include <string>

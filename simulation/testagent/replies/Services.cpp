@@ -23,12 +23,12 @@ static std::string readStartedScripts(const std::string&)
     readWholeFile(sim::STARTED_SCRIPTS_FILE, content);
     return content;
 }
-static const Query startedQuery("started", readStartedScripts);
+static const ControlCommand startedQuery("started", readStartedScripts);
 
 static std::string runAdapterctl(const std::string& arguments)
 {
     return system(("adapterctl " + arguments + " >/dev/null").c_str()) == 0 ? DONE_REPLY : FAILED_REPLY;
 }
-static const Query adaptersOrder("adapterctl", runAdapterctl);
+static const ControlCommand adaptersOrder("adapterctl", runAdapterctl);
 
 }  // namespace agent

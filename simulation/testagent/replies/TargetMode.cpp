@@ -6,15 +6,16 @@ namespace agent {
 
 static constexpr uint32_t TARGET_MODE_DRIVER = 9;
 
-// Request 0x180: byte 8 contains the port.
+// Request 0x180: byte 8 contains the port. If the port has a normal driver, the function returns false, and the normal
+// handler of this opcode replies.
 static bool replyDriverType(const Request& request, Reply& reply)
 {
-    const bool isTarget = orders().targetPorts.contains(request.name(8));
-    if (isTarget)
+    const bool isInTargetMode = orders().targetPorts.contains(request.name(8));
+    if (isInTargetMode)
         reply.writeNumber(4, TARGET_MODE_DRIVER);
-    return isTarget;
+    return isInTargetMode;
 }
-static const SpecialHandler driverType(0x180, replyDriverType);
+static const OverridingHandler driverType(0x180, replyDriverType);
 
 // Request 0x106: byte 16 contains the port. The counters have invented values: after the first 8 bytes, the 64-bit
 // counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.

@@ -45,45 +45,48 @@ void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
 
 using Nodes = std::unique_ptr<RM_NodeInfo, decltype(&free)>;
 
-static RM_STATUS readTargets(HBA_NAME port, int kind, Nodes& nodes)
+// The values of `targetKind` are 1 for SCSI targets, 2 for NVMe targets, and 3 for both.
+static RM_STATUS readTargets(HBA_NAME port, int targetKind, Nodes& nodes)
 {
     constexpr uint32_t MAX_NODES = 256;
     nodes.reset(static_cast<RM_NodeInfo*>(calloc(1, sizeof(RM_NodeInfo) + MAX_NODES * sizeof(RM_NodeInfoEntry))));
     nodes->NumberOfEntries = MAX_NODES;
-    return LRM_GetAllNodeInfoV2(port, kind, nodes.get());
+    return LRM_GetAllNodeInfoV2(port, targetKind, nodes.get());
 }
 
-static void replyTargetCount(HBA_NAME port, int kind, Reply& reply)
+static void replyTargetCount(HBA_NAME port, int targetKind, Reply& reply)
 {
     Nodes nodes(nullptr, free);
-    if (const RM_STATUS status = readTargets(port, kind, nodes))
+    if (const RM_STATUS status = readTargets(port, targetKind, nodes))
         return reply.refuseWith(status);
     reply.writeCount(16, nodes->NumberOfEntries);
 }
 
-static void replyPageOfTargets(HBA_NAME port, int kind, uint32_t index, Reply& reply)
+static void replyPageOfTargets(HBA_NAME port, int targetKind, uint32_t index, Reply& reply)
 {
     Nodes nodes(nullptr, free);
-    if (const RM_STATUS status = readTargets(port, kind, nodes))
+    if (const RM_STATUS status = readTargets(port, targetKind, nodes))
         return reply.refuseWith(status);
     writeNodeEntries(reply, *nodes, index);
 }
 
-// Request 0x178: byte 4 contains 0 to get the number of entries, or 1 to get a page that begins at the index in byte
-// 8. Byte 16 contains the port. Newer hosts send the kind of targets at byte 12, and the port at byte 20.
+// Request 0x178: byte 4 contains 0 to get the number of targets, or 1 to get a page of targets that begins at the index
+// in byte 8. There are two versions of this request. Version 1 is only for SCSI targets, and contains the port at byte
+// 16. Version 2 contains the kind of targets at byte 12, and the port at byte 20. The number of targets for version 2
+// has a request of its own, 0x17C.
 static void listTargets(const Request& request, Reply& reply)
 {
-    constexpr int FCP = 1;
-    const int kind = int(request.number(12));
-    const HBA_NAME port = request.name(kind ? 20 : 16);
+    constexpr int SCSI_TARGETS = 1;
+    const int targetKind = int(request.number(12));  // 0 in version 1
+    const HBA_NAME port = request.name(targetKind ? 20 : 16);
     if (request.number(4))
-        replyPageOfTargets(port, kind ? kind : FCP, request.number(8), reply);
+        replyPageOfTargets(port, targetKind ? targetKind : SCSI_TARGETS, request.number(8), reply);
     else
-        replyTargetCount(port, FCP, reply);
+        replyTargetCount(port, SCSI_TARGETS, reply);
 }
 static const Handler nodes(0x178, listTargets);
 
-// Request 0x17C: newer hosts use this request to get the number of entries. The number includes all kinds of targets.
+// Request 0x17C returns the number of targets for version 2 of request 0x178. The number includes all kinds of targets.
 static void countTargets(const Request& request, Reply& reply)
 {
     constexpr int ALL_KINDS = 3;

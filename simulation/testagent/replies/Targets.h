@@ -8,7 +8,7 @@ namespace agent {
 
 constexpr size_t NODE_ENTRY_SIZE = 568;
 
-// Writes one entry, except for the four bytes of padding at its end.
+// Writes one entry, except for the four bytes of padding at its end. Some replies end without this padding.
 void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node);
 // Writes as many entries as fit into one reply, beginning at `index`. Also writes whether the reply
 // contains the last entry.

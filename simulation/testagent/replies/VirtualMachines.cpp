@@ -1,7 +1,7 @@
 // Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their
 // number. Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are
-// 28:00:00:00:00:00:N:I, where I counts from 0. In some replies, each character has four bytes. The setting
-// "virtual-machine-unit" changes this number.
+// 28:00:00:00:00:00:N:I, where I counts from 0. In some replies, each character has four bytes, like a wchar_t on
+// Linux. The setting "virtual-machine-unit" changes this number, because some hosts send texts of type char.
 #include <algorithm>
 #include <optional>
 
@@ -18,18 +18,18 @@ static std::string getMachineName(uint32_t machine)
 namespace {
 struct Hypervisor {
     uint32_t machines;
-    size_t unit;  // number of bytes for each character; the first of them contains the character
+    size_t characterSize;  // number of bytes for each character; the first of them contains the character
 
     void writeText(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
     {
         reply.writeZeros(offset, width);
         for (size_t i = 0; i < text.size(); ++i)
-            reply.writeNumberLe(offset + unit * i, uint8_t(text[i]));
+            reply.writeNumberLe(offset + characterSize * i, uint8_t(text[i]));
     }
     std::string readText(const Request& request, size_t offset) const
     {
         std::string text;
-        for (; char(request.numberLe(offset)) != 0; offset += unit)
+        for (; char(request.numberLe(offset)) != 0; offset += characterSize)
             text += char(request.numberLe(offset));
         return text;
     }
@@ -53,8 +53,9 @@ static void runHandlerForMachines(const Request& request, Reply& reply)
     const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
         return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
+    constexpr int DEFAULT_CHARACTER_SIZE = 4;
     const Hypervisor host{uint32_t(port->getNumericSetting("virtual-machines")),
-                          size_t(port->getNumericSetting("virtual-machine-unit", 4))};
+                          size_t(port->getNumericSetting("virtual-machine-unit", DEFAULT_CHARACTER_SIZE))};
     HANDLE(host, request, reply);
 }
 
@@ -99,10 +100,12 @@ static void replyMachine(const Hypervisor& host, const Request& request, Reply& 
     const auto machine = findMachine(host.readText(request, 16), host.machines, reply);
     if (!machine)
         return;
-    reply.writeNumber(RECORD, 100 + *machine);
+    // Each machine has a different number and a different size of its memory. Both are invented.
+    const uint32_t number = 100 + *machine, memory = 1024 * (*machine + 1);
+    reply.writeNumber(RECORD, number);
     writeHost(reply, RECORD + 4, host);
     host.writeText(reply, RECORD + 776, getMachineName(*machine));
-    reply.writeNumber(RECORD + 1032, 1024 * (*machine + 1));
+    reply.writeNumber(RECORD + 1032, memory);
     reply.writeNumber(RECORD + 1036, RUNNING);
     host.writeText(reply, RECORD + 1040, "Guest");
 }
@@ -124,9 +127,12 @@ static void listMachinePorts(const Hypervisor& host, const Request& request, Rep
     const auto machine = findMachine(request.text(16, 540), host.machines, reply);
     if (!machine)
         return;
-    reply.writeCount(8, *machine + 1);
-    for (uint32_t i = 0; i <= *machine; ++i) {
-        // The invented name of a virtual port ends with the index of the machine and the index of the port.
+    // The first machine has one virtual port, the second has two, and so on. So tests can distinguish the machines.
+    const uint32_t portCount = *machine + 1;
+    reply.writeCount(8, portCount);
+    for (uint32_t i = 0; i < portCount; ++i) {
+        // An entry begins with the WWPN and the WWNN of the virtual port. The WWPN is 28:00:00:00:00:00:N:I, where N is
+        // the index of the machine and I the index of the port. The WWNN is 29:00:00:00:00:00:00:00.
         const uint8_t entry[24] = {0x28, 0, 0, 0, 0, 0, uint8_t(*machine), uint8_t(i), 0x29};
         reply.writeBytes(12 + sizeof entry * i, entry, sizeof entry);
     }

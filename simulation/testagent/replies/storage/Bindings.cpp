@@ -16,11 +16,13 @@ namespace agent {
 static void listBindings(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 1, RUNNING = 2;
+    constexpr uint32_t INITIAL_CAPACITY = 16;  // readEntryList() allocates a larger list if there are more bindings
     const uint32_t flags = request.number(4);
     RM_STATUS status = RM_STATUS_OK;
-    const auto list = readEntryList(&RM_BindingList::NumberOfEntries, 16, status, [&](RM_BindingList* buffer) {
-        return LRM_GetPersistentBinding(request.name(16), (flags & RUNNING) != 0, buffer);
-    });
+    const auto list =
+        readEntryList(&RM_BindingList::NumberOfEntries, INITIAL_CAPACITY, status, [&](RM_BindingList* buffer) {
+            return LRM_GetPersistentBinding(request.name(16), (flags & RUNNING) != 0, buffer);
+        });
     if (reply.refuseOnFailure(status))
         return;
     if (flags & PAGE)
@@ -53,12 +55,13 @@ static constexpr uint16_t SET_BINDINGS = 0x172;
 // bindings follow from byte 32 on. The reply contains the same bindings, each with its status, from byte 12 on.
 static void changeBindings(const Request& request, Reply& reply)
 {
+    constexpr size_t FIRST_BINDING = 32, PADDING = 4;  // the last binding is sent without the padding at its end
     const uint32_t count = request.number(24);
-    if (request.bytesFrom(0).size() != 28 + count * NODE_ENTRY_SIZE)
+    if (request.bytesFrom(0).size() != FIRST_BINDING + count * NODE_ENTRY_SIZE - PADDING)
         return reply.refuseWith(RM_STATUS_ERROR_BAD_DATA);
     const auto list = makeEntryList(&RM_BindingList::NumberOfEntries, count);
     for (uint32_t i = 0; i < count; ++i)
-        list->entries[i] = readBinding(request, 32 + i * NODE_ENTRY_SIZE);
+        list->entries[i] = readBinding(request, FIRST_BINDING + i * NODE_ENTRY_SIZE);
     const HBA_NAME port = request.name(8);
     if (reply.refuseOnFailure(request.opcode() == SET_BINDINGS
                                   ? LRM_SetPersistentBinding(port, request.number(4), list.get())
@@ -120,7 +123,7 @@ static std::string reloadDriver(const std::string&)
     sim::reloadDriver();
     return DONE_REPLY;
 }
-static const Query reloadOrder("reload-driver", reloadDriver);
+static const ControlCommand reloadOrder("reload-driver", reloadDriver);
 
 // ---- Automatic binding. The library cannot change this setting of a local port, so the agent only stores it.
 

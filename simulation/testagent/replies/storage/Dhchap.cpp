@@ -14,6 +14,9 @@ namespace agent {
 namespace {
 
 constexpr size_t CONFIG_SIZE = 40, SECRET_SIZE = 132;
+// Offsets in the record of CONFIG_SIZE bytes. The record begins with the names of the port and of the remote entity.
+constexpr size_t TIMEOUT = 16, MODE = 18, FLAGS = 19, TYPE_PRIORITY = 20, HASH_PRIORITY = 24, GROUP_PRIORITY = 28,
+                 REAUTHENTICATION_INTERVAL = 36;
 constexpr RM_STATUS WRONG_SECRET = 73;
 
 Bytes createEmptySecret()
@@ -23,9 +26,10 @@ Bytes createEmptySecret()
     return secret;
 }
 
-bool isSecret(const Bytes& secret)
+// Returns false if the record says that there is no secret.
+bool containsSecret(const Bytes& record)
 {
-    return uint16_t(numberAt(secret, 0)) != DHCHAP_SECRET_NONE;
+    return uint16_t(numberAt(record, 0)) != DHCHAP_SECRET_NONE;
 }
 
 // The settings with which a port authenticates itself to a remote entity.
@@ -34,7 +38,10 @@ struct Pair {
     Bytes secrets[2] = {createEmptySecret(), createEmptySecret()};  // secret of the port, secret of the remote entity
 
     // A request that changes the pair must contain the current secret of the port, if the port has a secret.
-    bool allowsChangeWithSecret(const Bytes& secret) const { return !isSecret(secrets[0]) || secret == secrets[0]; }
+    bool allowsChangeWithSecret(const Bytes& secret) const
+    {
+        return !containsSecret(secrets[0]) || secret == secrets[0];
+    }
 };
 
 std::map<HBA_NAME, std::map<HBA_NAME, Pair>> pairs;  // the first key is the port, the second key the remote entity
@@ -80,10 +87,12 @@ RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
 }
 const Handler config(0x1F0, handleAndReplyStatus<replyAuthenticationSettings>);
 
-// Request 0x1F1: byte 12 contains the new record, byte 52 the current secret of the port.
+// Request 0x1F1: byte 12 contains the new record, byte 52 the current secret of the port. The second name in the
+// record, at byte 20 of the request, is that of the remote entity.
 RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 {
-    Pair& pair = pairs[request.name(4)][request.name(20)];
+    const HBA_NAME port = request.name(4), remoteEntity = request.name(20);
+    Pair& pair = pairs[port][remoteEntity];
     if (!pair.allowsChangeWithSecret(request.paddedBytes(52, SECRET_SIZE)))
         return WRONG_SECRET;
     pair.config = request.paddedBytes(12, CONFIG_SIZE);
@@ -128,7 +137,7 @@ RM_STATUS setSecrets(const Request& request, Reply&)
     if (!pair->allowsChangeWithSecret(request.paddedBytes(28, SECRET_SIZE)))
         return WRONG_SECRET;
     for (size_t i = 0; i < 2; ++i)
-        if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); isSecret(secret))
+        if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); containsSecret(secret))
             pair->secrets[i] = secret;
     return RM_STATUS_OK;
 }
@@ -149,11 +158,11 @@ RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const Pair& pair)
     list->version = 1;
     list->count = 1;
     _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
-    entry = {port, entity, uint16_t(numberAt(pair.config, 16) >> 16), pair.config[18], pair.config[19]};
-    std::copy_n(&pair.config[20], 4, entry.typePriority);
-    std::copy_n(&pair.config[24], 4, entry.hashPriority);
-    std::copy_n(&pair.config[28], 8, entry.groupPriority);
-    entry.reauthInterval = numberAt(pair.config, 36);
+    entry = {port, entity, uint16_t(numberAt(pair.config, TIMEOUT) >> 16), pair.config[MODE], pair.config[FLAGS]};
+    std::copy_n(&pair.config[TYPE_PRIORITY], 4, entry.typePriority);
+    std::copy_n(&pair.config[HASH_PRIORITY], 4, entry.hashPriority);
+    std::copy_n(&pair.config[GROUP_PRIORITY], 8, entry.groupPriority);
+    entry.reauthInterval = numberAt(pair.config, REAUTHENTICATION_INTERVAL);
     if (const RM_STATUS status = LRM_SetAuthenticationConfigV2(port, list))
         return status;
     const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, convertSecret(pair.secrets[0]), convertSecret(pair.secrets[1])};

@@ -16,13 +16,13 @@ namespace {
 // The masks of one target. If the target has no setting, the setting of the port applies. If a LUN has no setting, the
 // setting of its target applies.
 struct TargetMasks {
-    std::optional<bool> unmasked;
+    std::optional<bool> unmasked;   // false if all LUNs of the target are masked
     std::map<uint32_t, bool> luns;  // says for each LUN number whether the LUN is unmasked
 };
 
 // The masks of one port.
 struct Masks {
-    bool unmasked = true;
+    bool unmasked = true;  // false if all LUNs behind the port are masked
     std::map<HBA_NAME, TargetMasks> targets;
 
     bool isUnmasked(HBA_NAME target) { return targets[target].unmasked.value_or(unmasked); }
@@ -80,6 +80,7 @@ void listLuns(const Request& request, Reply& reply)
         const uint32_t unmasked = getMasks(port, request.number(4)).isUnmasked(target, (*luns)[i]);
         const size_t entry = FIRST_ENTRY + i * ENTRY_SIZE;
         reply.writeBytes(entry, fcpLun, sizeof fcpLun);
+        // The entry contains this value twice: in the field maskState (2 bytes), and in the last byte of the entry.
         reply.writeNumber(entry + sizeof fcpLun, unmasked << 16 | unmasked);
     }
 }
@@ -129,7 +130,8 @@ void replyMask(const Request& request, Reply& reply)
 }
 const Handler ofPort(PORT_MASK, replyMask), ofTarget(0x1E4, replyMask);
 
-// Request 0x1E5: byte 16 contains the port, byte 24 the target.
+// Request 0x1E5 lets the port search for the LUNs of a target again. Byte 16 contains the port, byte 24 the target. The
+// stored masks of the target and of its LUNs become the active ones.
 void rescanTarget(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(16), target = request.name(24);

@@ -15,8 +15,8 @@ static void setLunState(const Request& request, Reply& reply)
 }
 static const Handler state(0x1E6, setLunState);
 
-// Request 0x1EB: the request contains the version at byte 4, the priority at byte 5, the LUN, the state and the option
-// from byte 8 on, the port at byte 20, the initiator at byte 36 and the target at byte 44.
+// Request 0x1EB: the request contains the version at byte 4, the priority at byte 5, the LUN at byte 8, the state at
+// byte 12, the option at byte 16, the port at byte 20, the initiator at byte 36 and the target at byte 44.
 static void setLunInfo(const Request& request, Reply& reply)
 {
     const RM_OAS_LUN_INFO info{request.byte(4), request.byte(5), {}, request.number(8), request.number(12)};
@@ -73,8 +73,9 @@ static void listPriorityLuns(const Request& request, Reply& reply)
 }
 static const Handler list(LIST_WITHOUT_PRIORITIES, listPriorityLuns), listV2(LIST_WITH_PRIORITIES, listPriorityLuns);
 
-// Request 0x750: byte 8 contains the port. The reply contains a value of the driver at byte 8, also in a refusal, the
-// number of levels at byte 12, and the levels from byte 24 on, little-endian.
+// Request 0x750: byte 8 contains the port. Byte 8 of the reply contains the value of the driver parameter
+// VOzudPriority, even if the request is refused. The number of levels follows at byte 12. The levels begin at byte 24,
+// and are little-endian.
 static void listPriorityLevels(const Request& request, Reply& reply)
 {
     _RM_PRIORITY_LEVEL_LIST list{};

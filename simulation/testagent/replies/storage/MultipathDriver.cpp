@@ -49,12 +49,12 @@ static Bytes reverseWordBytes(Bytes record)
     return record;
 }
 
-Bytes readRecord(const Request& request, size_t offset, size_t size)
+Bytes readRecordAsWords(const Request& request, size_t offset, size_t size)
 {
     return reverseWordBytes(copyPart(request.message(), request.headerSize() + offset, size));
 }
 
-void writeRecord(Reply& reply, size_t offset, Bytes record)
+void writeRecordAsWords(Reply& reply, size_t offset, Bytes record)
 {
     const Bytes bytes = reverseWordBytes(std::move(record));
     reply.writeBytes(offset, bytes.data(), bytes.size());
@@ -149,19 +149,22 @@ static std::string restartDriverWithRoutes(const std::string& count)
                                    createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
     return DONE_REPLY;
 }
-static const Query routesOrder("routes", restartDriverWithRoutes);
+static const ControlCommand routesOrder("routes", restartDriverWithRoutes);
 
-static std::string restartDriverWithType(const std::string& type)
+// Carries out the order "multipath": resets all ports, and restarts the driver as one of this type (see
+// "multipath.type" in MultipathDriver.h).
+static std::string restartDriverAsType(const std::string& type)
 {
     sim::Store::get()->reset();
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
-    return restartDriverWithRoutes("0");
+    constexpr char NO_INVENTED_ROUTES[] = "0";
+    return restartDriverWithRoutes(NO_INVENTED_ROUTES);
 }
-static const Query typeOrder("multipath", restartDriverWithType);
+static const ControlCommand typeOrder("multipath", restartDriverAsType);
 
-// Restarts the driver with invented routes, each with one path. The device of each route also has a free path and an
-// exported path. The three paths lead to LUNs 0 to 2 of a target of board 0. The name of the target is the index of
-// the route, little-endian.
+// Restarts the driver with invented routes, each with one path. Two more paths lead to the device of each route, but do
+// not belong to the route: one is free, and the other is exported to the operating system. The three paths lead to LUNs
+// 0 to 2 of a target of board 0. The name of the target is the index of the route, little-endian.
 static std::string restartDriverWithRoutesAndPaths(const std::string& count)
 {
     restartDriverWithRoutes(count);
@@ -181,7 +184,7 @@ static std::string restartDriverWithRoutesAndPaths(const std::string& count)
     }
     return DONE_REPLY;
 }
-static const Query crowdOrder("crowd", restartDriverWithRoutesAndPaths);
+static const ControlCommand crowdOrder("crowd", restartDriverWithRoutesAndPaths);
 
 template <auto ENTRIES>
 static std::string clearValidBit(const std::string& number)
@@ -193,8 +196,8 @@ static std::string clearValidBit(const std::string& number)
     std::next(entries.begin(), long(index))->isValid = false;
     return DONE_REPLY;
 }
-static const Query invalidRoute("invalid-route", clearValidBit<&Driver::routes>);
-static const Query invalidPath("invalid-path", clearValidBit<&Driver::paths>);
+static const ControlCommand invalidRoute("invalid-route", clearValidBit<&Driver::routes>);
+static const ControlCommand invalidPath("invalid-path", clearValidBit<&Driver::paths>);
 
 Path* Driver::findPath(const Identifier& id)
 {
@@ -204,6 +207,7 @@ Path* Driver::findPath(const Identifier& id)
 
 Route* Driver::findRoute(const Identifier& id)
 {
+    // A device has at most one route. So the identifier of the device also identifies the route.
     const auto found =
         std::ranges::find_if(routes, [&](const Route& route) { return route.id == id || route.device == id; });
     return found == routes.end() ? nullptr : &*found;

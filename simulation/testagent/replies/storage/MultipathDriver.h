@@ -1,9 +1,10 @@
-// Simulates a multipath driver for requests 0x190 to 0x1AD. The management library has no local
-// functions for this driver.
+// Simulates a multipath driver for requests 0x190 to 0x1AD. The management library supports multipath drivers only on
+// remote hosts. So the agent cannot read these data through the library, as it does for most other requests.
 //
 // A path leads from a port to a LUN. Paths to the same LUN of the same target node lead to the same device. A route
-// combines several paths to a device. When the driver starts, all paths are free: they belong to no route and are not
-// exported. Only LUNs up to 255 have paths.
+// combines several paths to a device, so that the operating system sees the device only once. An exported path belongs
+// to no route, and the operating system uses it directly. When the driver starts, all paths are free: they belong to no
+// route and are not exported. Only LUNs up to 255 have paths.
 //
 // Tests can change two settings of board 0:
 // - "multipath.type" is the type of the driver, normally 4. A driver of type 2 identifies paths by their SCSI address,
@@ -19,7 +20,8 @@
 
 namespace agent::multipath {
 
-// An identifier is a record of the driver, as it is in the memory of this host (little-endian).
+// The identifier of a path, a route or a device. It is a record of the driver, as it is in the memory of this host
+// (little-endian).
 using Identifier = Bytes;
 constexpr size_t IDENTIFIER_SIZE = 72;
 constexpr size_t MAX_ROUTE_PATHS = 8;  // highest number of paths that a route can have
@@ -30,15 +32,16 @@ void appendText(Bytes& record, const std::string& text, size_t width);
 uint32_t numberLeAt(const Bytes& record, size_t position);
 Bytes copyPart(const Bytes& record, size_t position, size_t size);
 
-// These functions read a record from a request, and write a record into a reply. On the network, the bytes of each
-// 32-bit word are in reverse order, even in texts.
-Bytes readRecord(const Request& request, size_t offset, size_t size);
-void writeRecord(Reply& reply, size_t offset, Bytes record);
+// These functions read a record from a request, and write a record into a reply. The management library sends these
+// records as a sequence of 32-bit numbers. So the bytes of each word are in reverse order on the network, even in
+// texts.
+Bytes readRecordAsWords(const Request& request, size_t offset, size_t size);
+void writeRecordAsWords(Reply& reply, size_t offset, Bytes record);
 
 struct Route {
     Identifier id;
     Identifier device;
-    Bytes control;
+    Bytes control;  // a record that says which of its paths the route uses
     bool isValid = true;
 };
 
@@ -60,7 +63,8 @@ struct Driver {
     uint32_t type;
     std::vector<Path> paths;
     std::list<Route> routes;
-    uint32_t heartbeat[2] = {10, 3};  // interval, and number of failures that are allowed
+    // The parameters "hbeat-interval" and "hbeat-fail". The simulation only stores them.
+    uint32_t heartbeat[2] = {10, 3};
 
     Path* findPath(const Identifier& id);
     Route* findRoute(const Identifier& id);  // `id` identifies the route or its device

@@ -19,7 +19,7 @@ void listControlTypes(const Request&, Reply& reply)
         appendNumber(types, i + 1);
         appendText(types, names[i], 36);
     }
-    writeRecord(reply, 4, types);
+    writeRecordAsWords(reply, 4, types);
     reply.writeCount(4, std::size(names));
 }
 const Handler controlTypes(0x198, listControlTypes);
@@ -30,12 +30,12 @@ void replyDriverVersion(const Request&, Reply& reply)
     appendText(version, driver().type ? "Rendlow 2.2.44" : "", 128);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, driver().type);
-    writeRecord(reply, 12, version);
+    writeRecordAsWords(reply, 12, version);
 }
 const Handler kind(0x1A5, replyDriverVersion);
 
-// Request 0x1A6: byte 4 contains the capacity of the caller's list. The list begins at byte 4 of the reply. Each port
-// has 80 bytes: its instance number and its name.
+// Request 0x1A6: byte 4 contains the capacity of the caller's list. The reply contains the number of ports at byte 4,
+// an unused word, and the ports from byte 12 on. Each port has 80 bytes: its instance number and its name.
 void listPorts(const Request& request, Reply& reply)
 {
     uint32_t count = 0;
@@ -44,7 +44,7 @@ void listPorts(const Request& request, Reply& reply)
         appendNumber(port, count);
         append(port, copyPart({name.wwn, name.wwn + 8}, 0, 76));
         if (count < request.number(4))
-            writeRecord(reply, 12 + 80 * count, port);
+            writeRecordAsWords(reply, 12 + 80 * count, port);
     }
     reply.writeCount(4, count);
     reply.writeNumber(8, 0);
@@ -55,7 +55,7 @@ const Handler ports(0x1A6, listPorts);
 void replyPortInstance(const Request& request, Reply& reply)
 {
     HBA_NAME name;
-    std::ranges::copy(readRecord(request, 4, 8), name.wwn);
+    std::ranges::copy(readRecordAsWords(request, 4, 8), name.wwn);
     int32_t instance = 0;
     reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
     reply.writeNumber(8, uint32_t(instance));
@@ -67,7 +67,7 @@ void replyPortName(const Request& request, Reply& reply)
 {
     HBA_NAME name{};
     reply.writeNumber(4, LRM_mplGetAdapterWwn({}, int32_t(request.number(4)), &name));
-    writeRecord(reply, 8, {name.wwn, name.wwn + 8});
+    writeRecordAsWords(reply, 8, {name.wwn, name.wwn + 8});
 }
 const Handler name(0x1A8, replyPortName);
 
@@ -75,7 +75,7 @@ const Handler name(0x1A8, replyPortName);
 // address. The reply contains the length of the name at byte 8, and the name at byte 12.
 void replyUdevName(const Request& request, Reply& reply)
 {
-    const Bytes address = copyPart(readRecord(request, 8, 32), 0, std::min(request.number(4), 32u));
+    const Bytes address = copyPart(readRecordAsWords(request, 8, 32), 0, std::min(request.number(4), 32u));
     const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
     if (path == driver().paths.end())
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
@@ -83,11 +83,12 @@ void replyUdevName(const Request& request, Reply& reply)
     appendText(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, uint32_t(path->udevName.size()));
-    writeRecord(reply, 12, text);
+    writeRecordAsWords(reply, 12, text);
 }
 const Handler udevName(0x1A9, replyUdevName);
 
-// Request 0x1AA: the reply contains the number of parameters at byte 8, and then 132 bytes for each parameter.
+// Request 0x1AA lists the parameters of the multipath driver. The reply contains the number of parameters at byte 8,
+// and then 132 bytes for each parameter: its name, its value and 84 unused bytes.
 void listParameters(const Request&, Reply& reply)
 {
     const std::pair<const char*, uint32_t> parameters[] = {
@@ -101,15 +102,15 @@ void listParameters(const Request&, Reply& reply)
     for (const auto& [name, value] : parameters) {
         appendText(records, name, 44);
         appendNumber(records, value);
-        appendText(records, "", 84);
+        append(records, Bytes(84));
     }
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeCount(8, std::size(parameters));
-    writeRecord(reply, 12, records);
+    writeRecordAsWords(reply, 12, records);
 }
 const Handler parameters(0x1AA, listParameters);
 
-// Request 0x1AB: byte 4 contains the interval of the heartbeat, byte 8 the number of failures that are allowed.
+// Request 0x1AB: byte 4 contains the new value of the parameter "hbeat-interval", byte 8 that of "hbeat-fail".
 void setHeartbeat(const Request& request, Reply& reply)
 {
     driver().heartbeat[0] = request.number(4);

@@ -13,16 +13,20 @@ constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152;  // size of an entry in a li
 constexpr size_t PATH_LIST_HEAD = 80;                // size of an identifier, the number of paths, and an unused word
 constexpr size_t MAX_PIECE_SIZE = MAX_PAYLOAD_SIZE - 8;
 constexpr uint8_t LIST_TOO_SMALL = 2;
-constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY, NOT_FREE = RM_STATUS_ERROR_DUPLICATE;
+constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY;
+constexpr RM_STATUS CONFLICT = RM_STATUS_ERROR_DUPLICATE;  // a path is in the wrong state, or the route already exists
 constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
-constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;                                    // types of control records
+
+// A control record says which of its paths a route uses. These are the types of such records: with ONE_PATH, the record
+// contains the primary path of the route, and with PATH_SET a set of paths.
+constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
 
 // ---- Lists. An empty list is sent with one empty entry.
 
-// Sends one piece of a list that can be too long for one reply. Byte 4 of the request and of the reply contains the
-// offset of the piece in the list. The piece begins at byte 8 of the reply. The first request has offset 0. It also
-// contains the capacity of the caller's list, which limits the length of the first piece. The list is stored for the
-// requests that follow.
+// Sends one piece of a list that can be too long for one reply. `head` is the size of the list's head in bytes. Byte 4
+// of the request and of the reply contains the offset of the piece in the list. The piece begins at byte 8 of the
+// reply. The first request has offset 0. It also contains the head of the caller's list at byte 8. The capacity in this
+// head limits the length of the first piece. The list is stored for the requests that follow.
 void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t entrySize,
                       const std::function<Bytes()>& createList)
 {
@@ -33,14 +37,17 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t 
     if (offset == 0) {
         storedList = createList();
         storedList.resize(std::max(storedList.size(), head + entrySize));
-        maxSize = std::min(maxSize, head + entrySize * std::max(request.number(head), 1u));
+        constexpr size_t COUNT_SIZE = 8;  // each head ends with the number of entries and an unused word
+        const uint32_t capacity = request.number(8 + head - COUNT_SIZE);
+        maxSize = std::min(maxSize, head + entrySize * std::max(capacity, 1u));
     }
     const size_t bytesLeft = storedList.size() - std::min(offset, storedList.size());
     reply.writeNumber(4, uint32_t(offset));
-    writeRecord(reply, 8, copyPart(storedList, offset, std::min(maxSize, bytesLeft)));
+    writeRecordAsWords(reply, 8, copyPart(storedList, offset, std::min(maxSize, bytesLeft)));
 }
 
-// Appends the number of entries, an unused word, and the entries.
+// Appends the number of entries, an unused word, and the entries. With the order "surplus", a test makes the agent
+// report too many entries. The number of additional entries is normally 0.
 void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
 {
     appendNumber(list, uint32_t(entries.size() / entrySize) + orders().extraCount);
@@ -89,7 +96,7 @@ void listFreeRoutes(const Request& request, Reply& reply)
     constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
     Bytes list = createRouteList(isFree);
     list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
-    writeRecord(reply, 4, list);
+    writeRecordAsWords(reply, 4, list);
 }
 const Handler freeRoutes(0x192, listFreeRoutes);
 
@@ -121,7 +128,10 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
         if (!isListed(path, opcode, owner))
             continue;
         const Bytes& control = path.route ? path.route->control : Bytes();
-        const bool isPrimary = numberLeAt(control, 0) == ONE_PATH && copyPart(control, 16, IDENTIFIER_SIZE) == path.id;
+        // A control record of type ONE_PATH contains the identifier of the primary path.
+        constexpr size_t TYPE = 0, PRIMARY_PATH = 16;
+        const bool isPrimary =
+            numberLeAt(control, TYPE) == ONE_PATH && copyPart(control, PRIMARY_PATH, IDENTIFIER_SIZE) == path.id;
         append(entries, path.id);
         append(entries, path.device);
         appendNumber(entries, path.number);
@@ -131,18 +141,21 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 }
 
 // Lists the paths of a route (request 0x193), the free (0x194) or exported (0x1AD) paths of a device, or all free
-// (0x196) or exported (0x1A2) paths of the host. If the caller's list is too small, the request is refused, but the
-// refusal contains the number of paths.
+// (0x196) or exported (0x1A2) paths of the host. The library reads the list in pieces, and byte 4 contains the offset
+// of the next piece. If the caller's list is too small, the request is refused, but the refusal contains the number of
+// paths.
 void listPaths(const Request& request, Reply& reply)
 {
-    const Identifier owner = readRecord(request, 8, IDENTIFIER_SIZE);
-    const bool isFirst = request.number(4) == 0;
-    if (isFirst && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
+    const Identifier owner = readRecordAsWords(request, 8, IDENTIFIER_SIZE);
+    const bool isFirstPiece = request.number(4) == 0;
+    if (isFirstPiece && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(UNKNOWN);
     replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
         appendEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
-        if (numberLeAt(list, IDENTIFIER_SIZE) > request.number(8 + IDENTIFIER_SIZE))
+        const uint32_t pathCount = numberLeAt(list, IDENTIFIER_SIZE);
+        const uint32_t capacity = request.number(8 + IDENTIFIER_SIZE);
+        if (pathCount > capacity)
             reply.refuse(VENDOR_SPECIFIC, 0, LIST_TOO_SMALL);
         return list;
     });
@@ -154,7 +167,7 @@ const Handler pathLists[] = {
 // paths of the host (0x197).
 void countPaths(const Request& request, Reply& reply)
 {
-    const Identifier device = readRecord(request, 4, IDENTIFIER_SIZE);
+    const Identifier device = readRecordAsWords(request, 4, IDENTIFIER_SIZE);
     const Bytes entries = createPathEntries(request.opcode(), device);
     reply.writeCount(4, uint32_t(entries.size() / PATH_SIZE));
 }
@@ -168,7 +181,8 @@ std::vector<Path*> findPaths(const Request& request, size_t list, const std::fun
 {
     std::vector<Path*> paths;
     for (uint32_t i = 0; i < request.number(list + IDENTIFIER_SIZE); ++i) {
-        Path* path = driver().findPath(readRecord(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
+        Path* path =
+            driver().findPath(readRecordAsWords(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
         if (!path || !isAllowed(*path))
             return {};
         paths.push_back(path);
@@ -185,7 +199,7 @@ Bytes readControlRecord(const Request& request, size_t offset)
         size = ONE_PATH_SIZE;
     else if (type == PATH_SET)
         size = PATH_SET_SIZE;
-    return readRecord(request, offset, size);
+    return readRecordAsWords(request, offset, size);
 }
 
 RM_STATUS addPathsToRoute(const Request& request, const Route& route)
@@ -194,7 +208,7 @@ RM_STATUS addPathsToRoute(const Request& request, const Route& route)
         findPaths(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
     const auto currentPathCount = size_t(std::ranges::count(driver().paths, &route, &Path::route));
     if (paths.empty() || paths.size() + currentPathCount > MAX_ROUTE_PATHS)
-        return NOT_FREE;
+        return CONFLICT;
     for (Path* path : paths)
         path->route = &route;
     return RM_STATUS_OK;
@@ -208,11 +222,11 @@ RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
     return paths.empty() ? UNKNOWN : RM_STATUS_OK;
 }
 
-// Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route): byte 4 contains the list of paths.
-// The reply contains the status at byte 4.
+// Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route): byte 4 contains the list of paths,
+// which begins with the identifier of the route. The reply contains the status at byte 4.
 void changeRoute(const Request& request, Reply& reply)
 {
-    const Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
+    const Route* route = driver().findRoute(readRecordAsWords(request, 4, IDENTIFIER_SIZE));
     RM_STATUS status = UNKNOWN;
     if (route && request.opcode() == ADD_PATHS)
         status = addPathsToRoute(request, *route);
@@ -222,14 +236,14 @@ void changeRoute(const Request& request, Reply& reply)
 }
 const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
 
-// Request 0x19B: byte 4 contains the list of paths, with the name of the new route. Byte 8196 contains the control
-// record. The reply contains the status at byte 8.
+// Request 0x19B: byte 4 contains the list of paths, which begins with the identifier of the new route. Byte 8196
+// contains the control record. The reply contains the status at byte 8.
 void createRoute(const Request& request, Reply& reply)
 {
-    const Identifier id = readRecord(request, 4, IDENTIFIER_SIZE);
-    const Path* first = driver().findPath(readRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+    const Identifier id = readRecordAsWords(request, 4, IDENTIFIER_SIZE);
+    const Path* first = driver().findPath(readRecordAsWords(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
-        return reply.writeNumber(8, first ? NOT_FREE : UNKNOWN);
+        return reply.writeNumber(8, first ? CONFLICT : UNKNOWN);
     const RM_STATUS status =
         addPathsToRoute(request, driver().routes.emplace_back(id, first->device, readControlRecord(request, 8196)));
     if (status)
@@ -243,7 +257,7 @@ const Handler creation(0x19B, createRoute);
 template <void (*handle)(const Request&, Route&, Reply&)>
 void runHandlerForRoute(const Request& request, Reply& reply)
 {
-    Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
+    Route* route = driver().findRoute(readRecordAsWords(request, 4, IDENTIFIER_SIZE));
     if (route)
         handle(request, *route, reply);
     else
@@ -262,7 +276,7 @@ const Handler deletion(0x19C, runHandlerForRoute<deleteRoute>);
 
 void replyRouteControl(const Request&, Route& route, Reply& reply)
 {
-    writeRecord(reply, 4, route.control);
+    writeRecordAsWords(reply, 4, route.control);
 }
 const Handler control(0x19D, runHandlerForRoute<replyRouteControl>);
 
@@ -273,33 +287,37 @@ void setRouteControl(const Request& request, Route& route, Reply&)
 }
 const Handler newControl(0x19E, runHandlerForRoute<setRouteControl>);
 
-// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths.
+// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths. Only free paths can
+// be exported, and only exported paths can be imported. Otherwise, the request is refused.
 void exportOrImportPaths(const Request& request, Reply& reply)
 {
     const bool isExport = request.opcode() == EXPORT_PATHS;
     const auto paths =
         findPaths(request, 8, [=](const Path& path) { return isExport ? path.isFree() : path.isExported; });
-    if (paths.size() != request.number(8 + IDENTIFIER_SIZE))
-        return reply.refuseWith(NOT_FREE);
+    const uint32_t wantedCount = request.number(8 + IDENTIFIER_SIZE);
+    if (paths.size() != wantedCount)
+        return reply.refuseWith(CONFLICT);
     for (Path* path : paths)
         path->isExported = isExport;
     reply.writeNumber(4, RM_STATUS_OK);
 }
 const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exportOrImportPaths);
 
-// ---- Requests for one path. Bytes 4 and 76 contain two identifiers: that of the path, and that of its route or
-// device. Either of them can come first.
+// ---- Requests for one path. Bytes 4 and 76 contain two identifiers: either those of a route and one of its paths, or
+// those of a path and its device.
 
+// Calls `handle` with the path that the two identifiers describe. Refuses the request if there is no such path.
 template <void (*handle)(const Request&, Path&, Reply&)>
 void runHandlerForPath(const Request& request, Reply& reply)
 {
-    // Find out which of the two identifiers is that of the path. The other one must be that of its route or device.
-    const Identifier first = readRecord(request, 4, IDENTIFIER_SIZE), second = readRecord(request, 76, IDENTIFIER_SIZE);
+    const Identifier first = readRecordAsWords(request, 4, IDENTIFIER_SIZE),
+                     second = readRecordAsWords(request, 76, IDENTIFIER_SIZE);
     Path* path = driver().findPath(second);
-    if (!path || !path->route || path->route->id != first)
+    const bool areRouteAndPath = path && path->route && path->route->id == first;
+    if (!areRouteAndPath)
         path = driver().findPath(first);
-    const bool isNamed = path && (path->id == second || path->device == second);
-    if (isNamed)
+    const bool arePathAndDevice = path && (path->id == second || path->device == second);
+    if (areRouteAndPath || arePathAndDevice)
         handle(request, *path, reply);
     else
         reply.refuseWith(UNKNOWN);
@@ -330,13 +348,15 @@ void replyPathInfo(const Request&, Path& path, Reply& reply)
 {
     constexpr uint32_t RECORD_SIZE = 140;
     Bytes info;
+    // The record begins with its size, four values and a reserved word. The four values are invented, and different for
+    // each path, so that tests notice if the library confuses them.
     for (const uint32_t word :
          {RECORD_SIZE, path.number + 1000, path.number + 2000, path.number + 3000, path.number + 4000, 0u})
         appendNumber(info, word);
     appendText(info, "path " + std::to_string(path.number), 16);
     appendText(info, path.address, 20);
     appendText(info, path.udevName, 80);
-    writeRecord(reply, 4, info);
+    writeRecordAsWords(reply, 4, info);
 }
 const Handler info(0x1A1, runHandlerForPath<replyPathInfo>);
 

@@ -1,6 +1,6 @@
 // Requests for the LUNs that a port can see, and for SCSI commands to these LUNs.
 #include <algorithm>
-#include <cstring>
+#include <bit>
 
 #include "RmScsi.h"
 #include "rmapi/adapters/boards/EntryList.h"
@@ -92,9 +92,10 @@ template <auto call, uint32_t LENGTH>
 static void sendLunCommand(const Request& request, Reply& reply)
 {
     Buffers buffers;
-    uint64_t lun;
-    memcpy(&lun, request.name(8).wwn, sizeof lun);
+    const auto lun = std::bit_cast<uint64_t>(request.name(8));  // a LUN has 8 bytes, like the name of a port
     RM_STATUS status;
+    // Only functions for physical ports accept these arguments. Functions for virtual ports have an additional
+    // parameter, the name of the virtual port.
     if constexpr (requires { call({}, {}, lun, nullptr, LENGTH, nullptr, LENGTH); })
         status = call(request.name(16), request.name(32), lun, buffers.data.data(), LENGTH, buffers.sense.data(),
                       SENSE_SIZE);
