@@ -8,8 +8,8 @@
 #   tests/*/CMakeLists.txt  test programs that are linked in another way
 #
 # Lines in a test file say how CTest runs the file. One file can contain both lines:
-#   // CMake runs this file on a simulated host: --speed 20 --scenario many_ports.scn
-#   // ./test.sh tsan runs this file, too.
+#   // CTest runs this file on a simulated host: --clock-speed 20 --scenario many_ports.scn
+#   // ./test.sh tsan also runs this file, to find data races.
 # The first line gives the file a simulated host of its own, with these options of simhost. The second line also runs
 # the file under the thread sanitizer.
 # Tests on a simulated host change this host, so they refuse to run anywhere else.
@@ -26,7 +26,7 @@ endif()
 
 # Seconds after which CTest ends a test file. Most files need a few seconds, but much longer on a busy machine.
 set(TEST_TIMEOUT 600)
-if(THREADS_ONLY)  # simhost ignores --speed under the thread sanitizer, so the tests take longer
+if(THREADS_ONLY)  # simhost ignores --clock-speed under the thread sanitizer, so the tests take longer
     set(TEST_TIMEOUT 1200)
 endif()
 
@@ -73,7 +73,7 @@ endfunction()
 # keep_threaded(VARIABLE): removes the test files that ./test.sh tsan does not run from the list.
 function(keep_threaded variable)
     foreach(source ${${variable}})
-        file(STRINGS ${source} mark REGEX "^// ./test.sh tsan runs this file")
+        file(STRINGS ${source} mark REGEX "^// ./test.sh tsan also runs this file")
         if(NOT mark)
             list(REMOVE_ITEM ${variable} ${source})
         endif()
@@ -132,7 +132,7 @@ function(test_program tests name)
     set(rows "")
     foreach(source ${sources})
         # All test files of a folder are linked into one program. CTest selects the tests of one file by their suites.
-        file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// (CMake runs this file|./test.sh tsan runs this file)")
+        file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// (CTest runs this file|./test.sh tsan also runs this file)")
         set(suites "")
         set(host nullptr)
         set(command $<TARGET_FILE:${name}>)
@@ -141,7 +141,7 @@ function(test_program tests name)
         foreach(line ${lines})
             if(line MATCHES "^(TYPED_)?TEST(_F|_P)?\\( *([A-Za-z0-9_]+)")
                 list(APPEND suites ${CMAKE_MATCH_3})
-            elseif(line MATCHES "^// CMake runs this file on a simulated host[.:] *(.*)$")
+            elseif(line MATCHES "^// CTest runs this file on a simulated host[.:] *(.*)$")
                 set(host "\"${CMAKE_MATCH_1}\"")
                 separate_arguments(options UNIX_COMMAND "${CMAKE_MATCH_1}")
                 set(command $<TARGET_FILE:simhost> ${options} -- $<TARGET_FILE:${name}>)
@@ -149,11 +149,11 @@ function(test_program tests name)
                 if(line MATCHES "--net ([^ =]+)=")
                     set(network "network ${CMAKE_MATCH_1}")
                 endif()
-            elseif(line MATCHES "^// ./test.sh tsan runs this file")
+            elseif(line MATCHES "^// ./test.sh tsan also runs this file")
                 list(APPEND labels threads)
             else()
-                message(FATAL_ERROR "${source}: the line '${line}' must be '// CMake runs this file on a simulated host.' or "
-                                    "'// ./test.sh tsan runs this file, too.'")
+                message(FATAL_ERROR "${source}: the line '${line}' must be '// CTest runs this file on a simulated host.' or "
+                                    "'// ./test.sh tsan also runs this file, to find data races.'")
             endif()
         endforeach()
         if(NOT suites)

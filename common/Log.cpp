@@ -158,7 +158,7 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
     }
 }
 
-void setDefaultLogOptions()
+void restoreDefaultOptions()
 {
     Options = {};
     // How many words of a mailbox are sent and received, see OPTIONS. The other options are 0.

@@ -82,7 +82,7 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
 // When the library is started, it calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile()
 // has opened rm.conf and returned 1. OpenLogFile() can be called again. LogFp then remains the same stream, so that
 // other threads can continue to write to it.
-void setDefaultLogOptions();  // sets all members of Options to their defaults
+void restoreDefaultOptions();  // sets all members of Options to their defaults
 int OpenIniFile();
 void ProcessIniFile();  // reads rm.conf into Options
 void OpenLogFile();

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario two_ports_each.scn --speed 10
+// CTest runs this file on a simulated host: --scenario two_ports_each.scn --clock-speed 10
 //
 // While a process downloads firmware to an adapter, other processes use this adapter: they read attributes, run a
 // diagnostic test, create a dump and run discovery. Two of these processes are killed. The download must succeed, and

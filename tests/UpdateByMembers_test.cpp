@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net secure-update=10.97.0.1 --speed 2
+// CTest runs this file on a simulated host: --scenario small_host.scn --net secure-update=10.97.0.1 --clock-speed 2
 //
 // If secure management is enabled, members of the management groups can update adapters of a remote host from Java,
 // without being root. What they may do depends on their group.

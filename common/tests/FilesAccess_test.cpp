@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests for files in places that other users can write.
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -16,7 +16,7 @@ static const std::string VERSION_LINE = "\n\nVTM VERSION:  14.0.326.24";
 static std::string setOptionsAndCaptureOutput(const std::string& text)
 {
     EXPECT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", text));
-    setDefaultLogOptions();
+    restoreDefaultOptions();
     testing::internal::CaptureStdout();
     EXPECT_EQ(OpenIniFile(), 1);
     ProcessIniFile();
@@ -90,7 +90,7 @@ TEST(LogFile, ReadsOnlyTheBeginningOfAHugeOptionsFile)
     constexpr off_t ONE_TERABYTE = off_t(1) << 40;
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=5\n"));
     ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", ONE_TERABYTE), 0);
-    setDefaultLogOptions();
+    restoreDefaultOptions();
     ASSERT_EQ(OpenIniFile(), 1);
     ProcessIniFile();  // reading the whole file would take hours
     EXPECT_EQ(Options.traceFlags, 5u);

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Members of the management groups can write the settings files and the install directory. In these tests, a member
 // changes paths and creates links there, so that root would write to files that only root may change. Root must not do
 // this. It reads the paths from the settings note, which is a copy that members cannot write (see SettingsNote.h).

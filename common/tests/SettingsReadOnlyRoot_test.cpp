@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // A process checks only once whether the root file system is read-only. So this test needs its own process.
 #include <gtest/gtest.h>
 #include <sys/mount.h>

@@ -1,8 +1,8 @@
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 //
-// These tests run without --speed, because the daemon limits the time of a push. With --speed, a push could reach this
-// limit on a busy machine, and the daemon would close the connection.
+// These tests run without --clock-speed, because the daemon limits the time of a push. With --clock-speed, a push could
+// reach this limit on a busy machine, and the daemon would close the connection.
 #include "daemon/Daemon.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn
+// ./test.sh tsan also runs this file, to find data races.
 //
 // These tests stop the daemon while its discovery calls the driver library. They use the real daemon program.
 #include <semaphore.h>

@@ -1,8 +1,8 @@
-// CMake runs this file on a simulated host: --scenario many_ports.scn
+// CTest runs this file on a simulated host: --scenario many_ports.scn
 //
 // This test uses the real daemon program. The scenario has so many ports that a push does not fit into the buffer of a
 // socket. So a push to a client that does not read cannot be finished, and the daemon closes the connection after a
-// time limit. The test runs without --speed, so that the other clients receive their pushes before this limit.
+// time limit. The test runs without --clock-speed, so that the other clients receive their pushes before this limit.
 #include "daemon/tests/DaemonTest.h"
 
 using namespace std::chrono_literals;

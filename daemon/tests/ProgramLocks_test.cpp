@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 5
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 5
 //
 // Other users lock all files and folders that they can open. Nevertheless, the daemon must be able to start, and root
 // must be able to change ports and settings.

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --speed 20
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --clock-speed 20
+// ./test.sh tsan also runs this file, to find data races.
 //
 // These tests use the real daemon program, with the adapters of the simulated host.
 #include <gmock/gmock.h>

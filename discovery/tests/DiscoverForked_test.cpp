@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
+// CTest runs this file on a simulated host: --scenario small_host.scn
 // The host of this scenario has two ports (see docs/testing.md).
 #include "discovery/Discover.h"
 #include "simulation/testing/AdapterTest.h"

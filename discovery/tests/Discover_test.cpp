@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn
+// ./test.sh tsan also runs this file, to find data races.
 // The host of this scenario has two ports. docs/testing.md explains the lines above.
 #include "discovery/Discover.h"
 

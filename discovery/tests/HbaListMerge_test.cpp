@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // The tests change the settings of discovery, so they need a host of their own (see docs/testing.md).
 #include <sstream>
 

@@ -1,4 +1,4 @@
-// ./test.sh tsan runs this file, too.
+// ./test.sh tsan also runs this file, to find data races.
 // So the thread sanitizer checks the tests with several threads, at the end of this file (see docs/testing.md).
 #include "discovery/HbaList.h"
 

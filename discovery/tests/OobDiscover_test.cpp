@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
+// ./test.sh tsan also runs this file, to find data races.
 // The network "oob-discovery" connects this host with the two remote hosts of the tests. docs/testing.md explains the
 // lines above.
 #include <fstream>

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --net port-worker=10.51.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --net port-worker=10.51.0.1
+// ./test.sh tsan also runs this file, to find data races.
 // The network "port-worker" connects this host with the remote host of the tests. docs/testing.md explains the lines
 // above.
 #include "discovery/PortWorker.h"

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 10
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 10
+// ./test.sh tsan also runs this file, to find data races.
 // The clock of the host runs 10 times as fast as a real clock, so the tests wait only a few seconds for slow cycles.
 // docs/testing.md explains the lines above.
 #include "discovery/SlowDiscover.h"

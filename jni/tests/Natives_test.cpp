@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 20
+// CTest runs this file on a simulated host: --clock-speed 20
 // docs/testing.md explains the options above.
 //
 // These tests check rules that apply to all natives, for example that they print no passwords. Each test calls every
@@ -194,7 +194,7 @@ TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
             SCOPED_TRACE(method.name + " without " + name);
             Java result;
             const auto callWithHiddenName = [&] {
-                hideName(name);
+                hideFromNextNative(name);
                 result = callNative(method.name, arguments);
             };
             EXPECT_FALSE(usesAdapter(callWithHiddenName));

@@ -30,18 +30,19 @@ RM_STATUS readChipChannel(int board, uint32_t& channel)
 RM_STATUS ChipMaintenance::enter()
 {
     // Mark the port first: if this process ends too early, another process finds the mark, and ends maintenance mode.
-    setMark();
+    markAsOutOfService();
     return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
 }
 
 RM_STATUS ChipMaintenance::end()
 {
-    // disarm() returns false if end() or dismiss() has already been called. Then there is nothing left to do.
-    if (!disarm())
+    // disableEnd() returns false if end() or dismiss() has already been called. Then there is nothing left to do.
+    if (!disableEnd())
         return RM_STATUS_OK;
     // If the command succeeds, also remove the mark that says that the port is in maintenance mode.
-    return clearMarkOnSuccess(m_returnMethod == BY_RESET ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
-                                                         : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
+    return clearOutOfServiceMarkOnSuccess(m_returnMethod == BY_RESET
+                                              ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
+                                              : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
 
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)

@@ -11,7 +11,7 @@ static const char* getFileName(const char* path)
     return slash ? slash + 1 : path;
 }
 
-RM_STATUS buildRepositoryPath(const char* file, std::string& path)
+RM_STATUS buildPathInRepository(const char* file, std::string& path)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -25,10 +25,10 @@ RM_STATUS buildRepositoryPath(const char* file, std::string& path)
     return RM_STATUS_OK;
 }
 
-RM_STATUS buildRepositoryName(const char* file, std::string& name)
+RM_STATUS buildNameInRepository(const char* file, std::string& name)
 {
     std::string path;
-    const RM_STATUS status = buildRepositoryPath(file, path);
+    const RM_STATUS status = buildPathInRepository(file, path);
     name = getFileName(path.c_str());
     return status;
 }

@@ -24,7 +24,7 @@
 static ImageFile openRepositoryCopyOrFile(const char* path)
 {
     std::string copy;
-    ImageFile file = openImageFile(buildRepositoryPath(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
+    ImageFile file = openImageFile(buildPathInRepository(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
     return file ? std::move(file) : openImageFile(path);
 }
 

@@ -78,7 +78,7 @@ void restoreLogging(Node& logging)
 {
     // The kind "log-module" in the description of the tree contains the default log settings of a module.
     for (Node* module : logging.childrenOfType("ExtFATModule"))
-        module->mergeContentOfKind("log-module");
+        module->copyDefaultValues("log-module");
 }
 
 // ---- Channels

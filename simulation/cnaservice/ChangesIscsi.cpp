@@ -226,7 +226,7 @@ static void addSession(Node& target, const Portal& portal)
     initiator.setNumber(".Logins", serial);
 
     Node& session = target.add("Session");
-    session.mergeContentOfKind("session");  // the tree's description defines this kind
+    session.copyDefaultValues("session");  // the tree's description defines this kind
     session.setNumber("SessionTSIH", FIRST_HANDLE + serial);
     session.setHex("ISIDQualifier", serial);
     session.setHex("ISID", session.number("ISID") + serial);

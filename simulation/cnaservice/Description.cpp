@@ -44,7 +44,7 @@ static void readLine(std::string_view line, std::vector<Node*>& openNodes, const
     if (const size_t sign = line.find('='); sign != line.npos)
         node.set(trim(line.substr(0, sign)), trim(line.substr(sign + 1)));
     else if (removeKeyword(line, "like"))
-        node.mergeContentOfKind(line);
+        node.copyDefaultValues(line);
     else if (indent == 0 && removeKeyword(line, "kind"))
         openNodes.push_back(&node.tree().kinds().findOrCreate(line));
     else if (indent == 0 && removeKeyword(line, "include"))

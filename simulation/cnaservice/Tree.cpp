@@ -230,7 +230,7 @@ void Node::mergeFrom(const Node& other)
 }
 
 // A kind is a named set of default values. The description of the tree defines it, for example "kind log-module".
-void Node::mergeContentOfKind(std::string_view kind)
+void Node::copyDefaultValues(std::string_view kind)
 {
     mergeFrom(m_tree.kinds().at(kind));
 }

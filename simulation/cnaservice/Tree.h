@@ -72,7 +72,7 @@ public:
     void mergeFrom(const Node& other);
     // Copies all properties and children of a kind, like mergeFrom(). A kind is a named set of default values. The
     // description of the tree defines it, for example "kind log-module".
-    void mergeContentOfKind(std::string_view kind);
+    void copyDefaultValues(std::string_view kind);
 
 private:
     friend class Tree;

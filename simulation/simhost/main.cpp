@@ -1,6 +1,6 @@
 // The program simhost runs a command on a simulated host:
 //
-//     simhost [--scenario FILE] [--net NAME=ADDRESS[,IPV6-ADDRESS]] [--speed N] -- COMMAND
+//     simhost [--scenario FILE] [--net NAME=ADDRESS[,IPV6-ADDRESS]] [--clock-speed N] -- COMMAND
 //
 // USAGE describes the options. The host ends when the command ends, and simhost returns the exit status of the command.
 //
@@ -37,7 +37,7 @@ static constexpr char USAGE[] =
     "                                       simulation/scenarios. \"none\" means no adapters.\n"
     "  --net NAME=ADDRESS[,IPV6-ADDRESS]    connects the host to a network. Hosts with the same NAME can reach\n"
     "                                       each other. The networks have 24 and 64 bits.\n"
-    "  --speed N                            lets time run N times faster\n";
+    "  --clock-speed N                      lets time run N times faster\n";
 
 struct Options {
     std::string scenario = "default.scn";  // "none" for a host without adapters
@@ -93,7 +93,7 @@ static bool readOptions(char** arguments, Options& options)
             value = &options.scenario;
         else if (name == "--net")
             value = &options.network;
-        else if (name == "--speed")
+        else if (name == "--clock-speed")
             value = &options.speed;
         if (!value || !arguments[1])
             return false;
@@ -110,7 +110,7 @@ static int64_t parseSpeed(const std::string& text)
     char* end;
     const long speed = strtol(text.c_str(), &end, 10);
     if (speed < 1 || speed > 10000 || *end)
-        exitWithMessage("\"" + text + "\" is not a valid speed. Use --speed with a number from 1 to 10000.");
+        exitWithMessage("\"" + text + "\" is not a valid speed. Use --clock-speed with a number from 1 to 10000.");
     return speed;
 }
 

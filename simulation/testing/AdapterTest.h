@@ -1,6 +1,6 @@
 // The fixture of all tests that use simulated adapters. The test file begins with this line:
 //
-//     // CMake runs this file on a simulated host.
+//     // CTest runs this file on a simulated host.
 //
 //     TEST_F(AdapterTest, EnablesBeacon)
 //     {
@@ -37,7 +37,7 @@ protected:
     {
         if (!sim::Store::get())
             throw std::runtime_error(
-                "this test needs a simulated host: begin its file with \"// CMake runs this file on a simulated "
+                "this test needs a simulated host: begin its file with \"// CTest runs this file on a simulated "
                 "host.\"");
         sim::removeAllFaults();
         sim::Store::get()->reset();

@@ -18,7 +18,7 @@ namespace sim {
 // A second simulated host, on which a command runs. The host of the test and this host can reach each other if the
 // --net options of both name the same network:
 //
-//     // CMake runs this file on a simulated host: --net lab=10.1.0.1
+//     // CTest runs this file on a simulated host: --net lab=10.1.0.1
 //     sim::AdditionalHost other({"--net", "lab=10.1.0.2", "--scenario", "none", "--", program, "argument"});
 //
 // The second host has its own files. It shares only the project's folder, standard input and standard output with the

@@ -1,6 +1,6 @@
 // The fixture of tests that manage the converged adapters of a remote host (simulation/scenarios/converged.tree):
 //
-//     // CMake runs this file on a simulated host: --scenario none --net cna=10.60.0.1
+//     // CTest runs this file on a simulated host: --scenario none --net cna=10.60.0.1
 //     class Channels : public ConvergedTest {
 //     protected:
 //         Channels() : ConvergedTest("cna=10.60.0.2") {}

@@ -1,6 +1,6 @@
 // The fixture of tests that send requests to an agent on a remote host. The test file begins with this line:
 //
-//     // CMake runs this file on a simulated host: --net NAME=10.1.0.1
+//     // CTest runs this file on a simulated host: --net NAME=10.1.0.1
 #pragma once
 
 #include <string>

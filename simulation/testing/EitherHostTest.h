@@ -1,7 +1,7 @@
 // The fixtures of tests that call the same public functions for a local port and for the same port of a remote host.
 // The test file begins with this line:
 //
-//     // CMake runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
+//     // CTest runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
 #pragma once
 
 #include "rmapi/adapters/boards/EntryList.h"

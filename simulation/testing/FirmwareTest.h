@@ -1,6 +1,6 @@
 // The fixture of tests that write firmware. The test file begins with this line:
 //
-//     // CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
+//     // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 #pragma once
 
 #include "RmAttributes.h"

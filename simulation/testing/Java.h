@@ -125,7 +125,7 @@ struct FrontEnd {
     };
     static std::vector<LookUp> lookUps();  // all look-ups by the last native
     // Lets the next native fail to find this class or method. A method name without a signature hides all overloads.
-    static void hideName(const std::string& name);
+    static void hideFromNextNative(const std::string& name);
 
     // Returns the warnings that the VM has printed about wrong use of JNI since the last call of this function, for
     // example about an exception that a native did not check, or about too many local references.

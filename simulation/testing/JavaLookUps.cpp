@@ -97,7 +97,7 @@ std::vector<FrontEnd::LookUp> FrontEnd::lookUps()
     return recordedLookUps;
 }
 
-void FrontEnd::hideName(const std::string& name)
+void FrontEnd::hideFromNextNative(const std::string& name)
 {
     hiddenName = name;
 }

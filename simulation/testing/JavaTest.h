@@ -1,4 +1,4 @@
-// The fixtures of tests that call natives. The test file begins with "// CMake runs this file on a simulated host."
+// The fixtures of tests that call natives. The test file begins with "// CTest runs this file on a simulated host."
 // Java.h describes the functions that tests can use.
 //
 //     TEST_F(LoadedJavaTest, BeaconIsOffAtTheStart)

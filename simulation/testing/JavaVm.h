@@ -32,7 +32,7 @@ private:
 };
 
 // While this object exists, the program records which Java classes and methods natives look up in the current thread.
-// The natives do not find the class or method that FrontEnd::hideName() has hidden.
+// The natives do not find the class or method that FrontEnd::hideFromNextNative() has hidden.
 class LookUpWatch {
 public:
     LookUpWatch();

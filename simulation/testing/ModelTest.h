@@ -5,7 +5,7 @@
 // Such tests are in a subfolder of tests/. Its CMakeLists.txt contains model_test_program(NAME). The test calls
 // functions of the API with a name from ConvergedNames.h, and checks the tree of the management service:
 //
-//     // CMake runs this file on a simulated host: --scenario converged.scn
+//     // CTest runs this file on a simulated host: --scenario converged.scn
 //     TEST_F(ModelTest, EnablesBeacon)
 //     {
 //         EXPECT_EQ(LRM_DiagBeacon(FIRST_NIC, RM_BEACON_ON), RM_STATUS_OK);
@@ -19,13 +19,13 @@
 
 // Normally, the library reads the properties of a controller before it reads the ports and functions. A test can set
 // this variable to false, so that the library does not have these properties when it reads the ports and functions.
-inline bool controllersAreReadFirst = true;
+inline bool readsControllersBeforePorts = true;
 
 class ModelTest : public AdapterTest {
 protected:
     ModelTest()
     {
-        controllersAreReadFirst = true;
+        readsControllersBeforePorts = true;
         rebuildModel();
     }
     ~ModelTest() override { RizResetBoardMap(); }

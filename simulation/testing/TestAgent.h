@@ -1,6 +1,6 @@
 // Starts the test agent on another simulated host, and sends orders to it:
 //
-//     // CMake runs this file on a simulated host: --net lab=10.1.0.1
+//     // CTest runs this file on a simulated host: --net lab=10.1.0.1
 //     sim::TestAgent agent("lab=10.1.0.2");
 //     agent.refuse(opcodes::SET_DRIVER_PARAMETER, RM_STATUS_ERROR_INVALID_HANDLE);
 //     EXPECT_EQ(RRM_SetDriverParam(agent.host(), port, "link-speed=8", 0), RM_STATUS_ERROR_INVALID_HANDLE);

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 20
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 20
 //
 // A process can fork while its other threads use a library. The child must then be able to use the library, too. This
 // is difficult, because the child has none of these threads: work that they have begun stays unfinished in the memory

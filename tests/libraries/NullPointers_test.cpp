@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --speed 20
+// CTest runs this file on a simulated host: --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --clock-speed 20
 //
 // No function of the public headers may crash if one of its pointers is null. This test calls each function several
 // times, and each time a different pointer is null. The build writes the names of the functions to the file

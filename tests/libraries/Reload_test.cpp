@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
+// CTest runs this file on a simulated host: --scenario small_host.scn
 //
 // A program can load, use and unload a library several times.
 #include <atomic>

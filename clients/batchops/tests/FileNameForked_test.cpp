@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
+// CTest runs this file on a simulated host: --scenario small_host.scn
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/ForkedChild.h"
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-orders=10.182.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario small_host.scn --net batch-orders=10.182.0.1 --clock-speed 10
 //
 // Two jobs have different files of the same name. The test runs the steps of both jobs in every possible order.
 //

@@ -1,8 +1,8 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-read-only-root=10.184.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario small_host.scn --net batch-root=10.184.0.1 --clock-speed 10
 //
 // The library checks only once whether the root file system is read-only. So this test has its own process.
 //
-// The remote host of the jobs is in the simulated network "batch-read-only-root". docs/testing.md explains the options
+// The remote host of the jobs is in the simulated network "batch-root". docs/testing.md explains the options
 // above.
 #include <sys/mount.h>
 
@@ -23,7 +23,7 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
 {
     constexpr char FIRST_VERSION[] = "14.2.0.1", SECOND_VERSION[] = "14.2.0.2";
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
-    const sim::TestAgent agent("batch-read-only-root=10.184.0.2", "", "storage_2.scn");
+    const sim::TestAgent agent("batch-root=10.184.0.2", "", "storage_2.scn");
     const TestFolder secondFolder;
 
     // The root of this host is read-only (see the fixture), so only remote hosts have a repository. Two jobs with a

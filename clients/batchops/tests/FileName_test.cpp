@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --net batch-names=10.180.0.1 --clock-speed 10
+// ./test.sh tsan also runs this file, to find data races.
 //
 // Several jobs use files of the same name at the same time. The repository of a host can contain only one of these
 // files. So a job must reserve the name while it is running.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 20
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --clock-speed 20
 #include "RmChip.h"
 #include "clients/batchops/tests/BatchTest.h"
 

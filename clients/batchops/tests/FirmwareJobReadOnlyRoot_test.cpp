@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-read-only=10.74.0.1 --speed 2
+// CTest runs this file on a simulated host: --scenario small_host.scn --net batch-read-only=10.74.0.1 --clock-speed 2
 //
 // The remote host of the job is in the simulated network "batch-read-only". docs/testing.md explains the options above.
 #include "clients/batchops/tests/BatchTest.h"

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-firmware=10.66.0.1 --speed 10
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --net batch-firmware=10.66.0.1 --clock-speed 10
+// ./test.sh tsan also runs this file, to find data races.
 //
 // The remote hosts of the jobs are in the simulated network "batch-firmware". docs/testing.md explains the options
 // above.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 10
+// CTest runs this file on a simulated host: --clock-speed 10
 //
 // The library or the process ends while a job writes firmware to the first of three adapters. This download must be
 // finished, and no other download must start.

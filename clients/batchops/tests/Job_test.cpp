@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn
+// ./test.sh tsan also runs this file, to find data races.
 //
 // These tests use parameter jobs without parameters. So the hosts and ports of the jobs need not exist.
 #include <future>

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net batch-params=10.65.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --net batch-params=10.65.0.1
+// ./test.sh tsan also runs this file, to find data races.
 //
 // The remote host of the jobs is in the simulated network "batch-params". docs/testing.md explains the options above.
 #include <random>

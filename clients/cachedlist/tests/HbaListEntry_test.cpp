@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario none --speed 2
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --clock-speed 2
+// ./test.sh tsan also runs this file, to find data races.
 //
 // The list must notice changes of single fields of a port, such as the address of its host. Simulated adapters cannot
 // change these fields, so the tests use a scripted daemon.

@@ -1,7 +1,7 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 2
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --net host-list=10.64.0.1,fd64::1 --clock-speed 2
+// ./test.sh tsan also runs this file, to find data races.
 //
-// The remote hosts are in the simulated network "cached-list", with an IPv4 and an IPv6 address each. docs/testing.md
+// The remote hosts are in the simulated network "host-list", with an IPv4 and an IPv6 address each. docs/testing.md
 // explains the options above.
 #include "clients/cachedlist/tests/ListTest.h"
 
@@ -44,7 +44,7 @@ protected:
         return runCyclesAndTakeSortedEvents();
     }
 
-    sim::TestAgent agent{"cached-list=10.64.0.2,fd64::2", "", "converged.scn"};
+    sim::TestAgent agent{"host-list=10.64.0.2,fd64::2", "", "converged.scn"};
 
 private:
     Events runCyclesAndTakeSortedEvents()
@@ -211,7 +211,7 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     // The list also contains a second remote host, which has one port, and an IPv6 address.
     constexpr size_t FIBRE_CHANNEL_PORTS = 2;  // of the first remote host; its other ports are iSCSI and NIC functions
     constexpr size_t IPV6_PORTS = 1;
-    const sim::TestAgent ipv6Host("cached-list=10.64.0.3,fd64::3", "", "many_targets.scn");
+    const sim::TestAgent ipv6Host("host-list=10.64.0.3,fd64::3", "", "many_targets.scn");
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     char ipv6Address[] = "fd64::3";
     EXPECT_EQ(HBAList_AddOOBHostA(ipv6Address, NO_CYCLE), OOB_HOST_ADDED);

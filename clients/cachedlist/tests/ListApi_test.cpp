@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 2
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 2
+// ./test.sh tsan also runs this file, to find data races.
 #include <filesystem>
 
 #include "clients/cachedlist/tests/ListTest.h"

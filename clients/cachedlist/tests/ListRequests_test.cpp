@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net list-requests=10.65.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario small_host.scn --net list-requests=10.65.0.1 --clock-speed 10
 //
 // Several processes send requests to one daemon. The remote host is in the simulated network "list-requests".
 // docs/testing.md explains the options above.

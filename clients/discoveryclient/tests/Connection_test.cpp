@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 2
+// CTest runs this file on a simulated host: --clock-speed 2
 //
 // These tests connect to a daemon that runs in another process, and is started by its start script if it is missing.
 #include "clients/discoveryclient/Connection.h"

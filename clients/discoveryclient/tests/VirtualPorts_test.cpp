@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn
+// ./test.sh tsan also runs this file, to find data races.
 //
 // This test creates a virtual port, which the real daemon finds and reports to the client.
 #include "RmLibrary.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 10
+// CTest runs this file on a simulated host: --clock-speed 10
 //
 // Time runs 10 times faster on this host, because a test waits until acquiring a port fails after 3 seconds.
 //

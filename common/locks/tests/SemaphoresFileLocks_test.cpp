@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --speed 20
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --clock-speed 20
+// ./test.sh tsan also runs this file, to find data races.
 //
 // Time runs 20 times faster on this host, because a test waits for a lock until the time limit of 30 seconds.
 #include <gtest/gtest.h>

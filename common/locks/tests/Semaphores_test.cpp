@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --speed 10
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --clock-speed 10
+// ./test.sh tsan also runs this file, to find data races.
 //
 // Time runs 10 times faster on this host, because many tests wait until acquiring a port fails after 3 seconds.
 #include "common/locks/Semaphores.h"

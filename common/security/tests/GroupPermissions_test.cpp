@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 20
+// CTest runs this file on a simulated host: --clock-speed 20
 //
 // Time runs 20 times faster on this host, because a test waits for a lock until the time limit of 30 seconds.
 #include "common/security/GroupPermissions.h"

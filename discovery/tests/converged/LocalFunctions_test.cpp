@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 // Tests discovery of local converged adapters, from the management service to the functions of hbadisc.h. The scenario
 // contains such adapters (see docs/testing.md).
 #include <gmock/gmock.h>

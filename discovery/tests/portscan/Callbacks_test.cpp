@@ -1,6 +1,6 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
-// ./test.sh tsan runs this file, too.
-// The network "portscan-callbacks" connects this host with the remote hosts of the tests. The clock of this host runs
+// CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-calls=10.54.0.1 --clock-speed 2
+// ./test.sh tsan also runs this file, to find data races.
+// The network "portscan-calls" connects this host with the remote hosts of the tests. The clock of this host runs
 // twice as fast as a real clock, so the tests wait less. docs/testing.md explains the lines above.
 #include <set>
 
@@ -13,7 +13,7 @@ namespace {
 // The local host has two ports, with the boards 0 and 1. The remote host has one port.
 class Callbacks : public PortscanTest {
 protected:
-    Callbacks() : PortscanTest("portscan-callbacks=10.54.0") {}
+    Callbacks() : PortscanTest("portscan-calls=10.54.0") {}
 
     // Requests that discovery reads one port again. `items` are HbaDiscUpdate flags.
     static void requestPort(const HBA_NAME& port, uint32_t items)
@@ -172,7 +172,7 @@ TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
 {
     // A cycle is stopped after it has added a port. Its end is not reported, so the next cycle must report the new
     // port.
-    const sim::TestAgent silentHost("portscan-callbacks=10.54.0.3", "", "second_host.scn");
+    const sim::TestAgent silentHost("portscan-calls=10.54.0.3", "", "second_host.scn");
     silentHost.carryOutWithoutReply(opcodes::PORT_LIST);
     writeHostList("");
     startAndFindPorts();

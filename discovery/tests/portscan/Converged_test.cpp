@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-converged=10.66.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-converged=10.66.0.1
 // The network "portscan-converged" connects this host with the remote host of the test (see docs/testing.md).
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net portscan-fcoe=10.69.0.1
+// CTest runs this file on a simulated host: --net portscan-fcoe=10.69.0.1
 // Tests discovery of FCoE ports on the local host and on a remote host. The network "portscan-fcoe" connects the two
 // hosts (see docs/testing.md). No management service runs on the local host. So the attributes of its ports contain
 // only what the driver reports.

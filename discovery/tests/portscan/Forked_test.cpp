@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-forked=10.79.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-forked=10.79.0.1
 // The network "portscan-forked" connects this host with the remote host of the tests (see docs/testing.md).
 #include <latch>
 #include <semaphore>

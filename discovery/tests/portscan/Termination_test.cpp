@@ -1,6 +1,6 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
-// ./test.sh tsan runs this file, too.
-// The network "portscan-termination" connects this host with the remote host of the tests. The clock of this host runs
+// CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-end=10.55.0.1 --clock-speed 10
+// ./test.sh tsan also runs this file, to find data races.
+// The network "portscan-end" connects this host with the remote host of the tests. The clock of this host runs
 // 10 times as fast as a real clock, because the tests wait for long time limits. docs/testing.md explains the lines
 // above.
 #include "discovery/tests/portscan/PortscanTest.h"
@@ -12,7 +12,7 @@ class Termination : public PortscanTest {
 protected:
     static constexpr uint32_t INTERVAL = 5;  // seconds between two cycles
 
-    Termination() : PortscanTest("portscan-termination=10.55.0") {}
+    Termination() : PortscanTest("portscan-end=10.55.0") {}
 
     // Waits until this process has at most this number of threads.
     static void waitForEndOfOtherThreads(size_t remainingThreads)

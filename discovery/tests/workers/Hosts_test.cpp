@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario none --speed 50
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --clock-speed 50
+// ./test.sh tsan also runs this file, to find data races.
 // The clock of the host runs 50 times as fast as a real clock, because the tests wait for repeated calls and for long
 // intervals. docs/testing.md explains the lines above.
 #include <filesystem>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --speed 50
+// CTest runs this file on a simulated host: --scenario none --clock-speed 50
 // The clock of the host runs 50 times as fast as a real clock, because there is a pause before each repeated call.
 // docs/testing.md explains the line above.
 #include "RmAttributes.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-batch-end=10.183.0.1 --speed 10
+// CTest runs this file on a simulated host: --net jni-batch-end=10.183.0.1 --clock-speed 10
 // The network "jni-batch-end" connects this host with the remote host of the tests. The clock runs 10 times as fast as
 // a real clock, so the tests wait less. docs/testing.md explains these options.
 //

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 20
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 20
 // The clock runs 20 times as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
 //
 // Lets each call to the adapter fail in turn. The events of the batch job must always report whether the port was

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-batch=10.92.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-batch=10.92.0.1 --clock-speed 10
 // The network "jni-batch" connects this host with the remote host of the tests. The clock runs 10 times as fast as a
 // real clock, so the tests wait less. docs/testing.md explains these options.
 #include <csignal>

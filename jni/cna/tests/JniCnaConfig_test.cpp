@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-config=10.88.0.1
+// CTest runs this file on a simulated host: --net jni-config=10.88.0.1
 // The network "jni-config" connects this host with the remote host of the tests (see docs/testing.md).
 #include "RmProfiles.h"
 #include "jni/cna/tests/CnaTest.h"

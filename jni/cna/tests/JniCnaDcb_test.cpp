@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-dcb=10.86.0.1
+// CTest runs this file on a simulated host: --net jni-dcb=10.86.0.1
 // The network "jni-dcb" connects this host with the remote host of the tests (see docs/testing.md).
 #include "RmDcb.h"
 #include "jni/cna/tests/CnaTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-demo=10.89.0.1
+// CTest runs this file on a simulated host: --net jni-demo=10.89.0.1
 // The network "jni-demo" connects this host with the remote host of the tests (see docs/testing.md).
 //
 // In demo mode, natives show invented adapters. The front end selects one of them by its index. Demo mode cannot be

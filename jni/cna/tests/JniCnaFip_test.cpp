@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-fip=10.87.0.1
+// CTest runs this file on a simulated host: --net jni-fip=10.87.0.1
 // The network "jni-fip" connects this host with the remote host of the tests (see docs/testing.md).
 //
 // With FIP, an FCoE port finds the switch to which it connects. The FIP settings consist of two parts: parameters, and
@@ -131,9 +131,9 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
     // The natives for FIP return the same code for a missing method as for an exception. Other natives have a special
     // code for a missing method.
-    hideName("JxFcoeFipInfo.getCINVlanIDValid");
+    hideFromNextNative("JxFcoeFipInfo.getCINVlanIDValid");
     EXPECT_EQ(writeSettings(info), BRIDGE_EXCEPTION);
-    hideName("JxFcoeFipInfo");
+    hideFromNextNative("JxFcoeFipInfo");
     EXPECT_EQ(writeSettings(info), BRIDGE_NO_CLASS);
 }
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario storage.scn --net javaauth=10.72.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario storage.scn --net javaauth=10.72.0.1 --clock-speed 10
 // The network "javaauth" connects this host with the remote host of the tests. The clock runs 10 times as fast as a
 // real clock, so the tests wait less. docs/testing.md explains these options.
 #include <gmock/gmock.h>

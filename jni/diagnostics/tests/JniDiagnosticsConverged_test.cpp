@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-diag-converged=10.123.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-diag-converged=10.123.0.1
 // The network "jni-diag-converged" connects this host with the remote host of the tests (see docs/testing.md).
 //
 // Tests the natives for the event log and the cable test of converged adapters. Only the remote host has such adapters.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-diag-dumps=10.119.0.1
+// CTest runs this file on a simulated host: --net jni-diag-dumps=10.119.0.1
 // The network "jni-diag-dumps" connects this host with the remote host of the tests (see docs/testing.md).
 #include <filesystem>
 #include <fstream>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-diag-handles=10.126.0.1 --speed 20
+// CTest runs this file on a simulated host: --net jni-diag-handles=10.126.0.1 --clock-speed 20
 // The network "jni-diag-handles" connects this host with the remote hosts of the tests. The clock runs 20 times as fast
 // as a real clock, so the tests wait less. docs/testing.md explains these options.
 //

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-diag-levels=10.122.0.1
+// CTest runs this file on a simulated host: --net jni-diag-levels=10.122.0.1
 // The network "jni-diag-levels" connects this host with the remote host of the tests (see docs/testing.md).
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 

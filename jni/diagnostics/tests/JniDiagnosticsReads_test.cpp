@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-diag-reads=10.118.0.1
+// CTest runs this file on a simulated host: --net jni-diag-reads=10.118.0.1
 // The network "jni-diag-reads" connects this host with the remote host of the tests (see docs/testing.md).
 #include <numeric>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-diag-starts=10.117.0.1 --speed 5
+// CTest runs this file on a simulated host: --net jni-diag-starts=10.117.0.1 --clock-speed 5
 // The network "jni-diag-starts" connects this host with the remote host of the tests. The clock runs 5 times as fast as
 // a real clock, so the tests wait less. docs/testing.md explains these options.
 #include "HbaApi.h"

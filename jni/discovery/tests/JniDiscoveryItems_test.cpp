@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
+// CTest runs this file on a simulated host: --scenario small_host.scn
 // This host has an adapter with two ports (see docs/testing.md).
 //
 // Tests the Java objects that natives create from events. A scripted daemon sends the ports. Each field of their
@@ -333,7 +333,7 @@ TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
     } lookUps[] = {{"VFInfo", BRIDGE_NO_CLASS}, {"IPInfo.setIpInfo", BRIDGE_NO_METHOD}};
     for (const auto& row : lookUps) {
         pushPortWithTarget();
-        hideName(row.missingName);
+        hideFromNextNative(row.missingName);
         EXPECT_EQ(readNextItem(), row.status) << row.missingName;
     }
 

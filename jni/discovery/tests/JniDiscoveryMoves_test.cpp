@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-moved=10.124.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-moved=10.124.0.1
 // The network "jni-moved" connects this host with the remote host of the tests (see docs/testing.md).
 #include "jni/discovery/tests/DiscoveryTest.h"
 #include "simulation/testing/TestAgent.h"

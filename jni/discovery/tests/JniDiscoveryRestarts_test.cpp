@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 2
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 2
 // The clock runs twice as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
 #include "common/Files.h"
 #include "jni/discovery/tests/DiscoveryTest.h"

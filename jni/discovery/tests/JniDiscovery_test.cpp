@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-discovery=10.91.0.1,fd91::1 --speed 2
-// The network "jni-discovery" connects this host with the remote host of the tests. The clock runs twice as fast as a
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-scan=10.91.0.1,fd91::1 --clock-speed 2
+// The network "jni-scan" connects this host with the remote host of the tests. The clock runs twice as fast as a
 // real clock, so the tests wait less. docs/testing.md explains these options.
 #include <map>
 
@@ -77,7 +77,7 @@ protected:
 
 TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
 {
-    sim::TestAgent agent("jni-discovery=10.91.0.2", "", "small_host2.scn");
+    sim::TestAgent agent("jni-scan=10.91.0.2", "", "small_host2.scn");
     const int localSlot = startDiscovery(LOCAL_PORTS), slot = startDiscovery(ALL_PORTS);
 
     // Add a remote host. The slot for all ports must receive an event for this change, and for each change that
@@ -116,7 +116,7 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     // Add a host with converged adapters, and wait until it is in the list. Then start discovery again, because this
     // creates an event for each port in the list.
     constexpr size_t PORT_COUNT = 10;
-    const sim::TestAgent agent("jni-discovery=10.91.0.2,fd91::2", "", "converged.scn");
+    const sim::TestAgent agent("jni-scan=10.91.0.2,fd91::2", "", "converged.scn");
     const int slot = startDiscovery(ALL_PORTS);
     ASSERT_EQ(addHost("fd91::2"), OOB_HOST_ADDED);
     waitForEvent(slot, HBALIST_ADDED, FC_PORT);
@@ -133,7 +133,7 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     };
     const Java host = getPortInfo(FC_PORT)[0];
     const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
-    constexpr char HOST_NAME[] = "jni-discovery-2", MAKER[] = "Dovove";
+    constexpr char HOST_NAME[] = "jni-scan-2", MAKER[] = "Dovove";
     constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr int BINDINGS = 0x1002;  // targets can be bound by their WWPN, and automatically
     constexpr bool HAS_AGENT = true, IS_TARGET = false;

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-host-failures=10.125.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-host-failures=10.125.0.1
 // The network "jni-host-failures" connects this host with the remote host of the tests (see docs/testing.md).
 #include <sys/mount.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --speed 4
+// CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 4
 // The clock runs 4 times as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
 //
 // Tests the requests that natives send to the discovery daemon. A scripted daemon records them.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-params=10.73.0.1
+// CTest runs this file on a simulated host: --net jni-params=10.73.0.1
 // The network "jni-params" connects this host with the remote host of the tests (see docs/testing.md).
 #include <fcntl.h>
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-attributes=10.71.0.1
+// CTest runs this file on a simulated host: --net jni-attributes=10.71.0.1
 // The network "jni-attributes" connects this host with the remote host of the tests (see docs/testing.md).
 //
 // An attribute consists of a tag, which is a number, and a value. These natives read all attributes of a host, an

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-general=10.74.0.1 --scenario trunks.scn
+// CTest runs this file on a simulated host: --net jni-general=10.74.0.1 --scenario trunks.scn
 // The network "jni-general" connects this host with the remote host of the tests (see docs/testing.md).
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-local=10.72.0.1
+// CTest runs this file on a simulated host: --net jni-local=10.72.0.1
 // The network "jni-local" connects this host with the remote host of the tests (see docs/testing.md).
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-port=10.171.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-port=10.171.0.1
 // The network "jni-iscsi-port" connects this host with the remote host of the tests (see docs/testing.md).
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
@@ -637,7 +637,7 @@ TEST_F(IscsiPort, SomeNativesPrintWhichMethodIsMissing)
         SCOPED_TRACE(row.native);
         const Java holder = createObject(row.argumentClass);
         testing::internal::CaptureStdout();
-        hideName(row.hiddenMethod);
+        hideFromNextNative(row.hiddenMethod);
         const Java status = callForFunction(row.native, {holder});
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
                   std::string(" JNI: Java_RmApiJni_") + row.expectedMessage + "MethodID.\n");

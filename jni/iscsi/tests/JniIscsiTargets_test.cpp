@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-targets=10.172.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-targets=10.172.0.1
 // The network "jni-iscsi-targets" connects this host with the remote host of the tests (see docs/testing.md).
 #include "jni/iscsi/tests/IscsiTest.h"
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
 // The network "jni-iscsi-faults" connects this host with the remote host of the tests (see docs/testing.md).
 //
 // Tests the natives that change something, and lets each of their steps fail in turn.

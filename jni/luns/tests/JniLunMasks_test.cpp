@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario luns.scn --net javamasks=10.71.0.1
+// CTest runs this file on a simulated host: --scenario luns.scn --net javamasks=10.71.0.1
 // The remote host of these tests is in the simulated network "javamasks". docs/testing.md explains the options above.
 #include <chrono>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario luns.scn --net javascsi=10.71.0.1
+// CTest runs this file on a simulated host: --scenario luns.scn --net javascsi=10.71.0.1
 // The remote host of these tests is in the simulated network "javascsi". docs/testing.md explains the options above.
 //
 // Tests how natives handle invalid replies and failures of LUNs and remote hosts.

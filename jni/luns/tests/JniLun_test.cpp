@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario luns.scn --net javaluns=10.71.0.1
+// CTest runs this file on a simulated host: --scenario luns.scn --net javaluns=10.71.0.1
 // The remote host of these tests is in the simulated network "javaluns". docs/testing.md explains the options above.
 #include "jni/luns/tests/LunTest.h"
 

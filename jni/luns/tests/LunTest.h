@@ -1,5 +1,5 @@
 // Fixture for tests of natives for LUNs. A test file begins with
-// "// CMake runs this file on a simulated host: --scenario luns.scn --net NETWORK=10.71.0.1".
+// "// CTest runs this file on a simulated host: --scenario luns.scn --net NETWORK=10.71.0.1".
 #pragma once
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "jni/maintenance/tests/BootTest.h"
 #include "simulation/testing/JavaWrites.h"
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-boot=10.94.0.1
+// CTest runs this file on a simulated host: --net jni-boot=10.94.0.1
 // The remote host of these tests is in the simulated network "jni-boot". docs/testing.md explains the options above.
 #include <gmock/gmock.h>
 

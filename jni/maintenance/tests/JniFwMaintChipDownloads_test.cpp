@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 20
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --clock-speed 20
 // docs/testing.md explains the options above.
 #include "RmFirmware.h"
 #include "simulation/adapters/FcoeChip.h"

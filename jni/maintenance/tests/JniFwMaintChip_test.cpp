@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 10
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --clock-speed 10
 // docs/testing.md explains the options above.
 #include "RmChip.h"
 #include "simulation/testing/JavaTest.h"

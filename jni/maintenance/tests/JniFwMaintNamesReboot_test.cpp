@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario old_and_new.scn
+// CTest runs this file on a simulated host: --scenario old_and_new.scn
 // docs/testing.md explains the options above.
 //
 // A process reads the names of the ports when it loads the library for the first time, and never again. A real process

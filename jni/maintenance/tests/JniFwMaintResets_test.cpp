@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario old_and_new.scn --speed 4
+// CTest runs this file on a simulated host: --scenario old_and_new.scn --clock-speed 4
 // docs/testing.md explains the options above.
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/JavaWrites.h"

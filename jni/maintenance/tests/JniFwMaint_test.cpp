@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --net jni-firmware=10.95.0.1 --speed 20
+// CTest runs this file on a simulated host: --scenario firmware.scn --net jni-firmware=10.95.0.1 --clock-speed 20
 // The remote host of these tests is in the simulated network "jni-firmware". docs/testing.md explains the options
 // above.
 #include <gmock/gmock.h>

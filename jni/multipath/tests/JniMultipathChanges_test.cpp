@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-multipath-changes=10.163.0.1
+// CTest runs this file on a simulated host: --net jni-multipath-changes=10.163.0.1
 // The remote host of these tests is in the simulated network "jni-multipath-changes". docs/testing.md explains the
 // options above.
 //

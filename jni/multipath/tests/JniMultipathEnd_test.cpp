@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 10 --net jni-multipath-end=10.165.0.1
+// CTest runs this file on a simulated host: --clock-speed 10 --net jni-multipath-end=10.165.0.1
 // The remote host of these tests is in the simulated network "jni-multipath-end". docs/testing.md explains the options
 // above.
 #include <csignal>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 10 --net jni-multipath-lost=10.164.0.1
+// CTest runs this file on a simulated host: --clock-speed 10 --net jni-multipath-lost=10.164.0.1
 // The remote host of these tests is in the simulated network "jni-multipath-lost". docs/testing.md explains the options
 // above.
 //

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-multipath-views=10.162.0.1
+// CTest runs this file on a simulated host: --net jni-multipath-views=10.162.0.1
 // The remote host of these tests is in the simulated network "jni-multipath-views". docs/testing.md explains the
 // options above.
 //

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net jni-converged-ports=10.93.0.1
+// CTest runs this file on a simulated host: --scenario none --net jni-converged-ports=10.93.0.1
 // The remote host of these tests is in the simulated network "jni-converged-ports". docs/testing.md explains the
 // options above.
 //

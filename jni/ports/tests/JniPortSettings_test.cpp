@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario storage.scn
+// CTest runs this file on a simulated host: --scenario storage.scn
 // docs/testing.md explains the options above.
 #include "RmParams.h"
 #include "simulation/testing/JavaTest.h"

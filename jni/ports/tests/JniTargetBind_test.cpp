@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario storage.scn --net jni-bindings=10.92.0.1
+// CTest runs this file on a simulated host: --scenario storage.scn --net jni-bindings=10.92.0.1
 // The remote host of these tests is in the simulated network "jni-bindings". docs/testing.md explains the options
 // above.
 #include "RmBindings.h"

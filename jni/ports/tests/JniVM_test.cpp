@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-machines=10.91.0.1
+// CTest runs this file on a simulated host: --net jni-machines=10.91.0.1
 // The remote host of these tests is in the simulated network "jni-machines". docs/testing.md explains the options
 // above.
 #include "simulation/testing/CtTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-cutoff=10.81.0.1
+// CTest runs this file on a simulated host: --net jni-cutoff=10.81.0.1
 // In the simulated network "jni-cutoff", this host has the address 10.81.0.1. docs/testing.md explains the options
 // above.
 #include <climits>

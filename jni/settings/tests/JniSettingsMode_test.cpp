@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net jni-mode=10.81.0.1
+// CTest runs this file on a simulated host: --net jni-mode=10.81.0.1
 // In the simulated network "jni-mode", this host has the address 10.81.0.1. docs/testing.md explains the options above.
 #include "jni/settings/tests/ManagementModeTest.h"
 

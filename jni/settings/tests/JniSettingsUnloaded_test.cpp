@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests settings while the library is not loaded. Then the folder of the management software is not known.
 #include "jni/settings/tests/SettingsTest.h"
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // jni/support contains no natives. So these tests call runNative() themselves, mostly with classes of the Java
 // platform.
 #include "jni/support/JniSupport.h"

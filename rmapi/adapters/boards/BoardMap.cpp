@@ -321,12 +321,12 @@ void RizResetBoardMap()
     RizClearCNAMgmt();
 }
 
-// Called in a forked child. Unlike RizClearCNAMgmt(), abandonInventory() does not lock or delete the inventory, because
-// threads of the parent process may have been changing it during fork().
-void abandonBoardMap()
+// Called in a forked child. Unlike RizClearCNAMgmt(), discardInventoryAfterFork() does not lock or delete the
+// inventory, because threads of the parent process may have been changing it during fork().
+void discardBoardMapAfterFork()
 {
     _gBoardMapCount = 0;
-    abandonInventory();
+    discardInventoryAfterFork();
 }
 
 int createHbaSemaphore(int)
@@ -335,7 +335,7 @@ int createHbaSemaphore(int)
     std::vector<SemaphorePort> ports;
     for (int board = 0; isInBoardMap(board); ++board)
         if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
-            ports.push_back({port.wwpn, port.serial_number, board, verifyBoardOwner});
+            ports.push_back({port.wwpn, port.serial_number, board, verifyPortOfBoard});
     const RM_STATUS status = fillSemaphoreTable(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
@@ -355,7 +355,7 @@ static int findBoard(const HBA_NAME* port)
         return -1;
     for (int board = 0; isInBoardMap(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)
-            return verifyBoardOwner(board) ? board : -1;  // the driver may have given the number to another port
+            return verifyPortOfBoard(board) ? board : -1;  // the driver may have given the number to another port
     return -1;
 }
 

@@ -62,7 +62,7 @@ int createHbaSemaphore(int unused = 0);
 void RizResetBoardMap();
 // Like RizResetBoardMap(), for a forked child. This function works even if threads of the parent process were using the
 // map or the inventory during fork().
-void abandonBoardMap();
+void discardBoardMapAfterFork();
 
 // ---- Lookups
 //

@@ -270,7 +270,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
     if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;
-    const RM_STATUS noResponse = getNoResponseStatus();
+    const RM_STATUS noResponse = getReasonForMissingReply();
     return noResponse ? noResponse : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 

@@ -133,7 +133,7 @@ void recordPortsOfBoards(uint64_t events)
     }
 }
 
-bool verifyBoardOwner(int board)
+bool verifyPortOfBoard(int board)
 {
     const uint64_t events = countDeviceEvents();
     const std::lock_guard lock(gOwnerLocks[board]);
@@ -168,13 +168,13 @@ bool verifyBoardOwner(int board)
     return !owner.isReplaced;
 }
 
-HBA_NAME getLastPortWwn(int board)
+HBA_NAME getLastKnownWwpn(int board)
 {
     const std::lock_guard lock(gOwnerLocks[board]);
     return gOwners[board].lastName;
 }
 
-uint32_t getLastPciFunction(int board)
+uint32_t getLastKnownPciFunction(int board)
 {
     const std::lock_guard lock(gOwnerLocks[board]);
     return gOwners[board].sysfsPort.function;

@@ -24,13 +24,13 @@
 // events is the value that countDeviceEvents() (Sysfs.h) returned before the map was built.
 void recordPortsOfBoards(uint64_t events);
 
-// Returns true if the board number still belongs to the same port. verifyBoardOwner(), getLastPortWwn() and
-// getLastPciFunction() accept only the boards of the map: 0 to 255.
-bool verifyBoardOwner(int board);
+// Returns true if the board number still belongs to the same port. verifyPortOfBoard(), getLastKnownWwpn() and
+// getLastKnownPciFunction() accept only the boards of the map: 0 to 255.
+bool verifyPortOfBoard(int board);
 // Returns the last known WWPN of the port that had this number in the board map, or zero if its name was never read.
-HBA_NAME getLastPortWwn(int board);
+HBA_NAME getLastKnownWwpn(int board);
 // Returns the last known PCI function of the port that had this number in the board map; see findPciFunction().
-uint32_t getLastPciFunction(int board);
+uint32_t getLastKnownPciFunction(int board);
 
 // Returns a number that identifies the PCI function with this WWPN in sysfs, or 0 if the WWPN is not found.
 uint32_t findPciFunction(const HBA_NAME& port);

@@ -63,7 +63,7 @@ constexpr Command
     READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Sli4Only, {},              {},                         {4, 0, 52}};
 // clang-format on
 
-// Sends an extended mailbox. Records the result for getNoResponseStatus(), and a failure also in gErrorData.
+// Sends an extended mailbox. Records the result for getReasonForMissingReply(), and a failure also in gErrorData.
 int sendExtendedMailbox(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
@@ -270,7 +270,7 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus)
 
 static thread_local RM_STATUS reasonForMissingReply = RM_STATUS_OK;
 
-RM_STATUS getNoResponseStatus()
+RM_STATUS getReasonForMissingReply()
 {
     return reasonForMissingReply;
 }

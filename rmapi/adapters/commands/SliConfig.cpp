@@ -166,7 +166,7 @@ RM_STATUS Exchange::insertPortNumberAndSend(int board, uint8_t& field, uint8_t l
     constexpr uint8_t NUMBER_MASK = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
     if (number < 0)
-        if (const RM_STATUS noResponse = getNoResponseStatus())
+        if (const RM_STATUS noResponse = getReasonForMissingReply())
             return noResponse;
     field = linkType | (number & NUMBER_MASK);
     return issue(board);

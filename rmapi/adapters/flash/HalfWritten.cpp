@@ -59,11 +59,11 @@ static AdapterIdentity identifyAdapter(int board)
     HBA_NAME port;
     const bool isNameRead = readPortWwn(board, port) == KDL_OK;
     if (!isNameRead)
-        port = getLastPortWwn(board);
+        port = getLastKnownWwpn(board);
     const uint32_t function = isNameRead ? findPciFunction(port) : 0;
     constexpr size_t SECOND_HALF = 4;
     const uint32_t name = loadBe<uint32_t>(port.wwn + SECOND_HALF) << 8;  // the shift removes the first of the 4 bytes
-    return {name, function ? function : getLastPciFunction(board), function != 0};
+    return {name, function ? function : getLastKnownPciFunction(board), function != 0};
 }
 
 // All processes share a table of half-written adapters (HalfWritten.h). The index of an entry is a board number. An

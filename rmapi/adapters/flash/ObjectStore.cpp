@@ -127,7 +127,7 @@ bool IsIssueMboxV2ExtSupported(int board)
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
     const bool isSupported = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
-    // If the command is not supported, the caller does not send it. Then getNoResponseStatus() must not return the
+    // If the command is not supported, the caller does not send it. Then getReasonForMissingReply() must not return the
     // result of an earlier command.
     if (!isSupported)
         recordCommandResult(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);

@@ -38,7 +38,7 @@ RM_API void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
 // groups that the name fills.
 RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
-// result is false, and getNoResponseStatus() (Mailbox.h) returns the reason.
+// result is false, and getReasonForMissingReply() (Mailbox.h) returns the reason.
 RM_API bool IsIssueMboxV2ExtSupported(int board);
 // Returns whether the driver can reset the PCI bus of the adapter.
 RM_API bool IsPciBusResetSupported(uint8_t board);

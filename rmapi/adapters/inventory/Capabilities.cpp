@@ -163,7 +163,7 @@ static RM_STATUS copyVpdText(const TextBuffer& out, const HbaPort& port, std::st
 static RM_STATUS copyPortNumber(const TextBuffer& out, const HbaPort& port)
 {
     int32_t number = -1;
-    const RM_STATUS failed = port.ReadVpdPortNumber(number);
+    const RM_STATUS failed = port.ReadDisplayedPortNumber(number);
     const bool hasNumber = !failed && number != -1;
     copyText(out, hasNumber ? std::to_string(number) : "");
     if (failed)

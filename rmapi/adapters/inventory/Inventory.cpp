@@ -42,7 +42,7 @@ CRizFeatureList& getInventory()
     return gMainFeatureList.get();
 }
 
-void abandonInventory()
+void discardInventoryAfterFork()
 {
     gMainFeatureList.discardAfterFork();
 }

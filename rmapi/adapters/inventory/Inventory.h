@@ -85,7 +85,7 @@ struct HbaPort {
     // has no name.
     RM_STATUS ReadPortNameCode(int32_t& name) const;
     // Reads the port number that users see. The number is -1 if the port has no such number.
-    RM_STATUS ReadVpdPortNumber(int32_t& number) const;
+    RM_STATUS ReadDisplayedPortNumber(int32_t& number) const;
     // Returns the SLI mode of the port: 3 or 4.
     uint32_t SliMode() const;
 
@@ -255,7 +255,7 @@ private:
 CRizFeatureList& getInventory();
 // Makes the next call of getInventory() create a new inventory. This is for a forked child: threads of the parent
 // process may have been changing the old inventory, so it cannot even be deleted.
-void abandonInventory();
+void discardInventoryAfterFork();
 
 const char* Feature_GetDizaVersion(void* unused);
 int is_Sriov_SupportedByOs();

@@ -261,7 +261,7 @@ static RM_STATUS checkVpdPresence(int board, bool& isPresent)
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
         recordCommandResult(result, NO_MAILBOX_STATUS);
-        if (const RM_STATUS noResponse = getNoResponseStatus())
+        if (const RM_STATUS noResponse = getReasonForMissingReply())
             return noResponse;
         isPresent = result == KDL_OK && info.model[0];
     }
@@ -311,7 +311,7 @@ ReadResult<PortVpd> HbaPort::Vpd() const
 }
 
 // Reads the port number that users see.
-RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
+RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
 {
     // The number can come from several sources: the name of an SLI-4 port, the VPD, and the number of the physical
     // port.

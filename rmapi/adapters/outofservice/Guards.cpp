@@ -3,7 +3,7 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-void PortGuard::setMark()
+void PortGuard::markAsOutOfService()
 {
     m_hasMarked = true;
     addPortMarks(m_board, m_mark);
@@ -11,11 +11,11 @@ void PortGuard::setMark()
 
 void PortGuard::dismiss()
 {
-    if (disarm() && m_hasMarked)
+    if (disableEnd() && m_hasMarked)
         clearOutOfServiceMark();
 }
 
-RM_STATUS PortGuard::clearMarkOnSuccess(RM_STATUS status) const
+RM_STATUS PortGuard::clearOutOfServiceMarkOnSuccess(RM_STATUS status) const
 {
     if (status == RM_STATUS_OK)
         clearOutOfServiceMark();
@@ -31,13 +31,13 @@ static RM_STATUS convertKdlResult(int kdlResult)
 
 int DumpEnvironment::enter(uint32_t mode)
 {
-    setMark();
+    markAsOutOfService();
     return KDL_SetDumpEnv(m_board, mode);
 }
 
 RM_STATUS DumpEnvironment::end()
 {
-    if (!disarm())
+    if (!disableEnd())
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     m_onlineResult = retryUntilOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE) {
@@ -46,7 +46,7 @@ RM_STATUS DumpEnvironment::end()
     }
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
-    return clearMarkOnSuccess(convertKdlResult(resetPort(m_board)));
+    return clearOutOfServiceMarkOnSuccess(convertKdlResult(resetPort(m_board)));
 }
 
 // ---- Exclusive access
@@ -54,18 +54,18 @@ RM_STATUS DumpEnvironment::end()
 int ExclusiveAccess::enter()
 {
     if (!approveRestart(m_board)) {
-        disarm();  // the adapter was not taken away from the driver, so end() must not return it
+        disableEnd();  // the adapter was not taken away from the driver, so end() must not return it
         return KDL_NOT_SUPPORTED;
     }
-    setMark();
+    markAsOutOfService();
     return SetBrdEnv(m_board, KDL_BOARD_EXCLUSIVE);
 }
 
 RM_STATUS ExclusiveAccess::end()
 {
-    if (!disarm())
+    if (!disableEnd())
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
-    return clearMarkOnSuccess(convertKdlResult(endExclusiveAccess(m_board, m_attempts)));
+    return clearOutOfServiceMarkOnSuccess(convertKdlResult(endExclusiveAccess(m_board, m_attempts)));
 }
 
 // ---- Loopback
@@ -73,14 +73,14 @@ RM_STATUS ExclusiveAccess::end()
 int LoopbackMode::enter(uint32_t mode)
 {
     constexpr uint32_t TIMEOUT = 15;  // seconds
-    setMark();
+    markAsOutOfService();
     // If m_link has a value, only this link of a trunk changes its mode. Otherwise the whole port does.
     return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
 }
 
 RM_STATUS LoopbackMode::end()
 {
-    if (!disarm())
+    if (!disableEnd())
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     if (m_link)
         m_endResults.link = enter(KDL_LOOPBACK_OFF);  // switches off the loopback of this link
@@ -92,19 +92,19 @@ RM_STATUS LoopbackMode::end()
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
     m_endResults.reset = resetPort(m_board);
-    return clearMarkOnSuccess(convertKdlResult(m_endResults.reset));
+    return clearOutOfServiceMarkOnSuccess(convertKdlResult(m_endResults.reset));
 }
 
 // ---- Link diagnostic state
 
 RM_STATUS LinkDiagnosticState::enter()
 {
-    setMark();
+    markAsOutOfService();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
     // A command that reports a failure may still have changed the state. So the port must leave the state at once.
     // After that, end() must do nothing, because it could also reset the port.
-    if (status != RM_STATUS_OK && disarm()) {
-        m_leaveResult = clearMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
+    if (status != RM_STATUS_OK && disableEnd()) {
+        m_leaveResult = clearOutOfServiceMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
         if (!RizIsSli4(m_board))
             clearOutOfServiceMark();  // older adapters do not support this state, and so they cannot be in it
     }
@@ -113,16 +113,16 @@ RM_STATUS LinkDiagnosticState::enter()
 
 RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
 {
-    if (!disarm())
+    if (!disableEnd())
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
-    return clearMarkOnSuccess(needsReset ? convertKdlResult(resetPort(m_board)) : RM_STATUS_OK);
+    return clearOutOfServiceMarkOnSuccess(needsReset ? convertKdlResult(resetPort(m_board)) : RM_STATUS_OK);
 }
 
 // ---- Firmware log
 
-int StoppedFirmwareLog::enter(KdlFwLogConfig& config)
+int FirmwareLogPause::enter(KdlFwLogConfig& config)
 {
     config = {.action = KDL_FW_LOG_STOP};
     const int result = KDL_FwLogConfig(m_board, &config);
@@ -132,9 +132,9 @@ int StoppedFirmwareLog::enter(KdlFwLogConfig& config)
 }
 
 // Starts the firmware log again.
-int StoppedFirmwareLog::end()
+int FirmwareLogPause::end()
 {
-    if (!disarm())
+    if (!disableEnd())
         return KDL_OK;  // end() has already done its work, or must do nothing
     KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
     return KDL_FwLogConfig(m_board, &config);

@@ -12,7 +12,7 @@
 // second call does nothing and returns RM_STATUS_OK. Call dismiss() if the port should stay in the state, or has
 // already left the state without end().
 //
-// The caller must hold the semaphore of the port. Only StoppedFirmwareLog does not need the semaphore, because the log
+// The caller must hold the semaphore of the port. Only FirmwareLogPause does not need the semaphore, because the log
 // belongs to the driver.
 //
 // If the process is killed, or if end() fails, the port stays out of service. Therefore the guard marks the port before
@@ -49,13 +49,13 @@ protected:
     ~PortGuard() = default;
 
     // Marks the port as out of service, for all processes.
-    void setMark();
+    void markAsOutOfService();
     // Makes later calls of end() do nothing. Returns false if they already did nothing, because this function was
     // called before.
-    bool disarm() { return std::exchange(m_isEndEnabled, false); }
+    bool disableEnd() { return std::exchange(m_isEndEnabled, false); }
     void clearOutOfServiceMark() const { clearPortMarks(m_board, m_mark); }
     // If the status is RM_STATUS_OK, the port is back in service, and its mark is cleared. Returns the status.
-    RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;
+    RM_STATUS clearOutOfServiceMarkOnSuccess(RM_STATUS status) const;
 
     const int m_board;
     const Reset m_reset;
@@ -144,7 +144,7 @@ public:
     // never resets the port, because a port that does not support the diagnostic state is still in service.
     RM_STATUS enter();
     // The port remains in the diagnostic state, and marked as out of service. A later guard ends the state.
-    void keepStateAfterGuard() { disarm(); }
+    void keepStateAfterGuard() { disableEnd(); }
     // Resets the port if the state cannot be ended, or if resetAnyway is true.
     RM_STATUS end(bool resetAnyway = false);
     RM_STATUS leaveResult() const { return m_leaveResult; }  // the status of the command that ended the state
@@ -155,10 +155,10 @@ private:
 
 // Pauses the recording of the firmware log, because the log must not change while it is read. end() ends this pause:
 // the recording starts again.
-class StoppedFirmwareLog : public PortGuard {
+class FirmwareLogPause : public PortGuard {
 public:
-    StoppedFirmwareLog(int board, uint8_t logLevel) : PortGuard(board, NO_MARK), m_logLevel(logLevel) {}
-    ~StoppedFirmwareLog() { end(); }
+    FirmwareLogPause(int board, uint8_t logLevel) : PortGuard(board, NO_MARK), m_logLevel(logLevel) {}
+    ~FirmwareLogPause() { end(); }
 
     // These functions return the result of the driver library. end() restores the log level that the driver reported to
     // enter(). If enter() failed, end() sets the log level from the constructor.

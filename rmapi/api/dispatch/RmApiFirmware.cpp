@@ -53,7 +53,7 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 // copies, so it needs the whole path of the original file.
 static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 {
-    const auto buildName = IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName;
+    const auto buildName = IsReadOnlyFS() ? buildPathInRepository : buildNameInRepository;
     return buildName(file, name);
 }
 
@@ -64,7 +64,7 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
     std::string localFile, remoteFile;
     if (const RM_STATUS failure = buildLocalFileName(localName, localFile))
         return failure;
-    if (const RM_STATUS failure = buildRepositoryName(resourceName, remoteFile))
+    if (const RM_STATUS failure = buildNameInRepository(resourceName, remoteFile))
         return failure;
     return RRM_SendSoftwareResource(host, port, remoteFile.c_str(), localFile.c_str(), nullptr);
 }
@@ -223,7 +223,7 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
     std::string name = file;
     uint32_t readOnlyRoot = 0;
     if (RM_GetHBAFeature(host, port, FEATURE_READ_ONLY_ROOT, &readOnlyRoot) != RM_STATUS_OK || readOnlyRoot != 1) {
-        if (const RM_STATUS failure = buildRepositoryName(file, name))
+        if (const RM_STATUS failure = buildNameInRepository(file, name))
             return failure;
     }
     return dispatch(
@@ -244,7 +244,7 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
     std::string name;
-    const auto buildName = isLocalPort(port) ? buildLocalFileName : buildRepositoryName;
+    const auto buildName = isLocalPort(port) ? buildLocalFileName : buildNameInRepository;
     if (const RM_STATUS failure = buildName(path, name))
         return failure;
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
@@ -254,7 +254,7 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
 {
     const bool isLocal = isLocalPort(port);
     std::string name;
-    if (const RM_STATUS failure = isLocal ? buildRepositoryPath(path, name) : buildRepositoryName(path, name))
+    if (const RM_STATUS failure = isLocal ? buildPathInRepository(path, name) : buildNameInRepository(path, name))
         return failure;
     flags |= DOWNLOAD_TO_CHIP;
     return isLocal ? LRM_ZozoviDownload(port, name.c_str(), flags)

@@ -49,7 +49,7 @@ LibraryChange::LibraryChange(int32_t& useCount)
         // Threads of the parent process may have been changing these data during fork(). So this process needs new
         // data: the list of work that must not be interrupted, and the board map.
         UncutWork::discardAfterFork();
-        abandonBoardMap();
+        discardBoardMapAfterFork();
     }
 }
 
@@ -94,7 +94,7 @@ bool readRepositoryPath(const char* callerName)
 
 void openLog()
 {
-    setDefaultLogOptions();
+    restoreDefaultOptions();
     const bool hasIniFile = OpenIniFile() == 1;
     if (hasIniFile)
         ProcessIniFile();

@@ -87,7 +87,7 @@ static bool createRepository()
 RM_STATUS RM_ImportHBAFileUNIX(const char* path)
 {
     std::string copyPath, content;
-    if (const RM_STATUS failed = buildRepositoryPath(path, copyPath))
+    if (const RM_STATUS failed = buildPathInRepository(path, copyPath))
         return failed;
     const bool isAlreadyInRepository = copyPath == path;
     if (isAlreadyInRepository)

@@ -54,7 +54,7 @@ RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane,
     const int board = RizGetBoardNumber(&port);
     const bool isFibreChannelPort = board >= 0 && board < MAX_BOARDS;
     if (isFibreChannelPort)
-        if (const RM_STATUS failed = findFirstLane(port, firstLane))
+        if (const RM_STATUS failed = findFirstLinkOfTrunk(port, firstLane))
             return failed;
     return _IntDiagTrunkedLoopBackTest(port, type, uint8_t(firstLane + lane), cycles, stopOnError, handle,
                                        infinite != 0, pattern);

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "common/Settings.h"
 #include "rmapi/attributes/tests/AttributeNames.h"
 #include "rmapi/config/port/FwParamFeatures.h"

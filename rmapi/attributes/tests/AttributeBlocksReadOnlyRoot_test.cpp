@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // This test has a program of its own, because the library checks only once whether the root file system can be written.
 #include <sys/mount.h>
 

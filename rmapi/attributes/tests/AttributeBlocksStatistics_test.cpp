@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 50
+// CTest runs this file on a simulated host: --clock-speed 50
 // Checks the lines about the semaphore of a port in the library's log.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // The first tests check properties that all attribute blocks have in common, for example that a block is valid in a
 // buffer of any size. The other tests check the content of three kinds of blocks: the block for discovery, the block of
 // the host, and version 2 of the blocks.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net product-data=10.82.0.1
+// CTest runs this file on a simulated host: --net product-data=10.82.0.1
 // Reads the product data of ports and the attributes of LUNs, on this host and on a remote host.
 #include "rmapi/attributes/PortProductData.h"
 

@@ -355,7 +355,7 @@ void CnaAdapter::AddFCoE(const HbaPort& hbaPort, CnaPort& port)
     const ReadResult<PortVpd> vpd = hbaPort.Vpd();
     function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
     int32_t number = -1;
-    hbaPort.ReadVpdPortNumber(number);
+    hbaPort.ReadDisplayedPortNumber(number);
     function.m_PortNumber = uint32_t(number);
     function.m_PortName = port.m_PortName;
     function.m_PortTag = port.GetHandle();

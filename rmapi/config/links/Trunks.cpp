@@ -154,7 +154,7 @@ RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
 }
 
 // Finds the first link of the port's trunk: link 2 if the trunk consists of the links 2 and 3, and otherwise link 0.
-RM_STATUS findFirstLane(HBA_NAME port, uint32_t& link)
+RM_STATUS findFirstLinkOfTrunk(HBA_NAME port, uint32_t& link)
 {
     link = 0;
     KdlTrunkInfo trunk{};

@@ -14,7 +14,7 @@ RM_API RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active);
 // Finds the first link of the port's trunk, and stores its number in `link`. The links of an adapter are numbered from
 // 0. Stores 0 if the driver does not support trunks. Returns RM_STATUS_OK, or RM_STATUS_ERROR if the trunk cannot be
 // read.
-RM_STATUS findFirstLane(HBA_NAME port, uint32_t& link);
+RM_STATUS findFirstLinkOfTrunk(HBA_NAME port, uint32_t& link);
 
 // A substitute for KDL_GetTrunkInfo(), which reads the links from the adapter and not from the driver. At present, no
 // code calls this function.

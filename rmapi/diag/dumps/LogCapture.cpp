@@ -148,7 +148,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     int result = KDL_FwLogConfig(board, &config);
     // The firmware must not write to the log while this function reads the log. The guard stops the log, and later
     // starts it again.
-    std::optional<StoppedFirmwareLog> stoppedLog;
+    std::optional<FirmwareLogPause> stoppedLog;
     const bool isRunning = config.capturing == 1;
     if (isRunning)
         result = stoppedLog.emplace(board, config.level).enter(config);

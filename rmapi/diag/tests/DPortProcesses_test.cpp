@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario out_of_service.scn --speed 20
+// CTest runs this file on a simulated host: --scenario out_of_service.scn --clock-speed 20
 //
 // While the adapter runs a D_Port test, no process holds the semaphore of the port. So other processes can use the
 // port. These tests check what other processes can do with it, and what happens if the process that has started the

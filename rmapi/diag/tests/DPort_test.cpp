@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario diagnostics.scn --speed 20
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario diagnostics.scn --clock-speed 20
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/diag/DPort.h"
 
 #include "RmPortControl.h"

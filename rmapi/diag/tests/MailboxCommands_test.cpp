@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario diagnostics.scn --speed 50
+// CTest runs this file on a simulated host: --scenario diagnostics.scn --clock-speed 50
 //
 // Some mailbox commands are repeated by the driver library while the adapter is busy. This test checks the contents of
 // these commands, and how often and after which pause they are repeated. For that, the linker replaces the two

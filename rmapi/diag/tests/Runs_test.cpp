@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario diagnostics.scn --speed 50
+// CTest runs this file on a simulated host: --scenario diagnostics.scn --clock-speed 50
 #include "rmapi/diag/Runs.h"
 #include "common/AttributeList.h"
 #include "rmapi/diag/RunFrame.h"

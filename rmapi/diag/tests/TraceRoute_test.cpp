@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario diagnostics.scn
+// CTest runs this file on a simulated host: --scenario diagnostics.scn
 #include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "simulation/testing/CtTest.h"

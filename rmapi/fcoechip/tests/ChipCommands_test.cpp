@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn
 #include "rmapi/fcoechip/ChipCommands.h"
 
 #include <gmock/gmock.h>

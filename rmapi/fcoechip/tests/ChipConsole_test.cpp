@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn
 // Tests the maintenance console of the FCoE chip. Each test of the console prints the command that it sends to the
 // chip, and then the response.
 #include <gmock/gmock.h>

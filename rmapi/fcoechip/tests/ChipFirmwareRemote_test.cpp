@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --net rm-chip-firmware=10.68.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --net rm-chip-firmware=10.68.0.1 --clock-speed 10
 // Downloads firmware to the FCoE chip of a remote host.
 #include "RmChip.h"
 #include "RmFirmware.h"

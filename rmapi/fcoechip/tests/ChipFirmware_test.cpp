@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 50
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --clock-speed 50
 // Downloads firmware to the FCoE chip of this host.
 #include "rmapi/fcoechip/ChipFirmware.h"
 

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --net rm-chip=10.67.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --net rm-chip=10.67.0.1
+// ./test.sh tsan also runs this file, to find data races.
 // Reads and changes the settings of the FCoE chip with the public functions, on this host and on a remote host.
 #include <thread>
 

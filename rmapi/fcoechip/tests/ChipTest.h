@@ -1,6 +1,6 @@
 // The fixture of tests for the FCoE chip. Their files begin with this line:
 //
-//     // CMake runs this file on a simulated host: --scenario fcoe_chip.scn
+//     // CTest runs this file on a simulated host: --scenario fcoe_chip.scn
 //
 // This host has an adapter with an FCoE chip, which both ports of the adapter share, and an adapter
 // without such a chip.

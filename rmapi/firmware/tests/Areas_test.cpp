@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 // Downloads files of all kinds to the older adapters. Then checks which programs the flash contains, and which of them
 // the adapter runs.
 //

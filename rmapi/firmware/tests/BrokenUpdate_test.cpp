@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 // The update of an older adapter fails while its flash is half written. Then no call that normally restarts the adapter
 // may do so, because the adapter would not start. A second update must repair it. Adapters with complete firmware must
 // restart as usual.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 100
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 100
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "simulation/testing/FirmwareTest.h"

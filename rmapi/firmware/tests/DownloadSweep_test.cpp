@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 100
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 100
 // Repeats each kind of download once for each of its driver calls, and lets this call fail. If the download returns
 // RM_STATUS_OK nevertheless, the adapter must run the new firmware. If the download fails, there are two cases:
 //

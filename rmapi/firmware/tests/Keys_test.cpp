@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 50
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 #include "rmapi/firmware/Keys.h"
 
 #include "common/Log.h"

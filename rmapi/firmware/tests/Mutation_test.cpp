@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 100
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 100
 // Downloads damaged files: files that are cut short, that have a changed bit, or that have a wrong length in a header,
 // such as 0 or 0xFFFFFFFF. Some of them get a correct checksum again. Each download must end with a status and without
 // an error of the sanitizers. A file that is too short or has a wrong checksum must not change the adapter.

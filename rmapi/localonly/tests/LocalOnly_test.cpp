@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 20
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 20
 // Tests libadmlocal, the library that manages only this host. The test program is linked with this library.
 #include <dlfcn.h>
 #include <gmock/gmock.h>

@@ -14,7 +14,7 @@ RM_STATUS okOrError(const CtExchange& exchange)
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the explanation byte of the reply for a rejected one.
-RM_STATUS explanation(const CtExchange& exchange)
+RM_STATUS explanationAsStatus(const CtExchange& exchange)
 {
     return exchange.checkStatus(replaceOkByError(exchange.explanation()));
 }
@@ -27,7 +27,7 @@ RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
-RM_STATUS vendorByte(const CtExchange& exchange)
+RM_STATUS vendorByteAsStatus(const CtExchange& exchange)
 {
     return exchange.checkStatus(replaceOkByError(exchange.vendorByte()));
 }

@@ -20,12 +20,12 @@ namespace rule {
 // For a rejected request, returns RM_STATUS_ERROR.
 RM_STATUS okOrError(const CtExchange& exchange);
 // For a rejected request, returns the explanation byte of the reply.
-RM_STATUS explanation(const CtExchange& exchange);
+RM_STATUS explanationAsStatus(const CtExchange& exchange);
 // For a rejected request, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
 // otherwise the explanation byte of the reply.
 RM_STATUS explanationOrNotSupported(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply.
-RM_STATUS vendorByte(const CtExchange& exchange);
+RM_STATUS vendorByteAsStatus(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply. If this byte is 0 and the agent does not support the
 // command, returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS vendorByteOrNotSupported(const CtExchange& exchange);

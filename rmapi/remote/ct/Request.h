@@ -3,7 +3,7 @@
 // A RequestFormat contains the opcode, the sizes and the offsets of one request. A RequestStyle contains the settings
 // that several requests share. The function that sends a request then only has to write and read the fields:
 //
-//     constexpr RequestStyle DCB = {.rule = rule::vendorByte};
+//     constexpr RequestStyle DCB = {.rule = rule::vendorByteAsStatus};
 //
 //     //                               style, opcode, size, size of the reply buffer, {offset of port, offset of host}
 //     constexpr RequestFormat GET_LLDP = {DCB, 0x401, 124, CT_REPLY_SIZE, {4, 12}};

@@ -49,7 +49,7 @@ struct BlockRequest {
 static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
 {
     if (!exchange.isRejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
-        return rule::explanation(exchange);
+        return rule::explanationAsStatus(exchange);
     trace(TRACE_REMOTE, "RRM_GetDiscoveryAttributes: Got a reject - not supported on remote host");
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -57,13 +57,13 @@ static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
 static constexpr BlockRequest HBA_BLOCK = {
     .traceName = "RRM_GetHbaAttributes",
     .opcode = HBA_ATTRIBUTES,
-    .checkReply = rule::explanation,
+    .checkReply = rule::explanationAsStatus,
     .copiesBlockOfHotAdapter = true,
 };
 static constexpr BlockRequest PORT_BLOCK = {
     .traceName = "RRM_GetPortAttributes",
     .opcode = PORT_ATTRIBUTES,
-    .checkReply = rule::explanation,
+    .checkReply = rule::explanationAsStatus,
 };
 static constexpr BlockRequest DISCOVERY_BLOCK = {
     .traceName = "RRM_GetDiscoveryAttributes",

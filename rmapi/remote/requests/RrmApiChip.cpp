@@ -56,7 +56,7 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 static RM_STATUS checkDcbReply(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::vendorByte(exchange);
+    return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::vendorByteAsStatus(exchange);
 }
 
 constexpr RequestStyle DCB = {.rule = checkDcbReply};

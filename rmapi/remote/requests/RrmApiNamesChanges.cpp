@@ -6,7 +6,7 @@
 // CT_REASON_VENDOR.
 static RM_STATUS checkNamesReply(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_VENDOR ? rule::explanation(exchange) : rule::okOrError(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? rule::explanationAsStatus(exchange) : rule::okOrError(exchange);
 }
 
 constexpr RequestStyle NAMES = {.rule = checkNamesReply, .noReplyStatus = RM_STATUS_ERROR};

@@ -28,7 +28,7 @@ static RM_STATUS findParamRecords(const CtExchange& exchange, const Record*& rec
 {
     if (exchange.replyLength() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
-    if (const RM_STATUS failed = rule::vendorByte(exchange))
+    if (const RM_STATUS failed = rule::vendorByteAsStatus(exchange))
         return failed;
     const uint32_t size = exchange.replyLength() - RECORDS;
     const uint64_t capacity = uint64_t(*count) * sizeof(Record);

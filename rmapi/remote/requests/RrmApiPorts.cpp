@@ -6,7 +6,7 @@
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
-constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::vendorByte}, 0x11F, 124, 108, {4, 12}};
+constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::vendorByteAsStatus}, 0x11F, 124, 108, {4, 12}};
 constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::okOrError}, 0x180, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat NODE_ADDRESSES = {{.rule = rule::okOrError}, 0x182};
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net reportcna=10.74.0.1
+// CTest runs this file on a simulated host: --scenario none --net reportcna=10.74.0.1
 #include "RmCna.h"
 #include "RmIscsi.h"
 #include "rmapi/reports/tests/ReportTest.h"

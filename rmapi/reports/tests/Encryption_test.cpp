@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn
+// CTest runs this file on a simulated host: --scenario small_host.scn
 #include "RmEncryption.h"
 #include "rmapi/reports/tests/ReportTest.h"
 #include "simulation/encryptionlibrary/Seal.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net reports=10.71.0.1,fd71::1
+// CTest runs this file on a simulated host: --scenario small_host.scn --net reports=10.71.0.1,fd71::1
 #include <future>
 
 #include "rmapi/reports/tests/ReportTest.h"

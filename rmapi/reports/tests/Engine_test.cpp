@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario small_host.scn --net reports=10.71.0.1,fd71::1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario small_host.scn --net reports=10.71.0.1,fd71::1
+// ./test.sh tsan also runs this file, to find data races.
 #include <future>
 #include <list>
 #include <thread>

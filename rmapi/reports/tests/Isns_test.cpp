@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net reportisns=10.80.0.1
+// CTest runs this file on a simulated host: --scenario none --net reportisns=10.80.0.1
 //
 // Reports do not contain the iSNS servers of a port. Therefore this test calls the function that reads them.
 #include <gmock/gmock.h>

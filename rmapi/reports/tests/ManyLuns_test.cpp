@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario large_targets.scn
+// CTest runs this file on a simulated host: --scenario large_targets.scn
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfManyLuns : public PlainReportTest {};

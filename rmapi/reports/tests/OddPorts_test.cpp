@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net reportodd=10.75.0.1
+// CTest runs this file on a simulated host: --scenario none --net reportodd=10.75.0.1
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfOddPorts : public PlainReportTest {};

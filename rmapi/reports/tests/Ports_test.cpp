@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario default.scn --net reportports=10.73.0.1
+// CTest runs this file on a simulated host: --scenario default.scn --net reportports=10.73.0.1
 #include "RmParams.h"
 #include "RmVirtualPorts.h"
 #include "common/AttributeList.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net reportlying=10.77.2.1
+// CTest runs this file on a simulated host: --scenario none --net reportlying=10.77.2.1
 #include "rmapi/reports/tests/BadReplies.h"
 
 class ReportOfTooLargeCounts : public BadRepliesTest {};

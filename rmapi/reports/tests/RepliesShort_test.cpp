@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net reportshort=10.77.1.1
+// CTest runs this file on a simulated host: --scenario none --net reportshort=10.77.1.1
 #include "rmapi/reports/tests/BadReplies.h"
 
 class ReportOfShortReplies : public BadRepliesTest {};

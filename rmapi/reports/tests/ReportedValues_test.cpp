@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net reportvalues=10.78.0.1
+// CTest runs this file on a simulated host: --scenario none --net reportvalues=10.78.0.1
 //
 // Tests with values that no simulated adapter has. Each test defines the bytes of a reply. The test agent then sends
 // this reply to all requests of one kind, for example to all requests for the attributes of a port.

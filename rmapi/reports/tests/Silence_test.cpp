@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 3 --scenario small_host.scn --net reportsilence=10.72.0.1
+// CTest runs this file on a simulated host: --clock-speed 3 --scenario small_host.scn --net reportsilence=10.72.0.1
 #include <ranges>
 
 #include "rmapi/reports/tests/ReportTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario odd_targets.scn
+// CTest runs this file on a simulated host: --scenario odd_targets.scn
 #include "RmNames.h"
 #include "rmapi/reports/tests/FirstDhchap.h"
 #include "rmapi/reports/tests/ReportTest.h"

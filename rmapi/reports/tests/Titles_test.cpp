@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario odd_targets.scn --net reporttitles=10.79.0.1
+// CTest runs this file on a simulated host: --scenario odd_targets.scn --net reporttitles=10.79.0.1
 //
 // Compares all titles of both documents with the list in titles.txt. A line of this list contains a place of a document
 // and its titles. A place is the header row of a section (CSV) or a kind of element (XML).

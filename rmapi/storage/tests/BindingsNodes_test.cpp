@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 20
+// CTest runs this file on a simulated host: --clock-speed 20
 #include <gmock/gmock.h>
 
 #include <filesystem>

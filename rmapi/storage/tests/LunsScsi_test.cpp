@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "common/Bytes.h"
 #include "rmapi/storage/Luns.h"
 #include "simulation/testing/StorageTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none
+// CTest runs this file on a simulated host: --scenario none
 #include <gtest/gtest.h>
 
 #include <filesystem>

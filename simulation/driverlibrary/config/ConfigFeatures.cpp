@@ -43,7 +43,7 @@ bool setSpeed(const Port& port, uint32_t value)
 
 bool setFabricAssignsWwpn(const Port& port, uint32_t value)
 {
-    portSettingsOf(port).fabricWwpn = value & 1;
+    portSettingsOf(port).fabricAssignsWwpn = value & 1;
     return true;
 }
 

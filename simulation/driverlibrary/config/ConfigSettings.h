@@ -21,10 +21,10 @@ inline constexpr uint16_t SPEED_AUTO = 0xFFFF;
 
 // The scenario can set the first values with "boot", "fec", "topology" and "forced-speed".
 struct PortSettings {
-    uint8_t filled;       // 0 until portSettingsOf() has set the first values
-    uint8_t bootEnabled;  // 1 if the boot BIOS is enabled
-    uint8_t fec;          // 1 if the forward error correction is enabled
-    uint8_t fabricWwpn;   // 1 if the fabric assigns the port name
+    uint8_t filled;             // 0 until portSettingsOf() has set the first values
+    uint8_t bootEnabled;        // 1 if the boot BIOS is enabled
+    uint8_t fec;                // 1 if the forward error correction is enabled
+    uint8_t fabricAssignsWwpn;  // 1 if the fabric assigns the port name
     uint8_t fabricAssignsBootTarget;
     // The topology, in the format of mailbox command 0x0B. 0 if the port has no such setting, otherwise the sum of:
     // - 0x80, which says that the byte is valid

@@ -36,7 +36,7 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
     constexpr uint16_t SUPPORTS_FORCED_SPEED = 0x8000;
     const PortSettings& settings = portSettingsOf(port);
     mailbox.u8(FABRIC_FLAGS) =
-        static_cast<uint8_t>((settings.fabricWwpn ? FABRIC_ASSIGNS_WWPN : 0) |
+        static_cast<uint8_t>((settings.fabricAssignsWwpn ? FABRIC_ASSIGNS_WWPN : 0) |
                              (settings.fabricAssignsBootTarget ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
     mailbox.u8(TOPOLOGY) = settings.topology;
     mailbox.put16(SPEED, settings.forcedSpeed);

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario bindings.scn
+// CTest runs this file on a simulated host: --scenario bindings.scn
 //
 // A binding is a fixed SCSI target number for a remote port.
 #include "simulation/adapters/Bindings.h"

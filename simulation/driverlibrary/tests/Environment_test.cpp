@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/TestMailbox.h"
 

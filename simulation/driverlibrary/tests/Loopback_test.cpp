@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 //
 // During a loopback, a port receives the frames that it sends, and no other frames.
 #include <functional>

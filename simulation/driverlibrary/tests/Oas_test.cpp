@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 //
 // Tests the lists for optimised access storage (OAS): LUNs that the driver serves first. The driver uses the current
 // list. When the driver is loaded, the configured list replaces the current list.

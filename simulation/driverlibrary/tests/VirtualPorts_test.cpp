@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Targets.h"

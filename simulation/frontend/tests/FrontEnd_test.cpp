@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests the Java classes that replace the front end in tests, and the functions of Java.h. The native methods of this
 // file replace those of the library, because the tests need natives that make mistakes.
 #include <gmock/gmock.h>
@@ -123,11 +123,11 @@ TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 {
     // The native first looks up the class Wwn. It cannot find a hidden class.
-    hideName("Wwn");
+    hideFromNextNative("Wwn");
     EXPECT_EQ(callReadLastByte(), CLASS_NOT_FOUND);
 
     // The class is visible again. But now the native cannot find a method of this class.
-    hideName("Wwn.getWwnByte");
+    hideFromNextNative("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
     EXPECT_FALSE(lookUps().back().found);
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "simulation/adapters/Scsi.h"
 
 #include "common/Bytes.h"

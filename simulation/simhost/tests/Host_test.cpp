@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "simulation/simhost/Host.h"
 
 #include <grp.h>
@@ -148,11 +148,11 @@ TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
         std::ofstream(project / "simulation/scenarios/default.scn") << "\n";
 
         // The host starts in the folder of the project. There it cannot create a file, except in the folder "build".
-        // The option --speed makes all programs of the host load a library from the build. If this library is missing,
-        // the host does not start.
+        // The option --clock-speed makes all programs of the host load a library from the build. If this library is
+        // missing, the host does not start.
         const std::string tryToCreateFiles = "! touch result 2>/dev/null && echo $PWD >build/result";
         const std::string command =
-            "cd " + project.string() + " && build/some/bin/simhost --speed 2 -- sh -c '" + tryToCreateFiles + "'";
+            "cd " + project.string() + " && build/some/bin/simhost --clock-speed 2 -- sh -c '" + tryToCreateFiles + "'";
         EXPECT_EQ(system(command.c_str()), 0);
         EXPECT_EQ(readContent(project / "build/result"), project.string() + "\n");
     }
@@ -174,15 +174,15 @@ TEST(SimulatedHost, LetsAllUsersReadItsLibraries)
     const std::string readHbaApi = "read -r name library </etc/hba.conf && [ -r $library ]";
     const std::string readClock = "[ -r $(cat /etc/ld.so.preload) ]";
     const std::string readEncryption = "[ -r /usr/local/lib/libsealClient.so ]";
-    // With the option --speed, each program of the host loads the clock library. If this fails, the program prints a
-    // message with the word "preload".
+    // With the option --clock-speed, each program of the host loads the clock library. If this fails, the program
+    // prints a message with the word "preload".
     const std::string loadClock = "date 2>&1 | grep -vq preload";
     const std::string commands = require(readHbaApi, "cannot read the library for the HBA API") +
                                  require(readClock, "cannot read the clock library") +
                                  require(readEncryption, "cannot read the encryption library") +
                                  require(loadClock, "cannot load the clock library");
     const std::string runAsNobody = "setpriv --reuid 65534 --clear-groups sh -c '" + commands + "'";
-    EXPECT_EQ(system(("'/tmp/for me alone/build/bin/simhost' --speed 2 -- " + runAsNobody).c_str()), 0);
+    EXPECT_EQ(system(("'/tmp/for me alone/build/bin/simhost' --clock-speed 2 -- " + runAsNobody).c_str()), 0);
 }
 
 TEST(SimulatedHost, DoesNotStartInAFolderThatItDoesNotHave)

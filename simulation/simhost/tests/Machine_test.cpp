@@ -51,7 +51,7 @@ TEST(Simhost, LeavesNothingBehind)
         "(setsid sleep 1000 &)\n"
         "exit 3";
     const std::string before = listTraces();
-    AdditionalHost host({"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c", SCRIPT});
+    AdditionalHost host({"--net", "traces=10.9.1.1,fd09:1::1", "--clock-speed", "10", "--", "sh", "-c", SCRIPT});
     EXPECT_EQ(host.wait(), SUCCESS);
 
     // None of these changes is visible outside the host.
@@ -109,7 +109,7 @@ TEST(Simhost, ReturnsTheStatusOfItsCommandOrTheReasonOfAFailure)
         {"the scenario is a folder", {"--scenario", "."}},
         {"incomplete address", {"--net", "lab=10.0.0"}},
         {"an IPv4 address written as IPv6", {"--net", "lab=10.0.0.1,::ffff:1.2.3.4"}},
-        {"the speed is no number", {"--speed", "fast"}},
+        {"the speed is no number", {"--clock-speed", "fast"}},
     };
     for (const auto& row : rows) {
         std::vector<std::string> arguments = row.options;

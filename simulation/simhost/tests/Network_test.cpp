@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net simhost-test=10.9.0.1,fd09::1
+// CTest runs this file on a simulated host: --net simhost-test=10.9.0.1,fd09::1
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>

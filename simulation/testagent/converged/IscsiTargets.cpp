@@ -326,7 +326,7 @@ static void addInventedLun(Node& target)
     const uint32_t number = FIRST_INVENTED + lun.instance();
     char text[17];
     snprintf(text, sizeof text, "%014X%02X", number & 0xFF, number >> 8 & HIGH_BITS_OF_LUN);  // see HIGH_BITS_OF_LUN
-    lun.mergeContentOfKind("lun");
+    lun.copyDefaultValues("lun");
     lun.set("LUNNumber", text);
 }
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none
+// CTest runs this file on a simulated host: --scenario none
 #include <gmock/gmock.h>
 #include <stdio.h>
 #include <sys/wait.h>
@@ -56,7 +56,7 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
         EXPECT_THAT(run(command), testing::MatchesRegex("1: [^\n]* only (on|for) a simulated host[^\n]*\n")) << command;
 
     // A test program also prints the command that starts it on a simulated host.
-    EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --speed 20 -- "));
+    EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --clock-speed 20 -- "));
 
     EXPECT_EQ(readAccounts(), before);
 }

@@ -1,4 +1,4 @@
-// ./test.sh tsan runs this file, too.
+// ./test.sh tsan also runs this file, to find data races.
 #include "jni/discovery/JniDiscoveryQueues.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 200
+// CTest runs this file on a simulated host: --clock-speed 200
 #include "rmapi/adapters/boards/AdapterNames.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "MakerIds.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "simulation/testing/AdapterTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario 256_ports.scn
+// CTest runs this file on a simulated host: --scenario 256_ports.scn
 #include <chrono>
 
 #include "simulation/testing/AdapterTest.h"

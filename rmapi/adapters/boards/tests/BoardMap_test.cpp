@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/adapters/boards/BoardMap.h"
 
 #include <gmock/gmock.h>

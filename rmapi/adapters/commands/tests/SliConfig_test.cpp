@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/adapters/commands/SliConfig.h"
 
 #include <gmock/gmock.h>
@@ -408,7 +408,7 @@ TEST_F(SliConfig, SetsFeatures)
     EXPECT_EQ(setFeature(SLI_FEATURE_FORCED_LINK_SPEED, 16), RM_STATUS_OK);
     EXPECT_EQ(settings.forcedSpeed, 16);
     EXPECT_EQ(setFeature(SLI_FEATURE_FA_PWWN, 1), RM_STATUS_OK);
-    EXPECT_EQ(settings.fabricWwpn, 1);
+    EXPECT_EQ(settings.fabricAssignsWwpn, 1);
     constexpr uint32_t UNKNOWN_SPEED = 15;
     EXPECT_EQ(setFeature(SLI_FEATURE_FORCED_LINK_SPEED, UNKNOWN_SPEED), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
 #include <algorithm>
@@ -72,8 +72,8 @@ constexpr size_t REGION_8_SHORT_SIZE = 40;  // Region 8 has a second form, which
 
 class Regions : public StartedAdapterTest {
 protected:
-    Regions() { setDefaultLogOptions(); }
-    ~Regions() override { setDefaultLogOptions(); }
+    Regions() { restoreDefaultOptions(); }
+    ~Regions() override { restoreDefaultOptions(); }
 
     // Calls check(port) for each port that the driver library lists.
     template <typename Check>
@@ -674,7 +674,7 @@ TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
     const sim::Port& adapter = port(ZEVUDE);
     uint8_t config[252];
     ASSERT_EQ(ReadConfig4(adapter->board, config), 0);  // the simulated adapter creates its settings at the first read
-    adapter.record<sim::PortSettings>("settings").fabricWwpn = 1;
+    adapter.record<sim::PortSettings>("settings").fabricAssignsWwpn = 1;
     uint8_t isFromFabric = 0;
     ASSERT_EQ(CRM_GetFwParamFaPwwn(wwpnOf(adapter), &isFromFabric), RM_STATUS_OK);
     ASSERT_EQ(isFromFabric, 1);

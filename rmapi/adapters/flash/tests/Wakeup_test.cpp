@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 100
+// CTest runs this file on a simulated host: --clock-speed 100
 #include "rmapi/adapters/flash/Wakeup.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/adapters/inventory/Inventory.h"
 
 #include <gmock/gmock.h>
@@ -102,7 +102,7 @@ static std::string readDataOfPort(const HbaPort& port)
     constexpr int32_t UNREAD = -7;
     int32_t name = UNREAD, numberInVpd = UNREAD;
     port.ReadPortNameCode(name);
-    port.ReadVpdPortNumber(numberInVpd);
+    port.ReadDisplayedPortNumber(numberInVpd);
     std::string text =
         joinAsText("family ", AdapterFamily(port.m_BoardNum), ", port number ",
                    getInventory().GetPortNumber(port.m_BoardNum), ", name ", name, ", number in VPD ", numberInVpd);

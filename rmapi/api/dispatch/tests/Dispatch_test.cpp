@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net api-dispatch=10.44.0.1 --speed 20
+// CTest runs this file on a simulated host: --net api-dispatch=10.44.0.1 --clock-speed 20
 #include "rmapi/api/dispatch/Dispatch.h"
 
 #include <chrono>

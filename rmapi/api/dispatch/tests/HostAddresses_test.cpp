@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include <gtest/gtest.h>
 #include <unistd.h>
 

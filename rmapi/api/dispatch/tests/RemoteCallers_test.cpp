@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 5 --scenario none --net remotecallers=10.84.0.1
+// CTest runs this file on a simulated host: --clock-speed 5 --scenario none --net remotecallers=10.84.0.1
 // Many threads send requests to an agent that does not always reply, closes connections and restarts.
 #include <gmock/gmock.h>
 

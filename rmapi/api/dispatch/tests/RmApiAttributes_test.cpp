@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net api-attributes=10.43.0.1
+// CTest runs this file on a simulated host: --net api-attributes=10.43.0.1
 #include <algorithm>
 #include <string>
 #include <vector>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net rm-diag=10.73.0.1
+// CTest runs this file on a simulated host: --net rm-diag=10.73.0.1
 #include "rmapi/diag/Diagnostics.h"
 
 #include "common/HexText.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rm-dumps-there=10.62.2.1 --speed 20
+// CTest runs this file on a simulated host: --scenario none --net rm-dumps-there=10.62.2.1 --clock-speed 20
 #include <gmock/gmock.h>
 
 #include <iterator>

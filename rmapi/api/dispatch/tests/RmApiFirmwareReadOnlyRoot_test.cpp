@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --net read-only=10.141.0.1 --speed 50
+// CTest runs this file on a simulated host: --scenario firmware.scn --net read-only=10.141.0.1 --clock-speed 50
 // A process checks only once whether the root file system is read-only. So this test needs its own process.
 #include <sys/mount.h>
 

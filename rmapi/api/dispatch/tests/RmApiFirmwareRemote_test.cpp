@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --net rm-firmware=10.61.0.1 --speed 20
+// CTest runs this file on a simulated host: --scenario firmware.scn --net rm-firmware=10.61.0.1 --clock-speed 20
 // Firmware downloads to ports of a remote host, which has the same adapters as this host, with other port names.
 #include <iterator>
 #include <sstream>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net rm-firmware-silent=10.62.0.1 --speed 200
+// CTest runs this file on a simulated host: --net rm-firmware-silent=10.62.0.1 --clock-speed 200
 #include "RmFirmware.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testing/CtTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests of the first RM_InitLib() of a process. So each test starts the library in a child process.
 #include <gtest/gtest.h>
 #include <sys/mount.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rm-control-there=10.62.1.1 --speed 10
+// CTest runs this file on a simulated host: --scenario none --net rm-control-there=10.62.1.1 --clock-speed 10
 #include "RmPortControl.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"

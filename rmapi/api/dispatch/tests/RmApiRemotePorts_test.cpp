@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net rm-remote-ports=10.45.0.1 --speed 20
+// CTest runs this file on a simulated host: --net rm-remote-ports=10.45.0.1 --clock-speed 20
 #include <chrono>
 
 #include "RmParams.h"

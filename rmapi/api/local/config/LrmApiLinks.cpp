@@ -35,7 +35,7 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     uint32_t firstLane = 0;
     const bool hasTwoTrunks = trunk->trunkMode == TRUNK_TWO_LINKS && trunk->linkCount > 2;
     if (hasTwoTrunks)
-        if (const RM_STATUS failed = findFirstLane(port, firstLane))
+        if (const RM_STATUS failed = findFirstLinkOfTrunk(port, firstLane))
             return failed;
     *size = sizeof(RM_SFF_DATA);
     RM_STATUS status = RM_STATUS_OK;

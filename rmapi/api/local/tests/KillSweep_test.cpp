@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario out_of_service.scn --speed 10
+// CTest runs this file on a simulated host: --scenario out_of_service.scn --clock-speed 10
 #include "simulation/testing/KillSweep.h"
 
 #include "RmDiag.h"

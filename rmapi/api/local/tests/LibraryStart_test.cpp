@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 50 --scenario pairs.scn
+// CTest runs this file on a simulated host: --clock-speed 50 --scenario pairs.scn
 // These tests start the library while an adapter does not reply for a moment. After that, they use many functions of
 // the library. Each function must return and write the same as after a start without failures.
 //

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario out_of_service.scn --speed 50
+// CTest runs this file on a simulated host: --scenario out_of_service.scn --clock-speed 50
 //
 // Tests operations that take a port out of service for a moment. The process is killed at each step of the operation.
 #include "RmPortControl.h"

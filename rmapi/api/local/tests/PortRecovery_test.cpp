@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario out_of_service.scn --speed 10
+// CTest runs this file on a simulated host: --scenario out_of_service.scn --clock-speed 10
 //
 // Tests that a port comes back into service after a process was killed while the port was out of service. The next
 // process that acquires the semaphore of the port ("the next holder") brings the port back. This process reads the

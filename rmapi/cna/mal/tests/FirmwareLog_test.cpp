@@ -85,7 +85,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     logging.set("SupportedModes", "nvram, ram,TFTP,A,B,C");
     for (int i = 0; i < 70; ++i) {
         service::Node& module = logging.add("ExtFATModule");
-        module.mergeContentOfKind("log-module");
+        module.copyDefaultValues("log-module");
         module.set("ModuleString", std::string(40, 'm'));
         for (const char* addedMode : {"ExtFATMode2", "ExtFATMode3"})
             module.findOrCreate(addedMode).mergeFrom(module.at("ExtFATMode1"));

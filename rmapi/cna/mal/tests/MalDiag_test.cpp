@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --speed 100
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --clock-speed 100
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/cna/mal/MalDiag.h"
 
 #include <atomic>

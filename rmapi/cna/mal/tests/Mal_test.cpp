@@ -1,5 +1,5 @@
 // Tests the calls to the management service while the service works, is busy, fails, or does not exist.
-// ./test.sh tsan runs this file, too.
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/cna/mal/Mal.h"
 
 #include <gmock/gmock.h>

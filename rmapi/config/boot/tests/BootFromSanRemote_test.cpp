@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --net boot=10.71.0.1
+// CTest runs this file on a simulated host: --net boot=10.71.0.1
 #include "rmapi/config/boot/tests/BootSamples.h"
 #include "rmapi/remote/requests/RrmApiBoot.h"
 #include "simulation/testing/CtTest.h"

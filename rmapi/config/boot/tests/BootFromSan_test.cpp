@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include <gmock/gmock.h>
 
 #include "common/locks/Semaphores.h"
@@ -30,7 +30,7 @@ constexpr char STORED_FIRST_TARGET[] = "0302015007060504", STORED_LAST_TARGET[] 
 
 class BootSettings : public StartedAdapterTest {
 protected:
-    ~BootSettings() override { setDefaultLogOptions(); }
+    ~BootSettings() override { restoreDefaultOptions(); }
 
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)

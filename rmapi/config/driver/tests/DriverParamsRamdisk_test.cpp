@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 10
+// CTest runs this file on a simulated host: --clock-speed 10
 #include <poll.h>
 #include <semaphore.h>
 #include <signal.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 50
+// CTest runs this file on a simulated host: --clock-speed 50
 #include "rmapi/config/driver/Driver.h"
 
 #include <gmock/gmock.h>

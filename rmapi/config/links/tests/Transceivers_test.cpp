@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/config/links/Transceivers.h"
 
 #include <gmock/gmock.h>
@@ -193,7 +193,7 @@ TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
 
 TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
 {
-    setDefaultLogOptions();
+    restoreDefaultOptions();
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario trunks.scn --net trunks=10.73.0.1
+// CTest runs this file on a simulated host: --scenario trunks.scn --net trunks=10.73.0.1
 #include "rmapi/config/links/Trunks.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none
+// CTest runs this file on a simulated host: --scenario none
 // Tests how the library for LUN encryption is loaded. A library remains loaded until its process ends, so each case
 // runs in a new process.
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 50 --scenario old_and_new.scn
+// CTest runs this file on a simulated host: --clock-speed 50 --scenario old_and_new.scn
 #include <sys/mman.h>
 
 #include "common/locks/RootLock.h"

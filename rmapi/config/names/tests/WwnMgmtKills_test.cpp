@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 5 --scenario old_and_new.scn
+// CTest runs this file on a simulated host: --clock-speed 5 --scenario old_and_new.scn
 //
 // These tests kill a process at each step of a change of names, and then check what the next process reports.
 #include "rmapi/config/names/tests/WwnTest.h"

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario none --net wwn=10.72.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --net wwn=10.72.0.1
+// ./test.sh tsan also runs this file, to find data races.
 #include "RmNames.h"
 #include "simulation/testing/CtTest.h"
 

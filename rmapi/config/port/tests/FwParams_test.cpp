@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/config/port/FwParams.h"
 
 #include <gmock/gmock.h>

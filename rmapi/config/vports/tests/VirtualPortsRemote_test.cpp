@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net vports-remote=10.81.0.1
+// CTest runs this file on a simulated host: --scenario none --net vports-remote=10.81.0.1
 //
 // Tests of virtual ports and virtual machines of a remote host
 #include <optional>

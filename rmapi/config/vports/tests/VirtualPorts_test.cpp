@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --speed 10
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --clock-speed 10
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/config/vports/VirtualPorts.h"
 
 #include <future>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 300
+// CTest runs this file on a simulated host: --clock-speed 300
 #include <fcntl.h>
 #include <sys/mount.h>
 #include <unistd.h>

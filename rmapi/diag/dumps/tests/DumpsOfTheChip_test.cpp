@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario fcoe_chip.scn --speed 300
+// CTest runs this file on a simulated host: --scenario fcoe_chip.scn --clock-speed 300
 //
 // All ports of an adapter use the same FCoE chip. A dump switches the chip to maintenance mode, in which no port
 // carries data. These tests check that the chip is back in service after a dump that was interrupted, or that found a

@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 //
 // While the memory of an older adapter is saved, the port is out of service. If the process ends at this time, it must
 // first complete the dump and bring the port back into service.

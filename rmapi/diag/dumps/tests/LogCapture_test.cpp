@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "RmFirmwareLog.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 #include "simulation/driverlibrary/DumpContents.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 #include "rmapi/remote/cim/CimConverters.h"
 
 #include <gtest/gtest.h>

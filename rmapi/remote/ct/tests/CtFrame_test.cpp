@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario none --net ct-frame=10.31.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --net ct-frame=10.31.0.1
+// ./test.sh tsan also runs this file, to find data races.
 #include <gmock/gmock.h>
 
 #include <set>

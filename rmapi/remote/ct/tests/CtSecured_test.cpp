@@ -1,8 +1,8 @@
 // Tests requests that contain the login of the user. Such a request also needs a key, which our library requests from
 // the agent first.
 //
-// CMake runs this file on a simulated host: --scenario none --net ct-secured=10.32.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --net ct-secured=10.32.0.1
+// ./test.sh tsan also runs this file, to find data races.
 #include <gmock/gmock.h>
 
 #include <thread>

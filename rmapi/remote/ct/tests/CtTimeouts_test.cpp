@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net ct-timeouts=10.33.0.1 --speed 10
+// CTest runs this file on a simulated host: --scenario none --net ct-timeouts=10.33.0.1 --clock-speed 10
 #include <atomic>
 #include <optional>
 #include <thread>

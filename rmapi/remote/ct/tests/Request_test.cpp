@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net ct-request=10.39.0.1
+// CTest runs this file on a simulated host: --scenario none --net ct-request=10.39.0.1
 #include "rmapi/remote/ct/Request.h"
 
 #include "rmapi/remote/ct/tests/AgentMessages.h"
@@ -131,11 +131,11 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
     } rules[] = {
         // name, rule, and the expected status for each of the five replies above
         {"okOrError", rule::okOrError, {ERROR, ERROR, ERROR, ERROR, ERROR}},
-        {"explanation", rule::explanation, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
+        {"explanation", rule::explanationAsStatus, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
         {"explanationOrNotSupported",
          rule::explanationOrNotSupported,
          {UNSUPPORTED, UNSUPPORTED, EXPLANATION, ERROR, EXPLANATION}},
-        {"vendorByte", rule::vendorByte, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
+        {"vendorByte", rule::vendorByteAsStatus, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
         {"vendorByteOrNotSupported",
          rule::vendorByteOrNotSupported,
          {UNSUPPORTED, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},

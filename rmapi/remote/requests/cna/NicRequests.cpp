@@ -12,7 +12,7 @@ constexpr RequestStyle NIC = {
 // the port and the host.
 constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::statusWordOrReboot), 0x12D, 400, GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
-constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::vendorByte}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
+constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::vendorByteAsStatus}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
 
 RM_STATUS RRM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
                                       int32_t cableLength)

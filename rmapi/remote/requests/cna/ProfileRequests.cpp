@@ -30,7 +30,7 @@ constexpr RequestFormat SET_LINK_CONFIG   = {GS4_OF_NEWER_AGENTS, 0x740, 272,   
 constexpr RequestFormat GET_PROFILES      = {PLAIN,               0x706, GS4_REQUEST_SIZE, 2564};
 constexpr RequestFormat GET_PERSONALITIES = {PAGE,                0x455, 268};
 constexpr RequestFormat SET_PERSONALITY   = {PLAIN.withRule(rule::gs4StatusWord), 0x456, 269, GS4_STATUS_REPLY_SIZE};
-constexpr RequestFormat GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByte), 0x701, GS4_REQUEST_SIZE};
+constexpr RequestFormat GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByteAsStatus), 0x701, GS4_REQUEST_SIZE};
 constexpr RequestFormat SET_PROTOCOLS     = {
     PLAIN.withRule(rule::statusWordOrNotSupported), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
 // clang-format on

@@ -26,10 +26,10 @@ static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 static RM_STATUS checkPieceReply(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
-    return hasErrorCode ? rule::vendorByte(exchange) : rule::okOrError(exchange);
+    return hasErrorCode ? rule::vendorByteAsStatus(exchange) : rule::okOrError(exchange);
 }
 
-constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByte};
+constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByteAsStatus};
 // RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests, but must write the trace lines `entry` and `failed`
 // only once. So these styles do not contain the two lines, and the functions write them.
 constexpr RequestStyle PAGES = {.rule = rule::okOrError,
@@ -48,7 +48,7 @@ constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
 constexpr RequestFormat SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
 constexpr RequestFormat DELETE_FILES = {
-    {.rule = rule::acceptedVendorByteOr<rule::vendorByte>}, 0x11A, CT_REQUEST_SIZE, 108};
+    {.rule = rule::acceptedVendorByteOr<rule::vendorByteAsStatus>}, 0x11A, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
 constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
 

@@ -3,7 +3,7 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DUMPS = {.rule = rule::acceptedVendorByteOr<rule::vendorByte>};
+constexpr RequestStyle DUMPS = {.rule = rule::acceptedVendorByteOr<rule::vendorByteAsStatus>};
 constexpr RequestStyle LOG = {.rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>,
                               .noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle LOG_FILE = {

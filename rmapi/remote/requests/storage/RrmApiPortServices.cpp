@@ -9,7 +9,7 @@
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
 constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::vendorByteOrNotSupported}, 0x118, 128, 112};
-constexpr RequestFormat SET_NETBOOT = {{.rule = rule::vendorByte}, 0x12E, 144, 108, {24, 32}};
+constexpr RequestFormat SET_NETBOOT = {{.rule = rule::vendorByteAsStatus}, 0x12E, 144, 108, {24, 32}};
 
 RM_STATUS RRM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state)
 {

@@ -1,5 +1,5 @@
 // The fixture for tests that compare requests byte by byte, and that send files to a test agent. A test file that uses
-// this fixture begins with "// CMake runs this file on a simulated host: --scenario none --net NAME=10.34.0.1".
+// this fixture begins with "// CTest runs this file on a simulated host: --scenario none --net NAME=10.34.0.1".
 #pragma once
 
 #include "common/Settings.h"

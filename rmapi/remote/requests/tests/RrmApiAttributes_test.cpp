@@ -1,7 +1,7 @@
 // Tests how attribute blocks are read from remote hosts. A block consists of the number of its entries, and then of a
 // tag, a length and a value for each entry.
 //
-// CMake runs this file on a simulated host: --scenario none --net rrm-attributes=10.41.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-attributes=10.41.0.1
 #include "rmapi/remote/requests/RrmApiAttributes.h"
 
 #include <memory>

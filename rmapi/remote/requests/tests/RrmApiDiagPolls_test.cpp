@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-diag-polls=10.72.0.1 --speed 20
+// CTest runs this file on a simulated host: --scenario none --net rrm-diag-polls=10.72.0.1 --clock-speed 20
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 #include "simulation/testing/CtTest.h"
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-diag=10.71.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-diag=10.71.0.1
 #include <functional>
 
 #include "rmapi/remote/ct/tests/AgentMessages.h"

@@ -1,6 +1,6 @@
 // A file is sent in several requests: first the name of the file, and then its content in fragments.
 //
-// CMake runs this file on a simulated host: --scenario none --net rrm-files=10.34.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-files=10.34.0.1
 #include <thread>
 
 #include "rmapi/remote/requests/tests/RequestTest.h"

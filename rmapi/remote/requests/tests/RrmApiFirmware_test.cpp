@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-firmware=10.34.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-firmware=10.34.0.1
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 
 #include "rmapi/remote/requests/tests/RequestTest.h"

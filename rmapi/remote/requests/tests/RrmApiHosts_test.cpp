@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-hosts=10.34.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-hosts=10.34.0.1
 #include "rmapi/remote/requests/RrmApiHosts.h"
 
 #include "rmapi/remote/requests/tests/RequestTest.h"

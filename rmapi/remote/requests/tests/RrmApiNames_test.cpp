@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net names=10.36.0.1
+// CTest runs this file on a simulated host: --scenario none --net names=10.36.0.1
 #include <array>
 
 #include "RmAttributes.h"

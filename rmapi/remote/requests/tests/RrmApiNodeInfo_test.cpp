@@ -1,7 +1,7 @@
 // Tests how the targets of a remote port are read. The first request reads their number, and each further request reads
 // a page of up to 16 targets.
 //
-// CMake runs this file on a simulated host: --scenario none --net rrm-node-info=10.46.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-node-info=10.46.0.1
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
 
 #include <gmock/gmock.h>

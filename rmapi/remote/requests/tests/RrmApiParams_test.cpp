@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-params=10.44.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-params=10.44.0.1
 #include "rmapi/remote/requests/RrmApiParams.h"
 
 #include <memory>

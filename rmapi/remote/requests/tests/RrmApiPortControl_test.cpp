@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-port-control=10.43.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-port-control=10.43.0.1
 #include "rmapi/remote/requests/RrmApiPortControl.h"
 
 #include <functional>

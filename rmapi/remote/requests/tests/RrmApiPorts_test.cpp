@@ -1,5 +1,5 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-ports=10.42.0.1
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host: --scenario none --net rrm-ports=10.42.0.1
+// ./test.sh tsan also runs this file, to find data races.
 #include "rmapi/remote/requests/RrmApiPorts.h"
 
 #include <thread>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net virtual-ports=10.37.0.1
+// CTest runs this file on a simulated host: --scenario none --net virtual-ports=10.37.0.1
 #include <vector>
 
 #include "RmCna.h"

@@ -1,8 +1,8 @@
 // Tests how the client reuses and shares its connections. Each request opens a connection and releases it afterwards.
 // Usually, the connection then stays open in a cache, and a later request reuses it.
 //
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 #include <array>
 #include <atomic>
 #include <latch>

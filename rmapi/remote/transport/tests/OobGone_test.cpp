@@ -1,6 +1,6 @@
 // Tests that the server closes the connections of clients that are no longer there, or that no longer wait for a reply.
 //
-// CMake runs this file on a simulated host: --net oob-gone=10.88.0.1 --speed 50
+// CTest runs this file on a simulated host: --net oob-gone=10.88.0.1 --clock-speed 50
 #include <map>
 #include <mutex>
 

@@ -1,8 +1,8 @@
 // Tests which connections the server closes if more clients connect than it can serve. A place is one of the
 // connections that the server can have at the same time.
 //
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 #include <map>
 #include <mutex>
 

@@ -1,7 +1,7 @@
 // Tests the client and the server of the transport together. The server sends the reply "re: TEXT" to each request.
 //
-// CMake runs this file on a simulated host.
-// ./test.sh tsan runs this file, too.
+// CTest runs this file on a simulated host.
+// ./test.sh tsan also runs this file, to find data races.
 #include <deque>
 
 #include "rmapi/remote/transport/tests/OobTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests the SLI configuration commands. The mailboxes are filled in byte by byte, independently of the code that
 // handles them.
 #include <string>

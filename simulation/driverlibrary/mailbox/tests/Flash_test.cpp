@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario firmware.scn --speed 20
+// CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 20
 // Tests that the simulated flash detects faulty downloads as real adapters do. Tests of the firmware download rely on
 // this.
 #include "rmapi/adapters/commands/Kdl.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests what an adapter reports about itself through mailbox commands and calls of the driver library.
 #include <string>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests which implementation the functions for converged adapters choose, and how they check their arguments.
 #include "RmCna.h"
 #include "RmIscsi.h"

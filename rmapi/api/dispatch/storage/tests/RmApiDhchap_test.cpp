@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1 --speed 5
+// CTest runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1 --clock-speed 5
 #include <gmock/gmock.h>
 
 #include "RmDhchap.h"

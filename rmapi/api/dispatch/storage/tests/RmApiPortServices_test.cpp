@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
+// CTest runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
 #include <gmock/gmock.h>
 
 #include <future>

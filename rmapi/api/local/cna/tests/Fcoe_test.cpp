@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host.
+// CTest runs this file on a simulated host.
 // Tests functions for converged adapters without the management service. FCoE settings work, because they only need the
 // driver library. All other functions must fail with the right status.
 #include <gmock/gmock.h>

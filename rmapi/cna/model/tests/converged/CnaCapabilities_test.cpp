@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 
 using converged::NEWEST_ADAPTER, converged::OLDER_ADAPTER, converged::PORT;

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/cna/model/CnaFields.h"
 #include "rmapi/cna/model/tests/converged/ReadAttributes.h"
 #include "simulation/testing/AttributeBlocksTest.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 // Tests how the library creates the objects for converged adapters, and how it finds them by names and board numbers.
 #include "rmapi/cna/model/CnaMgmt.h"
 
@@ -36,7 +36,7 @@ protected:
     int32_t addSecondInitiator()
     {
         service::Node& initiator = service.at(ISCSI).findOrCreate("LogicalHBA4");
-        initiator.mergeContentOfKind("initiator");
+        initiator.copyDefaultValues("initiator");
         rebuildModel();
         return initiator.tag();
     }
@@ -259,7 +259,7 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
 {
     // Usually, the library reads the description of the adapter first, and finds the generation in this text. In this
     // test, it does not have the description yet, so it uses the device IDs of the functions.
-    controllersAreReadFirst = false;
+    readsControllersBeforePorts = false;
     service.at(PORT).set("FCoEWWPN", "");  // because an FCoE function would change the model
 
     // Device IDs of adapters of the second to the fourth generation, and of the Direzov family

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn --speed 100
+// CTest runs this file on a simulated host: --scenario converged.scn --clock-speed 100
 #include <gmock/gmock.h>
 
 #include "common/HexText.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 //
 // The management service returns the pages of a transceiver unchanged: the most significant byte of each
 // number comes first.

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn --speed 300
+// CTest runs this file on a simulated host: --scenario converged.scn --clock-speed 300
 #include "rmapi/diag/dumps/DumpsConverged.h"
 
 #include <csignal>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net cna-dcb=10.63.0.1
+// CTest runs this file on a simulated host: --scenario none --net cna-dcb=10.63.0.1
 // Tests the functions of the public API for data center bridging, FCoE forwarders and event logs with a remote host.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net cna-functions=10.65.0.1
+// CTest runs this file on a simulated host: --scenario none --net cna-functions=10.65.0.1
 // Tests the attributes and the features of each PCI function of a remote converged adapter.
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net cna-iscsi=10.62.0.1
+// CTest runs this file on a simulated host: --scenario none --net cna-iscsi=10.62.0.1
 // Tests the functions of the public API for iSCSI with a remote host.
 #include "RmIscsi.h"
 

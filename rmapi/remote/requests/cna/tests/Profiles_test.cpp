@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net cna-profiles=10.64.0.1
+// CTest runs this file on a simulated host: --scenario none --net cna-profiles=10.64.0.1
 // Tests the functions of the public API for channels, profiles and NIC functions with a remote host.
 #include <gmock/gmock.h>
 

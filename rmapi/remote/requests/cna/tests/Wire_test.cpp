@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net cna-wire=10.61.0.1
+// CTest runs this file on a simulated host: --scenario none --net cna-wire=10.61.0.1
 // Compares all requests for converged adapters with bytes that were written by hand, and checks the handling of wrong
 // replies. The table ROWS lists the requests. Each test goes through the whole table.
 #include <functional>

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario none --net rrm-storage=10.61.0.1
+// CTest runs this file on a simulated host: --scenario none --net rrm-storage=10.61.0.1
 // Compares requests with bytes that were written by hand, and checks the handling of wrong replies.
 #include <functional>
 

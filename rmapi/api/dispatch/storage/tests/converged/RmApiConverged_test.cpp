@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 // Tests of functions that behave differently on a host with NIC functions.
 #include <gmock/gmock.h>
 

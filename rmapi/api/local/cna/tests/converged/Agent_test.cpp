@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn --net cnalocal=10.64.0.1
+// CTest runs this file on a simulated host: --scenario converged.scn --net cnalocal=10.64.0.1
 // Compares the functions for local ports with an agent that has the same adapters. Both must return the same data.
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/remote/requests/RrmApi.h"

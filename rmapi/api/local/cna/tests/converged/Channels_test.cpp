@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/channels/MalChannels.h"
 #include "simulation/simhost/Host.h"

@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --scenario converged.scn
+// CTest runs this file on a simulated host: --scenario converged.scn
 #include "rmapi/cna/dcb/Dcb.h"
 
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"

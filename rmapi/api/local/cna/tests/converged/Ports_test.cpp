@@ -1,4 +1,4 @@
-// CMake runs this file on a simulated host: --speed 10 --scenario converged.scn
+// CTest runs this file on a simulated host: --clock-speed 10 --scenario converged.scn
 #include "common/AttributeList.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
