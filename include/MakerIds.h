@@ -1,7 +1,7 @@
 /**
  * @file
- * Numbers and names by which the libraries recognise the adapters that they manage, and two numbers that protect
- * commands to the firmware. Programs that call the API do not need this header.
+ * Numbers and names by which the libraries recognise the adapters that they manage, and two numbers that certain
+ * commands to the firmware must contain. Programs that call the API do not need this header.
  */
 #ifndef MAKER_IDS_H
 #define MAKER_IDS_H
@@ -47,8 +47,9 @@
 
 /* clang-format on */
 
-/* Protection against accidental changes: the firmware carries out a command only if it contains this number.
- * ADDRESS_GUARD belongs to commands for the locally administered address, FLASH_UNLOCK to those that erase flash. */
+/* Protection against accidental changes: the firmware carries out a command only if it contains this number. Commands
+ * for the locally administered address contain ADDRESS_GUARD, and commands that erase flash memory contain
+ * FLASH_UNLOCK. */
 #define ADDRESS_GUARD 0x5A17C0DEu
 #define FLASH_UNLOCK 0x3AC55Au
 

@@ -10,7 +10,8 @@
  * A company id is the part of a WWN that identifies the manufacturer. This library only describes adapters of its own
  * manufacturer, although the HBA API can also contain others.
  *
- * The layout of the records must not change, because other formats contain them.
+ * The layout of the records must not change, because programs allocate and read them, and because the discovery daemon
+ * sends an HBA_info in its messages (see hbadisc.h).
  */
 #ifndef RM_ADAPTER_INFO_H
 #define RM_ADAPTER_INFO_H
@@ -29,8 +30,8 @@
 enum RM_FunctionFlag {
     FUNCTION_FCOE_CHIP = 0x1,            /* the adapter has a separate chip for Fibre Channel over Ethernet */
     FUNCTION_CNA = 0x2,                  /* the port belongs to a converged adapter */
-    FUNCTION_ISCSI = 0x4,                /* a port for iSCSI */
-    FUNCTION_NIC = 0x8,                  /* a port for the network */
+    FUNCTION_ISCSI = 0x4,                /* a port that reaches disks by iSCSI, over an IP network */
+    FUNCTION_NIC = 0x8,                  /* a network card, for the normal network traffic of the host */
     FUNCTION_FCOE = 0x10,                /* a port for Fibre Channel over Ethernet */
     FUNCTION_OEM_VARIANT = 0x20,         /* a special model for one server manufacturer */
     FUNCTION_EXTENDED_ATTRIBUTES = 0x40, /* RM_GetPortAttributes() also reads counters of the 10GBASE-T interface */
@@ -101,10 +102,10 @@ typedef struct RM_LocalPort {
     uint32_t word2;           /* always set this field to 1. It has no meaning, but some functions fail if it is 0 */
     uint32_t word3;           /* not used */
     uint32_t discoveredPorts; /* received: the number of ports that this port has found in the fabric */
-    uint8_t portState;        /* received: HBA_PORTSTATE_* (see HbaApi.h) or RM_PortStateValue (see RmAttributes.h) */
-    uint8_t physicalState;    /* received: the attribute PhysicalPortState, for ports of converged adapters only */
-    uint8_t reserved;         /* received: 0 */
-    uint8_t overheated;       /* received: PORT_OVERHEATED or 0 */
+    uint8_t portState;     /* received: the attribute PortState. RM_PortStateValue explains it (see RmAttributes.h) */
+    uint8_t physicalState; /* received: the attribute PhysicalPortState, for ports of converged adapters only */
+    uint8_t reserved;      /* received: 0 */
+    uint8_t overheated;    /* received: PORT_OVERHEATED or 0 */
     uint8_t reserved2[8];
 } RM_LocalPort;
 

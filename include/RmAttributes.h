@@ -439,19 +439,21 @@ RM_API_DATA const uint16_t PortStatisticIDs[34];
 #define RM_CAPABILITY_CONSTANT(constant, number, name) constant = number,
 enum RM_Capability {
     RM_CAPABILITIES(RM_CAPABILITY_CONSTANT)
-    /* Further capabilities of converged adapters. They are missing in RM_CAPABILITIES, because they have no text such
-     * as "reset". */
-    FEATURE_CNA_417 = 417,               /* the meaning is not known */
-    FEATURE_CNA_421 = 421,               /* the adapter belongs to the family Drussel, Brondel or Morvane */
-    FEATURE_BRONDEL = 425,               /* the adapter supports VN-tags, and has a log for 8 functions instead of 4 */
+    /* Further capabilities, which only converged adapters have. They have no name for the log, such as "reset", so
+     * RM_CAPABILITIES does not contain them. */
+    FEATURE_CNA_417 = 417, /* remote hosts report it, but its meaning is not documented */
+    FEATURE_CNA_421 = 421, /* the adapter belongs to the family Drussel, Brondel or Morvane */
+    /* The adapter supports VN-tags. In the settings for the log of its firmware, PCIFunctionMask can have 8 bits
+     * instead of 4 (see RM_EVENTLOG_DEST in RmDiag.h). */
+    FEATURE_BRONDEL = 425,
     FEATURE_EXTENDED_CNA_COUNTERS = 426, /* RM_GetPortAttributes() also reads counters of the 10GBASE-T interface */
     FEATURE_MDIO_TEST = 427,
     FEATURE_TDR_TEST = 428,
     FEATURE_MORVANE = 436, /* the adapter belongs to the family Morvane */
     FEATURE_ROCE = 439,
-    FEATURE_CNA_441 = 441,         /* the meaning is not known */
+    FEATURE_CNA_441 = 441,         /* remote hosts report it, but its meaning is not documented */
     FEATURE_UNLIMITED_GROUP = 442, /* one priority group has no bandwidth limit; for adapters with RoCE */
-    FEATURE_CNA_443 = 443,         /* the meaning is not known */
+    FEATURE_CNA_443 = 443,         /* remote hosts report it, but its meaning is not documented */
     FEATURE_READ_ONLY_ROOT = 444,  /* the root file system of the host is read-only */
     FEATURE_CNA_445 = 445,         /* the port reports settings for congestion notification (QCN) */
     FEATURE_COUNT = 512
@@ -463,9 +465,9 @@ enum RM_Capability {
 /* Values of the attributes FunctionType and CNAType: what kind of port it is. */
 enum RM_FunctionTypeValue {
     FUNCTION_TYPE_FC = 0,       /* a Fibre Channel port of an older adapter (see RmHost.h) */
-    FUNCTION_TYPE_ISCSI = 1,    /* a port for iSCSI */
+    FUNCTION_TYPE_ISCSI = 1,    /* a port that reaches disks by iSCSI, over an IP network */
     FUNCTION_TYPE_FCOE = 2,     /* a port for Fibre Channel over Ethernet */
-    FUNCTION_TYPE_NIC = 3,      /* a port for the network */
+    FUNCTION_TYPE_NIC = 3,      /* a network card, for the normal network traffic of the host */
     FUNCTION_TYPE_FC_SLI4 = 4,  /* a Fibre Channel port of a newer adapter before generation 7 */
     FUNCTION_TYPE_ROCE = 6,     /* a network port with RDMA over Converged Ethernet */
     FUNCTION_TYPE_FC_ZEVUDE = 7 /* a Fibre Channel port of a newer adapter, from generation 7 on */
@@ -485,7 +487,7 @@ enum RM_FunctionTypeValue {
 enum RM_PortStateValue {
     FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the link is still up. It goes down at the next reset or restart */
     FC_PORT_DOWN_PERSIST_DOWN = 21,   /* the link was already down. It stays down after the next reset or restart */
-    FC_PORT_HELD_DOWN = 22            /* the driver keeps the link down until RM_SetPortEnabled() puts the port back */
+    FC_PORT_HELD_DOWN = 22 /* the link stays down until RM_SetPortEnabled() puts the port back into service */
 };
 
 /* The codes by which the adapter stores a fixed link speed. The functions of this API do not use these codes: they read
@@ -666,7 +668,7 @@ RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
 /**
  * Resets the counters of a converged adapter's 10GBASE-T interface to 0.
  *
- * A remote host accepts the request without a login, even under secure management.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such interface;

@@ -118,8 +118,12 @@ RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 /**
  * Reads whether the driver of a remote host creates persistent bindings automatically. Drivers of this host never do.
  *
- * @param state Receives the state. 4 means that the driver does not support such bindings, and is the result for each
- *        port of this host. A remote host defines the other values. For a CIM host, `state` stays unchanged.
+ * @param state Receives the state:
+ *        - 3: the driver creates such bindings.
+ *        - 4: the driver does not support this. Each port of this host has this state.
+ *        - Any other number: the driver could create such bindings, but this is switched off.
+ *
+ *        For a CIM host, `state` stays unchanged.
  * @return RM_STATUS_OK if the state has been read, and always for a CIM host;
  *         RM_STATUS_ERROR_INVALID_ARG if `state` is null;
  *         or a common failure (see RmHost.h).
@@ -132,10 +136,9 @@ RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
 /**
  * Configures whether the driver of a remote host creates persistent bindings automatically.
  *
- * The remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param value The new setting. Only the documentation of the remote host says which values it accepts, and what they
- *        mean.
+ * @param value 3 to create such bindings, 0 to create none.
  * @return RM_STATUS_OK if the remote host has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host refuses the change;

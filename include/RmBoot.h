@@ -90,7 +90,7 @@ typedef struct RM_BOOT_DEVICE_EFI {
     HBA_NAME TargetWwpn;
     uint32_t TargetDid;
     uint32_t reserved;
-    uint64_t Lun; /* the adapter stores only 16 bits */
+    uint64_t Lun; /* number of the LUN, at most 65535: the adapter stores only its lowest 16 bits */
 } RM_BOOT_DEVICE_EFI;
 
 /* Fields that RM_BOOT_PARAMS_X86 also has are explained there. The boot code of the adapter defines the others that
@@ -230,7 +230,7 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  *        default settings, and does not copy them.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         a LinkSpeed above 16 is never allowed;
+ *         LinkSpeed can be at most 16 (Gbit/s);
  *         RM_STATUS_ERROR_BOOT_SYNC if the x86 settings have been written, but not their copy for EFI;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -253,7 +253,7 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *        default settings, and does not copy them.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         a LinkSpeed above 16 is never allowed;
+ *         LinkSpeed can be at most 16 (Gbit/s);
  *         RM_STATUS_ERROR_BOOT_SYNC if the EFI settings have been written, but not their copy for the x86 BIOS;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -269,14 +269,14 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
- * A remote host accepts this change without a login, even under secure management.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
  *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. If `params`
  *        is null and the port belongs to this host, the call writes the default settings, and does not copy them.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         a LinkSpeed above 16 is never allowed;
+ *         LinkSpeed can be at most 16 (Gbit/s);
  *         RM_STATUS_ERROR_BOOT_SYNC if the EFI settings have been written, but neither their copy for the x86 BIOS nor
  *         the NVMe boot devices;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
@@ -298,7 +298,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  *        settings.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         a LinkSpeed above 16 is never allowed;
+ *         LinkSpeed can be at most 16 (Gbit/s);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */

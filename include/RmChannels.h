@@ -31,13 +31,14 @@
 
 #include "RmTypes.h"
 
-/* The channel modes. They differ in the settings that can be changed for each channel with
- * RM_SetChannelMgmtPortInfo(). */
+/* The channel modes. The comments say what RM_SetChannelMgmtPortInfo() can change for each channel. Some modes allow
+ * the same changes. Only the documentation of the adapter says how such modes differ, and which of them you need.
+ * RM_GetChannelMgmtCNAInfo() reads which modes an adapter supports. */
 enum RM_ChannelMode {
     CHANNEL_MODE_NONE = 0,      /* no channels: the ports are not split */
     CHANNEL_MODE_QEV = 1,       /* channels whose VLAN and bandwidth can be changed */
     CHANNEL_MODE_VNIC1 = 2,     /* channels whose inner VLAN can be changed */
-    CHANNEL_MODE_VNIC2 = 3,     /* channels whose VLAN and bandwidth can be changed */
+    CHANNEL_MODE_VNIC2 = 3,     /* the same can be changed as in CHANNEL_MODE_QEV */
     CHANNEL_MODE_VOZ = 4,       /* channels whose settings cannot be changed */
     CHANNEL_MODE_NPAR = 5,      /* channels whose function type and bandwidth can be changed */
     CHANNEL_MODE_ZJFLEX = 6,    /* channels whose settings cannot be changed; no function can set this mode */
@@ -55,7 +56,8 @@ enum RM_ChannelModeBit {
     CHANNEL_OFFERS_ZJQEV = 0x20,
 };
 
-/* The channel mode of an adapter, now and after the next restart of its host. */
+/* The channel mode of an adapter, now and after the next restart of its host. The mode says how each port is split into
+ * channels, which are PCI functions. */
 typedef struct RM_CHANNEL_CNA_INFO {
     int32_t currentMode;        /* a value of RM_ChannelMode */
     uint32_t currentEnabled;    /* 1 if the adapter uses channels now */
@@ -77,7 +79,7 @@ enum RM_ChannelParameter {
     CHANNEL_INNER_VLAN = 0x20, /* innerVlanId */
 };
 
-/* What the operating system sees as the adapter behind a channel. */
+/* What kind of adapter a channel is for the operating system. */
 enum RM_ChannelFunctionType { CHANNEL_NIC = 1, CHANNEL_FCOE = 2, CHANNEL_ISCSI = 4, CHANNEL_ROCE = 8 };
 
 /* A channel. */
@@ -88,7 +90,9 @@ typedef struct RM_CHANNEL_ENTRY {
     uint32_t logicalLinkStatus; /* 1 if the link of the channel is enabled */
     uint8_t mac[6];
     uint8_t reserved2[2];
-    uint32_t lpvid;        /* the VLAN ID (LPVID); in modes without LPVIDs, the outer VLAN ID */
+    /* The VLAN ID of the channel. In CHANNEL_MODE_VNIC1, frames have two VLAN IDs: this is the outer one, and
+     * `innerVlanId` the inner one. */
+    uint32_t lpvid;
     uint32_t minBandwidth; /* in percent of the port's bandwidth; the sum over all channels is at most 100 */
     uint32_t maxBandwidth; /* in percent of the port's bandwidth; a channel is off if both bandwidths are 0 */
     char name[32];         /* a name of 32 characters has no terminating zero */

@@ -48,7 +48,7 @@ typedef struct ZozoviParams {
     uint32_t PanicLogSize;        /* in bytes */
     uint32_t FcoeFormatSupported; /* the formats of FCoE frames that the chip supports; the chip defines the values */
     uint32_t ConfigPauseType;     /* 1 for the standard pause, 2 for PFC */
-    uint32_t ConfigPPPPriority;   /* the priorities that PFC can pause, one bit for each */
+    uint32_t ConfigPPPPriority;   /* the priorities that PFC can pause: bit n stands for priority n */
     uint32_t ConfigFCoEPriority;  /* the priority of FCoE frames, a number from 0 to 7 */
     uint32_t ConfigUifPortType;   /* the type of the Ethernet port: 1 for an access port, 2 for a trunk port */
     uint32_t FcoeFormat;          /* the stored format of FCoE frames; the chip defines the values */
@@ -93,7 +93,8 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  * @param value The new value. The library does not check it. Its meaning depends on `parameter`:
  *        - ZOZOVI_PAUSE_TYPE: 1 for the standard pause of all traffic, 2 for PFC (priority flow control), which pauses
  *          single priorities;
- *        - ZOZOVI_PPP_PRIORITY: the priorities that PFC can pause, one bit for each;
+ *        - ZOZOVI_PPP_PRIORITY: the priorities that PFC can pause, as a bitmap: bit 0, the lowest, stands for priority
+ *          0, and bit 7 for priority 7;
  *        - ZOZOVI_FCOE_PRIORITY: the priority of FCoE frames, a number from 0 to 7;
  *        - ZOZOVI_PORT_TYPE: 1 for an access port, 2 for a trunk port;
  *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames; the chip defines the values;
@@ -152,8 +153,9 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  *
  * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` are the
  *        shares of the groups, and must be 100 percent together. The first three elements of `PgBitMap` say which
- *        priorities belong to each group, with one bit for each priority. Put each priority into one group. The call
- *        does not check this completely: it refuses only a priority that is in all three groups.
+ *        priorities belong to each group: bit 0, the lowest, stands for priority 0, and bit 7 for priority 7. Put each
+ *        priority into one group. The call does not check this completely: it refuses only a priority that is in all
+ *        three groups.
  * @return RM_STATUS_OK if the groups have been changed;
  *         RM_STATUS_ERROR_INVALID_ARG if `groups` is null or not valid;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
@@ -270,8 +272,9 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * Runs a command of the maintenance console of the FCoE chip.
  *
  * For a port of a remote host, that host runs the command and prints its data. The call sends only the number of the
- * command to the remote host: the other parameters have no effect there. The remote host does not ask for a login, even
- * if secure management is enabled.
+ * command to the remote host: the other parameters have no effect there.
+ *
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * Commands that change the chip:
  * - 1 restarts the chip with its operational image, which is its usual firmware, and 2 with its golden image, which
@@ -333,13 +336,14 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  *
  * - 1 prints the number of objects (files) in the directory `t1` of the flash memory, and 4 lists them.
  * - 2 prints the size of the object `t1`.
- * - 3 lists the usual objects with their sizes, and takes no argument.
+ * - 3 prints the sizes of the objects that most adapters have, such as "/prg/srb.prg". It needs no argument.
  * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.
  * - 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
  * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back if `t1` is "4". The meaning
  *   of the other numbers from 1 to 15 is not known.
- * - 10 starts a D_Port test, or stops it if `t2` is "1". 11 prints the results.
+ * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". It ignores `t1`. 11 prints the results of the
+ *   test, and needs no argument.
  *
  * @param host Has no effect.
  * @param command The number of the command.

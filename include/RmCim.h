@@ -25,7 +25,7 @@ typedef struct CIMCredentials {
 
 static_assert(sizeof(CIMCredentials) == 324, "a file's format");
 
-/* ---- The table of CIM hosts. It exists while the library is running. ---- */
+/* ---- The table of CIM hosts. RM_InitLib() creates it, and RM_ExitLib() deletes it. ---- */
 
 /**
  * Creates an empty table of CIM hosts, which are remote hosts that are managed through a CIM server. A table that
@@ -46,7 +46,7 @@ RM_API RM_STATUS RM_DeleteCimLookupTable(void);
  * Removes all hosts from the table of CIM hosts, which are remote hosts that are managed through a CIM server.
  *
  * @return RM_STATUS_OK if the table is empty;
- *         RM_STATUS_ERROR if there is no table.
+ *         RM_STATUS_ERROR if there is no table, because RM_InitLib() has not been called.
  */
 RM_API RM_STATUS RM_ClearCimLookupTable(void);
 
@@ -62,7 +62,8 @@ enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE =
  *        the table.
  * @return RM_STATUS_OK if the table has been changed;
  *         RM_STATUS_ERROR if a host to add is already in the table, or if a host to remove is not in the table. The
- *         same code means that `credentials` is null, `operation` is unknown, or there is no table.
+ *         same code means that `credentials` is null, `operation` is unknown, or there is no table, because
+ *         RM_InitLib() has not been called.
  */
 RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
 
@@ -73,7 +74,8 @@ RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32
  * @param address The address with which the host has been added.
  * @param credentials Receives the credentials.
  * @return RM_STATUS_OK if the host has been found;
- *         RM_STATUS_ERROR if the host is not in the table, if a pointer is null, or if there is no table.
+ *         RM_STATUS_ERROR if the host is not in the table, if a pointer is null, or if there is no table, because
+ *         RM_InitLib() has not been called.
  */
 RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials);
 
@@ -83,7 +85,7 @@ RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credent
  * @param count Receives the number of hosts.
  * @return RM_STATUS_OK if the hosts have been counted;
  *         RM_STATUS_ERROR_INVALID_ARG if `count` is null;
- *         RM_STATUS_ERROR if there is no table.
+ *         RM_STATUS_ERROR if there is no table, because RM_InitLib() has not been called.
  */
 RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
 
@@ -96,7 +98,7 @@ RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
  *        is no host are set to zero. If the table has more hosts than `count`, the last ones are left out.
  * @return RM_STATUS_OK if the records have been filled;
  *         RM_STATUS_ERROR if `count` is 0, if `credentials` is null, if a pointer in it is null although a host needs
- *         it, or if there is no table.
+ *         it, or if there is no table, because RM_InitLib() has not been called.
  */
 RM_API RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 

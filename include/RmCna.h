@@ -61,7 +61,7 @@ RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
 /**
  * Deletes all events from the event log of a remote port's adapter.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the log is empty;
  *         RM_STATUS_ERROR if the remote host has refused the request, has not replied or cannot be reached;
@@ -85,9 +85,9 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
  * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
  *        PHY_SPEED_FORCE to use `speed` without negotiation.
- * @param cableLength Length of a direct-attach copper cable, from 0 to 127. Some ports need it for PHY_SPEED_FORCE:
- *        read the present length in the attribute CnaPortAttr851 (see RM_GetPortAttributes()), which has the same unit.
- *        For other ports, pass -1.
+ * @param cableLength Length of a direct-attach copper cable, from 0 to 127. Only the documentation of the adapter says
+ *        in which unit. Some ports need the length for PHY_SPEED_FORCE. If the cable has not been replaced, pass the
+ *        value of the attribute CnaPortAttr851 (see RM_GetPortAttributes()). For other ports, pass -1.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
  *         RM_STATUS_ERROR_SPEED_REQUIRED if `mode` needs a speed;
@@ -289,7 +289,7 @@ typedef RM_CEE_ADDL_PARAMS AddlCeeParams;
  * bandwidth. */
 typedef struct RM_ETS_PG {
     uint32_t groupCount;    /* must be 3 in order to change the groups */
-    uint8_t PgBitMap[8];    /* the priorities of each group, with one bit for each priority */
+    uint8_t PgBitMap[8];    /* the priorities of each group: bit n stands for priority n */
     uint8_t PgBandwidth[8]; /* the share of each group in percent; the first three must be 100 together */
 } RM_ETS_PG;
 typedef RM_ETS_PG EtsPgSetting;

@@ -294,7 +294,7 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
 /**
  * Sets the priorities and the bandwidth of all priority groups of a remote port.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param groups All settings of the record are sent. To change only some of them, read the record with
  *        RM_CNA_GetPGSetting() first.
@@ -460,7 +460,7 @@ RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
 /**
  * Changes the settings for congestion notification of a remote port.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param administered Read the record `administered` with RM_CNA_GetQCN_Params() first, and change it. The flags
  *        `bEnabled`, `bWilling` and `bAdvertise`, and `CNPVBitMap`, are the new settings.

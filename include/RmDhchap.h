@@ -41,9 +41,11 @@
 /* Status codes of these functions. RM_StatusString() has no texts for them. */
 enum RM_DhchapStatus {
     DHCHAP_STATUS_NO_MEMORY = 8,
-    DHCHAP_STATUS_NOT_CONFIGURED = 70,        /* the port has no settings or no secret for this remote entity */
-    DHCHAP_STATUS_BAD_VALUE = 74,             /* a setting is not valid */
-    DHCHAP_STATUS_IN_USE = 76,                /* the driver parameter enable-auth is not 0 */
+    DHCHAP_STATUS_NOT_CONFIGURED = 70, /* the port has no settings or no secret for this remote entity */
+    DHCHAP_STATUS_BAD_VALUE = 74,      /* a setting is not valid */
+    /* RM_DeleteAuthConfigObject() is refused while a port of the adapter uses authentication. First set the driver
+     * parameter enable-auth of all its ports to 0. */
+    DHCHAP_STATUS_IN_USE = 76,
     DHCHAP_STATUS_STORE_FAILED = 80,          /* the driver has failed to save the settings, or to delete them */
     DHCHAP_STATUS_CONFIGURATION_FAILED = 650, /* the driver has failed to read or change entries or secrets */
     DHCHAP_STATUS_NOT_OFFERED = 86,           /* the adapter or this library does not support the function */
@@ -84,7 +86,7 @@ typedef struct _RM_DHCHAP_CONFIG_V2 {
     uint16_t timeout;         /* usually 45; the driver defines the unit */
     uint8_t mode;             /* see RM_DhchapMode */
     uint8_t flags;            /* DHCHAP_BIDIRECTIONAL or 0 */
-    uint8_t typePriority[4];  /* always { 1 }: there is only one type */
+    uint8_t typePriority[4];  /* the methods of authentication: always { 1 }, which is DH-CHAP */
     uint8_t hashPriority[4];  /* values of RM_DhchapHash, usually { DHCHAP_SHA1, DHCHAP_MD5 } */
     uint8_t groupPriority[8]; /* values of RM_DhchapGroup, usually { 5, 4, 3, 2, 1 } */
     uint32_t reauthInterval;  /* minutes until the two sides authenticate each other again; 0 for never */
@@ -103,7 +105,7 @@ enum RM_DhchapSelector {
 
 typedef struct _RM_DHCHAP_CONFIG_LIST {
     uint32_t version;  /* ignored */
-    uint32_t count;    /* the number of entries; for a list that is read, first its capacity */
+    uint32_t count;    /* the number of entries; before a call that reads entries, the capacity of the list */
     uint32_t selector; /* see RM_DhchapSelector; used only when entries are read */
     uint32_t reserved;
     _RM_DHCHAP_CONFIG_V2 entries[];
@@ -125,7 +127,8 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  *        - DHCHAP_OF_PORT: those with the `localEntity` that you have set in `entries[0]`.
  *        - DHCHAP_OF_PAIR: the one with the `localEntity` and the `remoteEntity` that you have set in `entries[0]`.
  *        - 0: all entries of the adapter.
- * @param flag Passed on to the driver, which defines its meaning. Normally 0.
+ * @param flag Pass 0. Another value is passed on to the driver, which defines its meaning. The call then also needs the
+ *        other ports of the adapter, and returns RM_STATUS_ERROR_HBA_BUSY if another operation is using one of them.
  * @return RM_STATUS_OK if the entries have been read;
  *         DHCHAP_STATUS_NOT_CONFIGURED if `selector` is DHCHAP_OF_PAIR, and there is no such entry;
  *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs `entries[0]`, but `count` is 0;
@@ -231,8 +234,8 @@ typedef struct _RM_DHCHAP_SECRET {
     uint8_t value[128];
 } _RM_DHCHAP_SECRET;
 
-/* The secrets (passwords) with which a port, the local entity, and the fabric or another port, the remote entity,
- * authenticate each other. */
+/* The two secrets (passwords) of a pair. The local entity of the pair is a port of the adapter. The remote entity is
+ * the fabric or another port. */
 typedef struct _RM_DHCHAP_SECRETS_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
@@ -248,7 +251,8 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  *
  * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to the WWN of the
  *        remote entity. The call fills in the secrets. A missing secret has the kind DHCHAP_SECRET_NONE.
- * @param flag Passed on to the driver, which defines its meaning. Normally 0.
+ * @param flag Pass 0. Another value is passed on to the driver, which defines its meaning. The call then also needs the
+ *        other ports of the adapter, and returns RM_STATUS_ERROR_HBA_BUSY if another operation is using one of them.
  * @return RM_STATUS_OK if there is at least one secret;
  *         DHCHAP_STATUS_NOT_CONFIGURED if there is none;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
@@ -286,12 +290,13 @@ RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SEC
 
 enum RM_DhchapState { DHCHAP_INACTIVE = 1, DHCHAP_AUTHENTICATING = 2, DHCHAP_AUTHENTICATED = 3, DHCHAP_FAILED = 4 };
 
-/* Bits of the field `flags` of _RM_DHCHAP_STATE: one for the local entity, and one for the remote entity. The driver
- * defines what they say about it. */
+/* Bits of the field `flags` of _RM_DHCHAP_STATE: one concerns the local entity, and one the remote entity. Only the
+ * documentation of the driver says what it means if they are set. To see whether the authentication was successful, use
+ * the field `state` instead. */
 #define DHCHAP_STATE_LOCAL 0x1
 #define DHCHAP_STATE_REMOTE 0x2
 
-/* The state of the authentication between a port, the local entity, and the fabric or another port, the remote entity.
+/* The state of the authentication between a port (the local entity) and the fabric or another port (the remote entity).
  * The driver defines the meaning of `failureReason`, `details` and `values`. */
 typedef struct _RM_DHCHAP_STATE {
     HBA_NAME localEntity;

@@ -42,8 +42,10 @@
 
 /* The kind of a test, which RM_DiagGetResults() returns in the field DiagTest. */
 typedef enum RM_DIAG_TEST {
-    RM_DIAG_TEST_POST = 1,     /* the power-on self test */
-    RM_DIAG_TEST_LOOPBACK = 2, /* internal; a Fibre Channel port reports every running loopback as this test */
+    RM_DIAG_TEST_POST = 1, /* the power-on self test */
+    /* A loopback inside the adapter. A Fibre Channel port also reports an external loopback as this test, as soon as it
+     * runs. */
+    RM_DIAG_TEST_LOOPBACK = 2,
     RM_DIAG_TEST_PCI_LOOPBACK = 3,
     RM_DIAG_TEST_ECHO = 4,
     RM_DIAG_TEST_DDR_DMA_LOOPBACK = 8,
@@ -92,9 +94,10 @@ enum RM_DiagStatus {
     RM_DIAG_STATUS_ERROR_CYCLE_7 = 15,
     RM_DIAG_STATUS_ERROR_CYCLE_8 = 16,
     RM_DIAG_STATUS_ERROR_DRIVER_BUSY = 17,
-    /* After a loopback, the port needed a reset to come back into service, which failed. */
-    RM_DIAG_STATUS_ERROR_RESET_REFUSED = 18,
-    RM_DIAG_STATUS_ERROR_RESET_OVERHEAT = 19,
+    /* A loopback needed to reset the port, but the reset failed. The port can be out of service: reset it later with
+     * RM_ResetHBA(). */
+    RM_DIAG_STATUS_ERROR_RESET_REFUSED = 18,  /* the driver refused the reset */
+    RM_DIAG_STATUS_ERROR_RESET_OVERHEAT = 19, /* the adapter had stopped because it was too hot */
     RM_DIAG_STATUS_ERROR_NO_SUCH_TEST = 20,
     RM_DIAG_STATUS_ECHO_INVALID_DATA = 24
 };
@@ -114,8 +117,8 @@ typedef struct rm_diag_results {
     uint32_t XmitErrors;
     uint32_t RecvErrors;      /* of a Fibre Channel loopback: cycles in which wrong data came back */
     uint32_t DataMiscompares; /* only for converged adapters */
-    /* The link that RM_DiagTrunkedLoopBackTest() tests: `lane` while the test is waiting, and `lane` - 1 as soon as it
-     * has started. 0 for other tests. */
+    /* The number of the link that RM_DiagTrunkedLoopBackTest() tests. It counts all links of the adapter, and not only
+     * those of the trunk: from 1 while the test is waiting, and from 0 as soon as it has started. 0 for other tests. */
     uint32_t TrunkLink;
 } rm_diag_results;
 
@@ -354,7 +357,7 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  * Starts a loopback test on one link of a port's trunk. A trunk combines several links of an adapter into one port. It
  * is possible that the disks behind the port cannot be reached until the test has finished.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param type RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL.
  * @param lane Number of the link in the trunk of this port, counted from 1.
@@ -599,9 +602,9 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  *        passed, as a code that only the documentation of the adapter explains.
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation was using the port. Call again;
- *         RM_STATUS_ERROR_HBA_BUSY at once, also when you call again, if the test did not start because another D_Port
- *         test was running on the port. Start a new test when the other one has finished;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. The call has then waited for more than a
+ *         minute: call again. If the next call returns this code at once, the test has never started, because another
+ *         D_Port test was running on the port: start a new test;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter is a blade, which cannot run the test;
  *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read;
@@ -641,7 +644,7 @@ RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t
  * Cancels a test. A running test may end a little later: RM_DiagGetResults() then reports RM_DIAG_STATE_CANCELED. After
  * a D_Port test, call RM_DiagGetResultsDPort() to bring the link back.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param handle The handle from the start of the test.
  * @return RM_STATUS_OK if the test will end, or has already finished;
@@ -872,7 +875,7 @@ RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
 /**
  * Like RM_DiagBeacon(), with a limited duration.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @param seconds Time until the beacon switches itself off. 0 means no limit.
@@ -978,11 +981,12 @@ RM_API RM_STATUS LRM_GetDumpDirectoryW(HBA_NAME port, wchar_t* directory, uint32
 /**
  * Changes the directory in which a remote host stores its dumps.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host The host whose directory is changed.
  * @param port Has no effect. It can be all zeros.
- * @param directory A path of at most 255 characters.
+ * @param directory The path of a directory on the remote host, at most 255 characters. Create the directory first,
+ *        because it is not known whether the remote host does so.
  * @return RM_STATUS_OK if the remote host has accepted the path;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is this host. Its directory cannot be changed;
  *         RM_STATUS_ERROR_INVALID_ARG if the path is null or too long;
@@ -1242,9 +1246,8 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 /**
  * Writes the log of a converged adapter's processor, and a text about the adapter, into the dump directory of its host.
  *
- * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". After a
- *        failure, pass 0, like RM_RetrieveFATDump(). Only the documentation of the adapter says how the logs in the two
- *        other memories differ.
+ * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". Pass 0,
+ *        unless technical support asks for another log: only the documentation of the adapter says how the logs differ.
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
@@ -1260,9 +1263,10 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
 /**
  * Writes a core dump of a converged adapter's controller into the dump directory, for ports of this host only.
  *
- * @param reason Text that is passed on to the service for converged adapters. Begin it with "dead" if the controller
- *        has failed. The agent of this host writes a core dump automatically when a controller fails: the text "dead"
- *        ends these automatic dumps, for all adapters, until the agent is started again.
+ * @param reason Pass "dead" if the controller has failed, and otherwise "". The agent of this host writes core dumps of
+ *        failed controllers automatically. A text that begins with "dead" stops this, so that the agent and this call
+ *        do not write the same dump at the same time. The agent then writes no more automatic dumps, for any adapter,
+ *        until it is restarted.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the dump has been written, and the host must be restarted;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;

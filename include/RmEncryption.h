@@ -418,9 +418,11 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
  * @param modes An array that receives the numbers of the modes, from 0 to 12. RmEncryption.h lists the value of the
- *        encryption library that each number stands for. This library cannot distinguish all modes: 1 can also mean
- *        mode 3, 2 mode 4, 5 mode 9, 6 mode 10, 7 mode 11, and 8 mode 12. Fill the array with -1 before the call: this
- *        remains in the entry of each mode that is none of the modes 0 to 12.
+ *        encryption library that each number stands for. Six modes are reported with the number of another mode: 3 as
+ *        1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12 as 8. So an entry 1 means mode 1 or mode 3, and no function says
+ *        which. The encryption library can also support modes for which this library has no number. The call leaves
+ *        their entries unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such
+ *        a mode.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
  *         call with this capacity before you call other functions of this header. Most of them do nothing until then
@@ -438,11 +440,11 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param mode Receives the number of the mode, from 0 to 12. RmEncryption.h lists the value of the encryption library
- *        that each number stands for. This library cannot distinguish all modes: 1 can also mean mode 3, 2 mode 4, 5
- *        mode 9, 6 mode 10, 7 mode 11, and 8 mode 12.
+ *        that each number stands for. Six modes are reported with the number of another mode: 3 as 1, 4 as 2, 9 as 5,
+ *        10 as 6, 11 as 7, and 12 as 8. So 1 means mode 1 or mode 3, and no function says which.
  * @return RM_STATUS_OK if the mode has been read;
- *         RM_STATUS_ERROR_INTERNAL_CALL if the encryption library uses a mode that is none of the modes 0 to 12. `mode`
- *         is then unchanged;
+ *         RM_STATUS_ERROR_INTERNAL_CALL if the encryption library uses a mode for which this library has no number.
+ *         `mode` is then unchanged;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is null;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -549,8 +551,8 @@ RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, cons
 RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 
 /**
- * Writes the parameters of the key manager client that RM_SelectKeyManagerClient() has selected to a file. A client
- * connects the encryption library to a key manager, which stores keys.
+ * Writes to a file the parameters of the key manager client that is selected (see RM_SelectKeyManagerClient()). A
+ * client connects the encryption library to a key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param file The name of the file. The encryption library decides what becomes of a file that already exists.

@@ -66,7 +66,7 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* pa
  *
  * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
- * A remote host accepts the change without a login of the user, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param params All settings of the record are sent. So read the record with RM_CNA_FCOE_GetFIPParams() first, and
  *        change the settings in it. If you fill in a new record instead, set its `version` to 1.

@@ -107,17 +107,18 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  * Reads what a firmware file for older adapters (before SLI-4) contains, and checks whether it is intact. To check
  * whether a file fits a port, use RM_VerifyFirmwareA().
  *
- * @param path The path of the file. If the repository of this host has a file with this name, the function reads that
- *        file instead.
+ * @param path The path of the file. If the repository, the directory in which this host keeps firmware files, has a
+ *        file with the same name, the function reads that file instead.
  * @param family The family of the adapter: the attribute FamilyCode, which RM_GetHBAAttributes() reads.
  * @param out Receives the description of the file.
  * @param vpdProgType The list of firmware programs that the adapter accepts: the attribute VpdV3Text, which
  *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
- * @param fVerified Before the call: 3 for an adapter that is made for a server manufacturer (RM_GetHBAFeature() reads 1
- *        for FEATURE_ZOV_VORSTA), 0 for any other adapter. After the call: 1 if `vpdProgType` contains the program in
- *        the file. Any other value means that the list does not decide whether the adapter accepts the file.
- * @return RM_STATUS_OK if the file is intact. If `fVerified` is 1, the file also fits the adapter. Otherwise, it can be
- *         for other adapters: check it with RM_VerifyFirmwareA() before you download it;
+ * @param fVerified Before the call, set it to 3 if the adapter is made for a server manufacturer, and else to 0.
+ *        RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA if it is. Such an adapter can also accept programs that are
+ *        not in `vpdProgType`. After the call, 1 means that the program in the file is in `vpdProgType`, and so fits
+ *        the adapter. Any other value means that the call has not found out whether the file fits.
+ * @return RM_STATUS_OK if the file is intact. If `fVerified` is not 1, the file can be for other adapters: check it
+ *         with RM_VerifyFirmwareA() before you download it;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,
@@ -237,8 +238,8 @@ enum RM_DownloadFlag {
  *         RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING if
  *         the adapter does not accept the signature of the file. RM_STATUS_ERROR_FW_SIGNATURE_INVALID can also mean
  *         that the file is damaged;
- *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header. Only newer adapters
- *         return this code;
+ *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header. Only newer adapters return
+ *         this code;
  *         RM_STATUS_ERROR_PORT_SYNC if the ports of the adapter do not all run its present firmware. Call RM_ResetHBA()
  *         for each of them, then download again;
  *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if the adapter refuses the file because downloads are disabled;

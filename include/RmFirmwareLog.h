@@ -27,8 +27,8 @@
  * @param enable 1 starts the capture, 0 stops it.
  * @param level If you start a capture: the level of detail, from 0 (least) to 4 (most). The library also stores the
  *        level as the driver parameter ras-fwlog-level, for the next time that the driver is loaded. If a capture is
- *        already running, it keeps its level, and the call only stores the new one.
- *        If you stop a capture: pass 0. The call then stores nothing.
+ *        already running, it keeps its level, and the call only stores the new one. If you stop a capture: pass 0. The
+ *        call then stores nothing.
  * @return RM_STATUS_OK if the capture has been started or stopped;
  *         RM_STATUS_ERROR_INVALID_ARG if `enable` is larger than 1, or `level` is larger than 4;
  *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running;
@@ -69,7 +69,7 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * The file contains what the firmware has written since a capture was started with RM_SetFWLog(), but only as much as
  * fits into the buffer of the driver. If the capture is still running, it pauses while the call writes the file.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;

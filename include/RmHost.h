@@ -13,8 +13,19 @@
  *
  * A remote host must run the management agent. Requests to it are called "out of band" (OOB), because they go through a
  * normal TCP connection and not through the storage network. They can take 30 seconds, and some take longer: their own
- * comments say so. If secure management is enabled, a remote host demands a login for most changes (see
- * RM_AuthenticateUser()). The comment of a function says when a remote host does not ask for one.
+ * comments say so.
+ *
+ * # Login
+ *
+ * Secure management is a setting that protects a host from programs on other hosts. A remote host with this setting
+ * accepts most changes only from administrators. So call RM_AuthenticateUser() before such a change, with the name and
+ * the password of an administrator. He needs the same name and password on both hosts. This host needs the setting,
+ * too: without it, the library does not send the login. docs/installing.md describes how to enable secure management.
+ *
+ * Some changes never need a login: the comments of these functions say so. Every program that can connect to the
+ * management agent of a host can make these changes. So let only trusted hosts connect to the TCP port of the agent.
+ *
+ * A few functions can need a login although they change nothing. Their comments say so, too.
  *
  * # Older and newer adapters
  *
@@ -64,18 +75,21 @@
  * - RM_STATUS_ERROR_REMOTE_NOT_ALLOWED: the remote host is a management host, and cannot be managed from other hosts.
  * - RM_STATUS_ERROR_ON_VIRTUAL_MACHINE: the remote host refuses the request because it is a virtual machine.
  *
- * Secure management is enabled (see RM_GetSecureMgmtConfig()), and the request changes something on a remote host:
- * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the remote host does not allow the change to this user. Call
- *   RM_AuthenticateUser() for a user who has the right.
- * - RM_STATUS_ERROR_CREDENTIALS or RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for secured requests.
- *   docs/installing.md describes the key file.
+ * The request needs a login (see "Login" above):
+ * - RM_STATUS_ERROR_CREDENTIALS: this process has not logged in. Call RM_AuthenticateUser(). If it has logged in, this
+ *   host does not have the keys for requests with a login. docs/installing.md describes the key file.
+ * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the user is not an administrator of the remote host. Or this host does
+ *   not have secure management enabled, so that the library has not sent the login.
+ * - RM_STATUS_ERROR_AUTHENTICATION, RM_STATUS_ERROR_UNKNOWN_USER or RM_STATUS_ERROR_NOT_IN_GROUP: the remote host does
+ *   not accept the name or the password, or the user is in none of its management groups (see RM_AuthenticateUser()).
+ * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for requests with a login.
  * - RM_STATUS_ERROR_REPLAY_DIGEST: the remote host does not accept the signature of the request. Check that both hosts
  *   have the same keys.
  * - RM_STATUS_ERROR_SECURE_MODE_OFF: secure management is disabled on the remote host.
  * - RM_STATUS_ERROR_NO_REQUEST_KEY or RM_STATUS_ERROR_HOST_NOT_RESPONDING: the remote host has not issued the key that
- *   a secured request needs. The request was not sent.
- * - RM_STATUS_ERROR_HBA_BUSY: for 30 seconds, other threads of this process had secured requests to the host under way.
- *   The request was not sent. Try again later.
+ *   a request with a login needs. The request was not sent.
+ * - RM_STATUS_ERROR_HBA_BUSY: for 30 seconds, other threads of this process were sending requests with a login to the
+ *   host. The request was not sent. Try again later.
  *
  * The port cannot carry out the operation:
  * - RM_STATUS_ERROR_HBA_BUSY: another operation is using the port, perhaps in another process, or a diagnostic test is

@@ -59,8 +59,9 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
     uint8_t DataDigest;   /* the checksum of data: 0 for none, 1 for CRC32C */
 } _RM_ISCSI_LOGIN_INFO;
 
-/* Authentication by CHAP. With one-way CHAP, the port proves its identity to the target, by TargetCHAPName and
- * TargetSecret. With mutual CHAP, the target also proves its identity to the port, by InitCHAPName and InitSecret.
+/* Authentication by CHAP. The fields are named after the side that checks the identity, and not after the side that
+ * proves it. With one-way CHAP, the port (the initiator) proves its identity to the target: by TargetCHAPName and
+ * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
  * The library encrypts the secrets that it sends. It does not decrypt secrets that it reads: whether and in which form
  * a record contains them depends on the remote host. Before you send a record that you have read, set its secrets

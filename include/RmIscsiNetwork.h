@@ -170,8 +170,9 @@ RM_API RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t ena
 RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
 
 /**
- * Reads whether a remote iSCSI port uses iSNS servers. If secure management is enabled, the remote host demands a login
- * even for this call (see RM_AuthenticateUser()).
+ * Reads whether a remote iSCSI port uses iSNS servers.
+ *
+ * This call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param enabled Receives 0 if the port does not use them, otherwise another value.
  * @return RM_STATUS_OK if the setting has been read;
@@ -228,8 +229,8 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
  *
  * @param qos Read the record with RM_GetQoS() first, and change the limits in it. The adapter defines their units, and
  *        no function reads them. So only the documentation of the adapter says which number stands for 100 Mbit/s.
- *        Without it, you can only change a limit in proportion, for example to half of its present value.
- *        `valid` must be 1. `kind` says which limits are sent: 1 for `MaxBitsPerSecond`, 2 for `MaxBytesPerSecond` and
+ *        Without it, you can only change a limit in proportion, for example to half of its present value. `valid` must
+ *        be 1. `kind` says which limits are sent: 1 for `MaxBitsPerSecond`, 2 for `MaxBytesPerSecond` and
  *        `MaxIOsPerSecond`.
  * @return RM_STATUS_OK if the port has the new limits;
  *         RM_STATUS_ERROR_PARAM_VALUE if `valid` is not 1, or if `kind` is neither 1 nor 2;
@@ -259,7 +260,7 @@ typedef struct _RM_ROUTE_TABLE {
     _RM_ROUTE_TABLE_ENTRY entries[];
 } _RM_ROUTE_TABLE;
 
-/* A MAC address. */
+/* The MAC address in an entry of the ARP table. */
 typedef struct _RM_MAC_INFO {
     uint8_t address[6];
     uint8_t reserved[2];

@@ -24,9 +24,10 @@
  * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
  * the ports of this host through its management agent, at the address 127.0.0.1.
  *
- * If the call returns RM_STATUS_ERROR, call RM_InitLib() again. The second call returns RM_STATUS_OK if the library is
- * running: continue, and call RM_ExitLib() once for each of the two calls. If the second call fails too, the library is
- * not running.
+ * RM_STATUS_ERROR can mean that the library is running, but cannot use some of the ports, or that it is not running. To
+ * find out which, call RM_InitLib() again. If this second call returns RM_STATUS_OK, the library is running: you can
+ * use the other ports, and must call RM_ExitLib() once for each of the two calls. If the second call fails too, the
+ * library is not running.
  *
  * @return RM_STATUS_OK if the library is running, even if it has found no port;
  *         RM_STATUS_ERROR if the library is running, but cannot use some or all ports: it could not open the semaphores
@@ -219,8 +220,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 /* ---- Services ---- */
 
 /**
- * Reports whether secure management is enabled on this host. Remote hosts then accept changes only from users who have
- * logged in (see RM_AuthenticateUser()).
+ * Reports whether secure management is enabled on this host. If it is enabled, other hosts need a login to change this
+ * host (see RM_AuthenticateUser()). Each remote host has a setting of its own, which this call does not read.
  *
  * @param on Receives 1 if it is enabled, or else 0.
  * @return RM_STATUS_OK;
@@ -232,7 +233,7 @@ RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
  * Asks a management agent to start the discovery daemon of its host. The daemon finds hosts and ports for the functions
  * of hbadisc.h.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the agent's host (see RmHost.h). For this host, pass the address that RM_RemoteOOBHostAddr()
  *        makes of "127.0.0.1", not all zeros.

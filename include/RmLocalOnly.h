@@ -23,12 +23,14 @@
  * Several parts of a program can start the library. Each of them must call LRM_ExitLib() when it no longer needs the
  * library. The library stops when LRM_ExitLib() has been called as often as LRM_InitLib().
  *
- * If the call returns RM_STATUS_ERROR, call LRM_InitLib() again. The second call returns RM_STATUS_OK if the library is
- * running: continue, and call LRM_ExitLib() once for each of the two calls. If the second call fails too, the library
- * is not running.
+ * RM_STATUS_ERROR can mean that the library is running, but cannot use some of the ports, or that it is not running. To
+ * find out which, call LRM_InitLib() again. If this second call returns RM_STATUS_OK, the library is running: you can
+ * use the other ports, and must call LRM_ExitLib() once for each of the two calls. If the second call fails too, the
+ * library is not running.
  *
  * @return RM_STATUS_OK if the library is running, even if it has found no port;
- *         RM_STATUS_ERROR for the same reasons as RM_InitLib();
+ *         RM_STATUS_ERROR if the library cannot use some or all ports, or is not running. RM_InitLib() lists the
+ *         reasons;
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root.
  */
 RM_API RM_STATUS LRM_InitLib(void);

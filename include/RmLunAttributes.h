@@ -16,7 +16,8 @@
  * more. This takes longer.
  *
  * The block can contain these attributes. RM_GetAttributeValue() finds the value of an attribute:
- * - LunInquiryData: 255 bytes, the response to the SCSI command INQUIRY, filled with zeros.
+ * - LunInquiryData: the response to the SCSI command INQUIRY. The value always has 255 bytes: zeros follow a shorter
+ *   response.
  * - LunOSDeviceName: a text such as "/dev/sdc".
  * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two.
  * - LunBlockLength: the size of a block in bytes, a 32-bit number.

@@ -80,8 +80,8 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  *
  * @param target WWPN of the target that has the LUNs.
  * @param scope A number that says which of its two lists of masks the remote host changes (see RM_GetLunList()). Each
- *        host defines its own numbers, so take them from its documentation. Without it, you can only try: change the
- *        mask of a LUN that is not in use, and read both lists.
+ *        host defines its own numbers, so take them from its documentation. Without it, try 0 and then 1 with a LUN
+ *        that is not in use, and see with RM_GetLunList() which list has changed.
  * @param firstLun Number of the first LUN, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. For the other
  *        operations, pass 0.
  * @param count Number of LUNs from `firstLun` on, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. The last one can
@@ -152,7 +152,7 @@ RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32
  *
  * Most drivers continue the search after the call has returned. So wait about three seconds before you list the LUNs.
  *
- * The remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @return RM_STATUS_OK if the search has begun;
@@ -309,7 +309,7 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * priority before all others. Use this function only for ports that support levels of priority (RM_GetHBAFeature()
  * reads 1 for FEATURE_QUORVAL_SUPPORTED). For other ports, use RM_SetOASLunState().
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.

@@ -19,8 +19,8 @@
  * The multipath driver identifies routes by their `routeId`, paths by their `pathId`, and devices by their
  * `validationId`.
  *
- * This host has no multipath driver, so most functions only work for remote hosts. Remote hosts accept all changes
- * without a login, even if secure management is enabled.
+ * This host has no multipath driver, so most functions only work for remote hosts. No function of this header needs a
+ * login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * Parameters that the functions share:
  * - `host` is the address of the remote host (see RmHost.h).
@@ -84,7 +84,7 @@ typedef struct mplRouteEntry {
     uint32_t routeFlags;        /* MPL_ROUTE_VALID, and bits whose meaning is not documented */
 } mplRouteEntry;
 
-/* A list of routes. */
+/* The routes of a remote host, for example as RM_mplGetRouteList() reads them. */
 typedef struct _RM_MPL_ROUTE_LIST {
     uint32_t routeCount; /* before a call the capacity of `entries`, after it the number of routes */
     uint32_t reserved;
@@ -281,10 +281,10 @@ typedef struct mplPathEntry {
     uint32_t pathFlags;         /* MPL_PATH_PRIMARY, MPL_PATH_VALID, and bits whose meaning is not documented */
 } mplPathEntry;
 
-/* A list of paths. */
+/* The paths of a remote host that a function returns, or that it is to change. */
 typedef struct _RM_MPL_PATH_LIST {
-    /* Says whose paths the list contains: those of a route or those of a device. Functions that need neither ignore
-     * this field, or want it to be all zeros. */
+    /* Says to what the paths belong: the `routeId` of a route, or the `validationId` of a device. The comment of each
+     * function says which of them it needs. If it needs none, set this field to zeros. */
     mplIdentifier routeId;
     uint32_t pathCount; /* the capacity of `entries` before a call that reads paths; otherwise the number of paths */
     uint32_t reserved;
@@ -394,12 +394,14 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  *        `pathCount` to their number, 1 to MPL_MAX_PATHS. `routeId` becomes the id of the new route: use for example
  *        the `pathId` of its first path.
  * @param control How the new route uses its paths. For a route with a primary path, set these fields:
- *        - `controlType` to MPL_CONTROL_ONE_PATH, and `optionBits` to 3;
+ *        - `controlType` to MPL_CONTROL_ONE_PATH;
+ *        - `optionBits` to 3, the usual options. Only the documentation of the multipath driver explains them;
  *        - `reserved[0]` to 160, the number of bytes that this control type uses in the record;
  *        - `reserved[1]` to the number of paths;
  *        - `primary` to the `pathId` and the `validationId` of the primary path.
  *
- *        For MPL_CONTROL_PATH_SET, set `reserved[0]` to 1240, and fill in `set` instead of `primary`.
+ *        For a route that uses a set of its paths, set the same fields, with three differences: `controlType` is
+ *        MPL_CONTROL_PATH_SET, `reserved[0]` is 1240, and you fill in `set` instead of `primary`.
  * @return RM_STATUS_OK if the route has been created;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -472,8 +474,8 @@ RM_API RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
 /* The state and the counters of a path. */
 typedef struct _RM_MPL_PATH_STATUS {
     uint32_t size; /* RM_mplGetPathStatus() sets it to the size of this record in bytes; do not change it */
-    /* Only for RM_mplSetPathStatus(): says what to change. 1 stands for `state`, and 2, 4, 8 or 16 for the first,
-     * second, third or fourth element of `counters`. */
+    /* Only for RM_mplSetPathStatus(), which changes one value in each call: 1 stands for `state`, and 2, 4, 8 or 16 for
+     * the first, second, third or fourth element of `counters`. Do not add these numbers. */
     uint32_t item;
     uint32_t state;       /* 1 enabled, 5 disabled; other values are not documented */
     uint32_t counters[4]; /* only the documentation of the multipath driver says what they count */

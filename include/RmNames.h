@@ -32,7 +32,7 @@ enum RM_WwnReadKind {
     WWN_READ_NON_VOLATILE = 1, /* the names in the flash memory of the adapter */
     WWN_READ_FACTORY = 2,      /* the names that the port had at first; they never change */
     WWN_READ_CURRENT = 3,      /* the names that the port is using */
-    WWN_READ_PENDING = 4       /* the names that the port will use after the next restart */
+    WWN_READ_PENDING = 4       /* the names that the port will use after the next restart of the host */
 };
 
 /* Which names RM_ChangeWWN() changes. Volatile names last until the adapter loses power. Non-volatile ones are kept. */
@@ -65,7 +65,7 @@ enum {
 /**
  * Reads whether the names of a port (WWPN and WWNN) can be changed, and what a change needs.
  *
- * Under secure management, a remote host demands a login for this request, although it changes nothing.
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param capability Receives flags of RM_WwnCapability. They say what must restart before a change takes effect, and
  *        whether the port also supports volatile names, which last only until the adapter loses power.
@@ -83,7 +83,7 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
  *
  * @param kind Which names are read:
  *        - WWN_READ_CURRENT: those that the port is using.
- *        - WWN_READ_PENDING: those that the port will use after the next restart.
+ *        - WWN_READ_PENDING: those that the port will use after the next restart of the host.
  *        - WWN_READ_FACTORY: the factory names, which never change.
  *        - WWN_READ_NON_VOLATILE: those that the flash memory of the adapter contains.
  *        - WWN_READ_VOLATILE: those that replace the non-volatile names until the adapter loses power.

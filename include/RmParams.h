@@ -49,7 +49,9 @@ typedef struct RM_DriverParam {
     uint32_t low;  /* the smallest value that is allowed */
     uint32_t high; /* the largest value that is allowed */
     uint32_t defaultValue;
-    uint32_t current;    /* the present value; from RM_GetDriverParamsGlobal(), the value after the next start */
+    /* The present value. But RM_GetDriverParamsGlobal() reads the value that the driver will have when it is loaded the
+     * next time. */
+    uint32_t current;
     uint16_t flags;      /* flags of RM_ParamFlag */
     uint16_t activation; /* a value of RM_ParamActivation */
     char help[80];       /* a short explanation for users */
@@ -168,12 +170,13 @@ typedef struct RM_TRUNKED_SFF_DATA {
     RM_SFF_DATA lanes[TRUNK_MAX_LINKS];
 } RM_TRUNKED_SFF_DATA;
 
-/* The priority levels that the fabric offers, as RM_GetPriorityLevelList() reads them (see RmServices.h). */
+/* The priority of a port, and the priority levels that the fabric offers to it, as RM_GetPriorityLevelList() reads them
+ * (see RmServices.h). */
 typedef struct _RM_PRIORITY_LEVEL_LIST {
-    uint32_t driverValue; /* the value of the driver parameter VOzudPriority, or 0 if the driver does not have it */
+    uint32_t driverValue; /* the priority: the driver parameter VOzudPriority, or 0 if the driver does not have it */
     uint32_t levelCount;  /* number of valid entries in `levels` */
     uint8_t reserved[8];
-    uint16_t levels[3]; /* the levels, in the order in which the fabric reports them */
+    uint16_t levels[3]; /* each level is a range of priorities: the two bytes are its limits */
     uint8_t reserved2[2];
 } _RM_PRIORITY_LEVEL_LIST;
 
@@ -193,7 +196,7 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  *   explains them.
  * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose. Not every adapter has this parameter.
  *
- * Under secure management, a remote host demands a login for this request, although it changes nothing.
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param params Receives the parameters. Set the records to zero before the call. For a local port, use a value only if
  *        the `status` of its record is RM_STATUS_OK. A remote host does not send `status`.

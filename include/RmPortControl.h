@@ -21,7 +21,7 @@
  * the call takes a few seconds. For a remote port, it can take 90 seconds until the host replies again, and three and a
  * half minutes if the reply to the reset was lost.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the port has been reset;
  *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port, or if an older adapter (before SLI-4) would not
@@ -74,6 +74,8 @@ RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activati
  * Checks whether the host of a port replies to requests. It does not check the port itself.
  *
  * @return RM_STATUS_OK if the remote host has replied, and always for a port of this host;
+ *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if the remote host has replied, but demands a login (see
+ *         RM_AuthenticateUser());
  *         otherwise a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);

@@ -48,7 +48,8 @@ RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
  * that is exchanged as a whole if the adapter is defective.
  *
  * @param kind VPD_KIND_ADAPTER reads the data of the adapter, like RM_GetVPD(). VPD_KIND_FRU reads the data of the FRU,
- *        whose entries have the keys PA, SN, PN, MN, DM, UU, CF, RI, FN and FW.
+ *        for example its serial number (SN), its part number (PN) and its firmware version (FW). Only the documentation
+ *        of the adapter explains the other keys: PA, MN, DM, UU, CF, RI and FN.
  * @param buffer Receives the data, as a row of entries. Allocate RM_VPD_SIZE bytes, which are always enough.
  *        RM_GetNextVpdEntry() reads one entry after the other. It finds the end of the data at the zeros behind the
  *        last entry.

@@ -82,17 +82,17 @@ typedef struct RM_PORT_CONFIG {
 
 /* The bits of RM_PROFILE_CONFIG.flags. Some are flags, and others contain numbers.
  *
- * For the two SR-IOV flags, only ports count whose first function is a NIC. SR-IOV lets virtual machines use parts of a
- * function. */
+ * The two SR-IOV flags concern the ports whose first function is a NIC (network card). SR-IOV lets virtual machines use
+ * parts of a function. */
 enum RM_ProfileConfigFlag {
-    PROFILE_SRIOV_ENABLED = 0x0001,  /* SR-IOV is enabled for the first function of all these ports */
-    PROFILE_FRONT_END_FLAG = 0x0002, /* not used by the library */
+    PROFILE_SRIOV_ENABLED = 0x0001,  /* SR-IOV is enabled on all ports whose first function is a NIC */
+    PROFILE_FRONT_END_FLAG = 0x0002, /* only other software uses it: keep the value that you have read */
     /* Bits 2 to 7 contain the number of functions of the whole adapter, which RM_SetAriFuncs() changes. They are 0 if
      * it cannot be changed. */
     PROFILE_MAX_FUNCTIONS = 0x00FC,
     /* Bits 8 to 13 contain the largest number of functions that the whole adapter can have. */
     PROFILE_IPL_MAX_FUNCTIONS = 0x3F00,
-    PROFILE_SRIOV_MIXED = 0x4000, /* SR-IOV is enabled for the first function of some of these ports, but not of all */
+    PROFILE_SRIOV_MIXED = 0x4000, /* SR-IOV is enabled on some ports whose first function is a NIC, but not on all */
 };
 
 /* The configuration of all ports of an adapter, and the profile (a preset) from which it comes. */
@@ -105,13 +105,13 @@ typedef struct RM_PROFILE_CONFIG {
     } PortList;
 } RM_PROFILE_CONFIG;
 
-/* What an adapter supports. */
+/* Flags of an adapter. The first one says whether its configuration has changed, and the others what it supports. */
 enum RM_AdapterConfigCapability {
     CONFIG_REBOOT_REQUIRED = 0x01,       /* the configuration has changed since the last restart of the host */
     CONFIG_STORAGE = 0x02,               /* a port can have iSCSI or FCoE functions */
     CONFIG_CONCURRENT_STORAGE = 0x04,    /* a port can have iSCSI and FCoE functions at the same time */
     CONFIG_TWO_STORAGE_FUNCTIONS = 0x08, /* a port can have two functions of the same storage protocol */
-    CONFIG_FRONT_END_FLAG_1 = 0x10,      /* this flag and the next are not used by the library */
+    CONFIG_FRONT_END_FLAG_1 = 0x10,      /* only other software uses this flag and the next: ignore them */
     CONFIG_FRONT_END_FLAG_2 = 0x20,
     CONFIG_ROCE = 0x40, /* a port can have RoCE functions */
 };
@@ -244,9 +244,11 @@ RM_API RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTE
 RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 
 /**
- * Restores the factory settings of a remote adapter's PCI functions: their number, their protocols, the profile, and
- * the channel mode, which says how ports are split into functions. The change takes effect after the next restart of
- * the host.
+ * Restores the factory settings of a remote adapter's PCI functions: their number, their protocols, the profile and the
+ * channel mode. The change takes effect after the next restart of the host.
+ *
+ * A profile is a preset that says how many functions of each protocol the adapter has. The channel mode says how the
+ * adapter splits its ports into several functions.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the settings have been restored;
@@ -294,7 +296,7 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  * Selects a profile for a remote adapter, by its ID or by the protocols that are needed. A profile is a preset that
  * says how many functions of each protocol the adapter has. The change takes effect after the next restart of the host.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has
@@ -333,7 +335,7 @@ RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INF
  * Selects a link configuration for a remote adapter. A link configuration says how the adapter divides its connection
  * into ports, for example "2 x 10 Gb". The change takes effect after the next restart of the host.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param id The ID of a link configuration from RM_GetPortLinkReConfigInfo().

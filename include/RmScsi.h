@@ -70,6 +70,8 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
 /**
  * Sends the SCSI command INQUIRY to a LUN, which returns the type and the maker of the device.
  *
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
+ *
  * @param target WWPN of the target.
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
  *        memcpy().
@@ -96,6 +98,8 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
 
 /**
  * Sends the SCSI command READ CAPACITY to a LUN, which returns its size.
+ *
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param target WWPN of the target.
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
@@ -150,6 +154,8 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
 /**
  * Sends the SCSI command INQUIRY to a LUN, like RM_ScsiInquiry(), but through a virtual port.
  *
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
+ *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target.
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
@@ -179,6 +185,8 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  * Sends the SCSI command READ CAPACITY to a LUN, like RM_ScsiReadCapacity(), but through a virtual port. For a port of
  * this host, it also repeats the command once if the target refuses it.
  *
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
+ *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target.
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
@@ -206,6 +214,8 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
 
 /**
  * Sends the SCSI command REPORT LUNS to a target, like RM_ScsiReportLUNs(), but through a virtual port.
+ *
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target.

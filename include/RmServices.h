@@ -6,10 +6,13 @@
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
  *
- * While secure management is enabled, remote hosts accept changes only from users that have logged in, and this library
- * can also be used by others than root. What a user may do depends on his management group: one of the groups
- * vtmlocaluser, vtmuser, vtmlocaladmin and vtmadmin of the operating system. RM_GetSecureMgmtConfig() reads whether
- * secure management is enabled, and docs/installing.md says how to enable it.
+ * Secure management is a setting of a host. While it is enabled, most changes from other hosts need a login with
+ * RM_AuthenticateUser(), and users other than root can use this library on that host. What a user may do depends on his
+ * management group, which is a group of the operating system:
+ * - vtmlocaluser and vtmuser: read data, and make the few changes that need no login.
+ * - vtmlocaladmin and vtmadmin: read data, and make all changes.
+ *
+ * RM_GetSecureMgmtConfig() reads whether secure management is enabled, and docs/installing.md says how to enable it.
  */
 #ifndef RM_SERVICES_H
 #define RM_SERVICES_H
@@ -21,9 +24,9 @@
 /**
  * Logs a user in, and finds his management group on this host.
  *
- * The process keeps the name and the password. While secure management is enabled, it sends them with each request that
- * changes a remote host. So the user must have the same password there, and his group on that host decides what he may
- * change.
+ * A remote host can demand this login for most changes (see RmHost.h). So call this function before the first change.
+ * The process keeps the name and the password, and the library sends them with each request that needs a login. The
+ * user must have the same name and password on the remote host, and his group on that host decides what he may change.
  *
  * @param user Name of the user, at most 31 characters.
  * @param password Password of the user, at most 63 characters.
@@ -74,7 +77,7 @@ RM_API RM_STATUS RemoveGroupPrivileges(void);
  * Registers this host with a management host, or removes the registration. A management host is a host from which
  * others are managed. The call sends it the name of this host.
  *
- * The management host does not ask for a login, even if secure management is enabled.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param managementHost Name or IP address of the management host.
  * @param port TCP port of its agent, or 0 for the default, DEFAULT_OOB_PORT.
@@ -107,6 +110,8 @@ typedef struct RM_TestRecord {
  *
  * RM_STATUS_OK only means that the agent has replied. If the data comes back with errors, only the log of this library
  * shows them. docs/installing.md says how to switch this log on.
+ *
+ * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param passed Has no effect.
  * @param record Describes the data. Set `length` and `compareLength` to the number of bytes, for example 1024, and the
@@ -158,10 +163,12 @@ RM_API RM_STATUS RM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t meth
 RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter);
 
 /**
- * Reads the priority levels that the fabric offers to a port, and the driver parameter that belongs to them.
+ * Reads the priority of a port, and the priority levels that the fabric offers to the port. Each level is a range of
+ * priorities.
  *
- * @param list Receives the levels in `levels`, their number in `levelCount`, and the value of the driver parameter
- *        VOzudPriority in `driverValue`. The fabric defines what each level means. `driverValue` is also valid after
+ * @param list Receives the priority of the port in `driverValue`. This is the value of the driver parameter
+ *        VOzudPriority, which RM_SetDriverParam() changes. `levels` receives the levels, and `levelCount` their number.
+ *        The two bytes of a level are the limits of its range. `driverValue` is also valid after
  *        RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and RM_STATUS_ERROR_LINK_DOWN.
  * @return RM_STATUS_OK if the levels have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (see RmHost.h);

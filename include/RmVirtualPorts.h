@@ -71,8 +71,10 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
 /**
  * Creates a virtual port, which is a further WWPN with which a port logs in to its fabric.
  *
- * The call waits for the login, usually at most 31 seconds (the driver parameter nodev-tmo and one second). A remote
- * host does not ask for a login of the user, even if secure management is enabled.
+ * The call waits until the virtual port has logged in to the fabric, usually at most 31 seconds (the driver parameter
+ * nodev-tmo and one second).
+ *
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
  *        virtual port. After the call, the record describes the virtual port.
@@ -146,7 +148,7 @@ RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* w
  * Deletes a virtual port. Stop using its disks before the call, because the host can no longer reach them through this
  * port.
  *
- * A remote host accepts the request without a login, even under secure management.
+ * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the virtual port has been deleted;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;

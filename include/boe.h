@@ -7,8 +7,8 @@
  * reached for a while, and the process must not be killed meanwhile.
  *
  * How to use a job:
- * 1. Start the management library with RM_InitLib() (see RmLibrary.h). If secure management is enabled, also call
- *    RM_AuthenticateUser(), because remote hosts demand a login.
+ * 1. Start the management library with RM_InitLib() (see RmLibrary.h). If the remote hosts demand a login (see
+ *    RmHost.h), also call RM_AuthenticateUser().
  * 2. Create the job with BOE_CreateBatchJob().
  * 3. Add its ports with BOE_AddBatchArg().
  * 4. Register a callback with BOE_RegisterCallBack(). Only the callback receives the result of each port.
@@ -68,8 +68,8 @@ enum {
     BOE_CB_JOB_DONE = 100,     /* all ports have been processed, successfully or not */
     BOE_CB_PREEXEC_DONE = 101, /* the firmware file has been copied to the remote hosts, or could not be copied */
 
-    /* Writing firmware to a port: the start, then one result. In the result, status is the status of the
-     * download (see RM_DownloadFirmwareA()), or of the earlier copy if that has failed. */
+    /* Writing firmware to a port: the start, then one result. In the result, status is the status of the download (see
+     * RM_DownloadFirmwareA()), or of the earlier copy if that has failed. */
     BOE_CB_FWDL_START = 102,
     BOE_CB_FWDL_SUCCESS = 103,         /* the new firmware is running */
     BOE_CB_FWDL_REBOOT_REQUIRED = 104, /* the new firmware is written, and runs after a restart of the host */

@@ -226,8 +226,9 @@ typedef struct hba_discovery_info {
     HBA_DISCOVERY_FIELDS
 } hba_discovery_info;
 
-/* Identifies a port within its host. numbers is valid if specialFeatures contains FUNCTION_ISCSI, FUNCTION_NIC,
- * FUNCTION_FCOE or FUNCTION_HAS_ADAPTER_ID. Otherwise text is valid. */
+/* Identifies a port within its host: the field `portId` of hba_discovery_info_V2 and hba_discovery_info_V3. Read
+ * `numbers` if the field `specialFeatures` of the same record contains FUNCTION_ISCSI, FUNCTION_NIC, FUNCTION_FCOE or
+ * FUNCTION_HAS_ADAPTER_ID. Otherwise, read `text`. */
 typedef union discovery_port_id {
     struct {
         uint16_t portNumber;
@@ -454,16 +455,19 @@ RM_API int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
 
 /* The result of adding a host. */
 enum OobHostResult {
-    OOB_HOST_ADDED = 0,        /* the host is in the host list now; the next cycle finds its ports */
-    OOB_HOST_NO_ANSWER = 2,    /* the host does not reply, or reports no port or no name; or there is no daemon */
+    OOB_HOST_ADDED = 0, /* the host is in the host list now; the next cycle finds its ports */
+    /* The remote host does not reply, or reports no port or no name. Or the discovery daemon on this host does not
+     * reply. */
+    OOB_HOST_NO_ANSWER = 2,
     OOB_HOST_INVALID = -1,     /* the text does not name a host, or has a TCP port below 1024 */
     OOB_HOST_NOT_WRITTEN = -2, /* the host list could not be written */
     OOB_HOST_LISTED = -3,      /* the host was already in the host list */
     OOB_HOST_LOCAL = -4        /* the address belongs to this host */
 };
 
-/* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. It is not added itself. Until the next requested
- * cycle, discovery then closes its connections to remote hosts after each request. */
+/* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. Otherwise, discovery would keep a connection to
+ * each of them open. The text is not added as a host. After the last host, call HBADisc_StartDiscoveryCycle(): from
+ * then on, discovery keeps connections open again, which saves time in later cycles. */
 #define OOB_HOST_BATCH "01010101"
 
 /**
@@ -489,8 +493,8 @@ RM_API int HBADisc_AddOOBHostW(wchar_t* host);
  *
  * @param host IP address, as HBADisc_GetOOBHostList() reports it. A host name is not found.
  * @return 1 if the host has been removed;
- *         another value if it was not in the list, if the list cannot be written, or if the daemon does not reply. To
- *         find out whether the host is still in the list, call HBADisc_GetOOBHostList().
+ *         another value if it was not in the list, if the list cannot be written, or if the discovery daemon on this
+ *         host does not reply. To find out whether the host is still in the list, call HBADisc_GetOOBHostList().
  */
 RM_API int HBADisc_RemoveOOBHostA(char* host);
 
@@ -538,7 +542,7 @@ RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @return 1 if the host has been removed;
- *         another value if it was not in the file, or if the daemon does not reply.
+ *         another value if it was not in the file, or if the discovery daemon on this host does not reply.
  */
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 
@@ -549,7 +553,7 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
  * @param credentials Only `address` is used. It must be written as in the file.
  * @param request Pass 12. 11 is not supported: it adds no host, whatever the result is. Do not pass other values.
  * @return 1 if the host has been removed;
- *         another value if it was not in the file, or if the daemon does not reply.
+ *         another value if it was not in the file, or if the discovery daemon on this host does not reply.
  */
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 

@@ -26,7 +26,7 @@
 /* The events that the list reports to the callback of HBAList_EnumHbas(). Unless noted otherwise, the callback receives
  * the port as it is after the change. */
 enum HbaListEvent {
-    HBALIST_ADDED = 1,        /* a port has been found; at the start of the list, each known port is reported once */
+    HBALIST_ADDED = 1,        /* a port has been found; after HBAList_EnumHbas(), each known port is reported once */
     HBALIST_REMOVED = 2,      /* the port is about to leave the list */
     HBALIST_INFO_CHANGED = 3, /* a field of the port's record has changed, for example the state of its link */
     /* Discovery does not find the port any more. The port stays in the list for a while (see
@@ -242,7 +242,7 @@ RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
 /* The times between two discovery cycles, in seconds. The first three fields concern in-band cycles, which read the
  * ports of this host. The others have the same meaning for out-of-band cycles, which read the ports of remote hosts. */
 typedef struct hbalist_disco_interval_info {
-    uint32_t interval;        /* the present time; but defaultInterval if the cycles run only on request */
+    uint32_t interval;        /* the time between two cycles; but defaultInterval if they run only on request */
     uint32_t defaultInterval; /* the time that is used if the settings contain no valid value */
     uint32_t minInterval;     /* the shortest time that can be set, except 0 */
     uint32_t oobInterval;
@@ -280,8 +280,9 @@ RM_API int HBAList_AddOOBHostW(wchar_t* host, uint32_t startCycle);
 RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
 
 /**
- * Announces that many calls of HBAList_AddOOBHostA() follow. Until the next requested cycle, discovery then closes its
- * connections to remote hosts after each request.
+ * Announces that many calls of HBAList_AddOOBHostA() follow. Otherwise, discovery would keep a connection to each of
+ * the new hosts open. After the last host, call HBAList_DoDiscoveryNow(): from then on, discovery keeps connections
+ * open again, which saves time in later cycles.
  *
  * @return OOB_HOST_ADDED, or another OobHostResult if the discovery daemon does not reply.
  */
