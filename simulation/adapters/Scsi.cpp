@@ -136,13 +136,13 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
 }  // namespace
 
 // If the port has the setting "scsi-data", all replies contain this text instead of their usual data. The text can be
-// empty.
+// empty. With the text "usual data", the replies are as without the setting.
 ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
-    constexpr char ABSENT[] = "\n";  // no setting can have this value
+    constexpr char USUAL_DATA[] = "usual data";
     ScsiReply reply = executeCommand(port, target, number, command);
-    const std::string replacement = port.setting("scsi-data", ABSENT);
-    if (replacement != ABSENT)
+    const std::string replacement = port.setting("scsi-data", USUAL_DATA);
+    if (replacement != USUAL_DATA)
         reply.data.assign(replacement.begin(), replacement.end());
     return reply;
 }

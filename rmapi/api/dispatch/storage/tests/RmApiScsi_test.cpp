@@ -71,9 +71,8 @@ protected:
             escaped += "\\x" + hexText(&byte, 1);
         port(DIREZOV_G5).changeSetting("scsi-data", escaped);
     }
-    // Lets the LUNs of this host return their usual data again. The simulated adapter treats the text "its own" as the
-    // request for this data.
-    void restoreLocalReplies() { setLocalReply("its own"); }
+    // Lets the LUNs of this host return their usual data again, see sendScsiCommand().
+    void restoreLocalReplies() { setLocalReply("usual data"); }
     // These functions return a part of the data that the last command has received. The second one returns the data as
     // hexadecimal digits.
     std::string received(size_t offset, size_t size) const { return {m_data.data() + offset, size}; }
