@@ -111,7 +111,7 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
     uint8_t parameters[REGION_CAPACITY] = {};
     RM_STATUS status = sli4 ? readRegion(board, REGION_NV_PARAMS, parameters)
                             : readRegionWords(board, REGION_NV_PARAMS, WORDS, parameters);
-    // For SLI-3 adapters, BFS_ReadConfigRegion() uses another driver call, which may succeed.
+    // For SLI-3 adapters, readRegionAfterFailure() uses another function of the driver library, which may succeed.
     if (status && !sli4 && readRegionAfterFailure(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
         status = RM_STATUS_OK;
     if (status)
@@ -258,11 +258,11 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     return static_cast<RM_STATUS>(result);
 }
 
-// Puts the adapter into a state (KDL_ENV_*). The two texts describe this state in the trace, for a failure and for a
-// success.
+// Puts the adapter into a state (KDL_ENV_*), and then waits for half a second before the caller sends the next command.
+// The two texts name the state in the traces "Failed to put HBA ..." and "Board is in ... mode".
 RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char* failureText, const char* successText)
 {
-    constexpr uint32_t PAUSE_US = 500'000;
+    constexpr uint32_t PAUSE_BEFORE_NEXT_COMMAND_US = 500'000;
     const int reached = environment.enter(state);
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
@@ -272,7 +272,7 @@ RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char*
         return static_cast<RM_STATUS>(reached ? reached : RM_STATUS_ERROR);
     }
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Board is in %s mode...\n", successText);
-    riz_usleep(PAUSE_US);
+    riz_usleep(PAUSE_BEFORE_NEXT_COMMAND_US);
     return RM_STATUS_OK;
 }
 
@@ -281,11 +281,14 @@ RM_STATUS enterWarmStart(DumpEnvironment& environment)
 {
     if (environment.enter(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
         return RM_STATUS_OK;
+    // The texts complete the traces "Failed to put HBA ..." and "Board is in ... mode".
     if (const RM_STATUS failed = enterAdapterState(environment, KDL_ENV_OFFLINE, "offline", "offline"))
         return failed;
     return enterAdapterState(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
 }
 
+// Restarts an SLI-3 adapter without its self test. Only ChangeAdapterWWN() needs this restart, so the trace begins with
+// the name of that function.
 RM_STATUS restartWithoutSelfTest(int board)
 {
     constexpr int ATTEMPTS = 5;

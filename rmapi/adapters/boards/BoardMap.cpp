@@ -95,7 +95,9 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK) {
         *handle = HBA_OpenAdapter(name);
         if (*handle) {
-            OpenCounts& counts = gOpenCounts.get()[*handle];  // CloseLocalAdapter() needs these counts
+            // HBA_OpenAdapter() can return the same handle to several users. CloseLocalAdapter() decreases the number
+            // of users. After the last user, it closes the handle as often as it was opened.
+            OpenCounts& counts = gOpenCounts.get()[*handle];
             ++counts.users;
             ++counts.openCalls;
         }
@@ -309,10 +311,10 @@ RM_STATUS RizInitBoardMap(int count)
     recordPortsOfBoards(events);
     // Set the count last, because other threads treat the map as empty while its count is 0. Otherwise they could build
     // the inventory from an incomplete map.
-    constexpr uint8_t KEEP_MODEL = 0;
     _gBoardMapCount = uint32_t(boards.size());
     boardMapInitialized = 1;
-    return RizInitCNAMgmt(KEEP_MODEL);
+    constexpr uint8_t KEEP_EXISTING_LIST = 0;  // of converged adapters
+    return RizInitCNAMgmt(KEEP_EXISTING_LIST);
 }
 
 void RizResetBoardMap()
@@ -321,8 +323,8 @@ void RizResetBoardMap()
     RizClearCNAMgmt();
 }
 
-// Called in a forked child. Unlike RizClearCNAMgmt(), discardInventoryAfterFork() does not lock or delete the
-// inventory, because threads of the parent process may have been changing it during fork().
+// Clears the board map in a forked child. Unlike RizClearCNAMgmt(), discardInventoryAfterFork() does not lock or delete
+// the inventory, because threads of the parent process may have been changing it during fork().
 void discardBoardMapAfterFork()
 {
     _gBoardMapCount = 0;
@@ -343,7 +345,8 @@ int createHbaSemaphore(int)
 
 // ---- Lookups
 
-// Finds the function of a converged adapter that has this board number. Returns false for boards of the map.
+// Finds the function of a converged adapter that has this board number. Returns false for numbers below MAX_BOARDS,
+// which belong to the ports in the board map.
 static bool findConvergedFunction(int board, HBA_NAME& function)
 {
     return board >= MAX_BOARDS && RizGetCNAHbaName(board, &function) == RM_STATUS_OK;
@@ -351,7 +354,7 @@ static bool findConvergedFunction(int board, HBA_NAME& function)
 
 static int findBoard(const HBA_NAME* port)
 {
-    if (!port || *port == HBA_NAME{})  // boards whose name could not be read have the name zero in the map
+    if (!port || *port == HBA_NAME{})  // boards whose name could not be read have the name zero in the board map
         return -1;
     for (int board = 0; isInBoardMap(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)

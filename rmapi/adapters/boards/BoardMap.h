@@ -2,7 +2,7 @@
 // and with its index in the HBA API.
 //
 // The map contains the board numbers 0 to 255. Numbers from 256 are functions of converged adapters. These functions
-// are not in the map, but in the model of converged adapters (rmapi/cna/model).
+// are not in the map, but in the list of converged adapters (CRizCNAMgmt in rmapi/cna/model).
 // Most lookups below accept both kinds of numbers.
 #pragma once
 
@@ -82,7 +82,7 @@ int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);
 // Returns the family code of an adapter (Families.h), or 0 if it is unknown or cannot be read at the moment.
 uint32_t AdapterFamily(int board);
-// Like AdapterFamily(), but also returns why the family cannot be read. Accepts only the boards of the map.
+// Like AdapterFamily(), but also returns why the family cannot be read. Accepts only the boards of the board map.
 ReadResult<uint32_t> getOrReadFamily(int board);
 // Copies the serial number of an adapter. Returns RM_STATUS_ERROR_INVALID_ARG for a board that is not in the map, and
 // RM_STATUS_ERROR if the map has not been built yet.
@@ -167,12 +167,13 @@ int ValidateWwn(const HBA_NAME* name);
 int GetHbaChannelNumber(int board);
 // Returns true if the WWN contains the company id of the manufacturer whose adapters this library supports.
 bool IsDovovePort(const HBA_NAME* port);
-// Always returns true, also for ports of other manufacturers. Only IsDovovePort() checks the WWN.
+// Returns true if this library may manage the port. This is the case for the ports of all manufacturers, so the result
+// is always true. IsDovovePort() checks the manufacturer.
 bool IsDovoveHBA(const HBA_NAME* port);
 // Lists the names of all local ports; the parameter host is ignored. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
 // list is too small. Then list->count is the capacity that it needs.
 RM_STATUS GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
-// Prints the map to standard output, and returns the number of its boards.
+// Prints the board map to standard output, and returns the number of its boards.
 uint32_t PrintRizBoardTable();
 
 // ---- Processes
@@ -184,6 +185,7 @@ int findProcess(const char* name, const char* caller, bool isDaemon = false);
 int GetDizaPid();
 // Returns the process id of the daemon that replies to remote requests, or 0.
 int GetAdmServerPid();
-// Operation 0 creates the model of converged adapters again. Operation 1 stores the number of functions of all
-// converged adapters in *out. "Diza" is the name of the management service for these adapters.
+// Operation 0 creates the list of converged adapters (CRizCNAMgmt) again. Operation 1 stores the number of functions of
+// all converged adapters in *out. "Diza" is the name of the management service for these adapters. In spite of its
+// name, this function does not contact the service.
 RM_STATUS SynchWithDiza(int operation, int* out);

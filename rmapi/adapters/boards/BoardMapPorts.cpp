@@ -17,7 +17,7 @@ static bool readVpd(int board, KdlVpdInfo& vpd)
 
 // ---- Bus kind
 
-// Returns the BusKind of a family.
+// In spite of its name, this function returns the BusKind of a family.
 int IsPCIExpressUsingDeviceID(uint32_t family)
 {
     static constexpr struct {
@@ -45,7 +45,7 @@ static bool isKettirWithCaskelBus(int board, uint32_t family)
                                    strncmp(vpd.model, "KZ7434Ex-E", sizeof vpd.model) == 0);
 }
 
-// Returns the BusKind of an adapter.
+// In spite of its name, this function returns the BusKind of an adapter.
 int IsPCIExpressUsingBoardNum(int board)
 {
     if (board < 0)
@@ -57,7 +57,7 @@ int IsPCIExpressUsingBoardNum(int board)
     return isKettirWithCaskelBus(board, family) ? int(BUS_CASKEL) : bus;
 }
 
-// Returns the BusKind of an adapter.
+// In spite of its name, this function returns the BusKind of an adapter.
 int IsPCIExpressUsingHbaName(HBA_NAME port)
 {
     return IsPCIExpressUsingBoardNum(RizGetBoardNumber(&port));
@@ -121,9 +121,10 @@ bool IsDovovePort(const HBA_NAME* port)
     return (port->wwn[2] << 16 | port->wwn[3] << 8 | port->wwn[4]) == MAKER_COMPANY_ID;
 }
 
+// Returns true if this library may manage the port. It accepts the ports of all manufacturers.
 bool IsDovoveHBA(const HBA_NAME*)
 {
-    return true;  // all ports are accepted; IsDovovePort() checks the manufacturer
+    return true;
 }
 
 RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)

@@ -35,15 +35,15 @@ int GetAdmServerPid()
     return pid;
 }
 
-// "Diza" is the name of the management service for converged adapters. This function does not contact the service: it
-// creates the model of these adapters again, or counts their functions.
+// "Diza" is the name of the management service for converged adapters. In spite of its name, this function does not
+// contact the service. It creates the list of these adapters again, or counts their functions.
 RM_STATUS SynchWithDiza(int operation, int* out)
 {
-    constexpr int RECREATE_MODEL = 0;
+    constexpr int RECREATE_LIST = 0;
     constexpr int COUNT_FUNCTIONS = 1;
-    constexpr uint8_t RECREATE = 1;
-    if (operation == RECREATE_MODEL)
-        return RizInitCNAMgmt(RECREATE);
+    constexpr uint8_t REPLACE_EXISTING_LIST = 1;
+    if (operation == RECREATE_LIST)
+        return RizInitCNAMgmt(REPLACE_EXISTING_LIST);
     uint32_t count = 0;
     if (operation == COUNT_FUNCTIONS && out) {
         RizGetCNABoardCount(&count);

@@ -21,7 +21,7 @@ enum Group : uint32_t {
     DRUSSEL_FCOE = 1 << 8,
     DRUSSEL_ISCSI = 1 << 9,
     DRUSSEL_NIC = 1 << 10,
-    DRUSSEL_PHASE_1 = 1 << 11,
+    DRUSSEL_PHASE_1 = 1 << 11,  // the first series of Drussel adapters
     BRONDEL_FCOE = 1 << 12,
     BRONDEL_ISCSI = 1 << 13,
     BRONDEL_NIC = 1 << 14,
@@ -127,7 +127,7 @@ int isDrusselFCoEBoard(uint32_t family)   { return isFamilyInGroup(DRUSSEL_FCOE,
 int isDrusseliSCSIBoard(uint32_t family)  { return isFamilyInGroup(DRUSSEL_ISCSI, family); }
 int isDrusselNICBoard(uint32_t family)    { return isFamilyInGroup(DRUSSEL_NIC, family); }
 int isDrusselBoard(uint32_t family)       { return isFamilyInGroup(DRUSSEL, family); }
-int isDrusselBoardPhase1(uint32_t family) { return isFamilyInGroup(DRUSSEL_PHASE_1, family); }
+int isDrusselBoardPhase1(uint32_t family) { return isFamilyInGroup(DRUSSEL_PHASE_1, family); }  // first series
 int isBrondelFCoEBoard(uint32_t family)   { return isFamilyInGroup(BRONDEL_FCOE, family); }
 int isBrondeliSCSIBoard(uint32_t family)  { return isFamilyInGroup(BRONDEL_ISCSI, family); }
 int isBrondelNICBoard(uint32_t family)    { return isFamilyInGroup(BRONDEL_NIC, family); }
@@ -151,10 +151,13 @@ int isDirezovBoard(uint32_t family)       { return isFamilyInGroup(DIREZOV_FC | 
 int isZevudePlusBoard(uint32_t family)    { return isFamilyInGroup(ZEVUDE_PLUS, family); }
 int isZevudeBoard(uint32_t family)        { return isFamilyInGroup(ZEVUDE, family); }
 int isZevudeFCBladeBoard(uint32_t)        { return 0; }  // no blades of this family are known
+// clang-format on
 
 // Unlike the functions above, this function returns 0 for yes.
-int HasExpansionRom(uint32_t family)      { return isFamilyInGroup(WITH_EXPANSION_ROM, family) ? 0 : -1; }
-// clang-format on
+int HasExpansionRom(uint32_t family)
+{
+    return isFamilyInGroup(WITH_EXPANSION_ROM, family) ? HAS_EXPANSION_ROM : HAS_NO_EXPANSION_ROM;
+}
 
 uint32_t getSliLevelOfDevice(uint16_t device)
 {
@@ -163,6 +166,7 @@ uint32_t getSliLevelOfDevice(uint16_t device)
     return isFamilyInGroup(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : SLI_3;
 }
 
+// "Tamrel" is the name of all Fibre Channel adapters that have an additional FCoE chip.
 int isTamrelBoard(uint32_t family)
 {
     static constexpr uint32_t WITH_FCOE_CHIP[] = FCOE_CHIP_FAMILIES;

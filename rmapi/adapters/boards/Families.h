@@ -81,8 +81,10 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
 // RM_STATUS_OK, or RM_STATUS_ERROR if they cannot be read.
 int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
 
-// Returns 0 if adapters of this family have an expansion ROM, and -1 if they do not.
+// Returns HAS_EXPANSION_ROM if adapters of this family have an expansion ROM, otherwise HAS_NO_EXPANSION_ROM. Compare
+// the result with these constants, because 0 means yes.
 int HasExpansionRom(uint32_t family);
+enum { HAS_EXPANSION_ROM = 0, HAS_NO_EXPANSION_ROM = -1 };
 // Returns the SLI level of an adapter with this device id: 3 or 4.
 // Use this function if the driver does not report the level.
 uint32_t getSliLevelOfDevice(uint16_t device);

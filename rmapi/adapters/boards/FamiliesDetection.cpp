@@ -92,7 +92,7 @@ public:
     }
     bool hasLargeSram()
     {
-        constexpr uint32_t LARGE_SIZE = 0x7FFFC;
+        constexpr uint32_t LARGE_SIZE = 0x7FFFC;  // only this exact number means the larger memory
         uint32_t size = 0, unused = 0;
         m_hasFailed |= GetMaxSramSize(m_board, &size, &unused) != 0;
         return size == LARGE_SIZE;
@@ -148,7 +148,7 @@ static bool check(BoardInspection& inspection)
     return (inspection.*CHECK)();
 }
 
-// The first matching rule determines the family.
+// The first matching rule determines the family. So the order matters, but only among the rows with the same chip.
 // clang-format off
 static constexpr Rule RULES[] = {
     {0x4838, ANY, 0xFB00},
@@ -160,7 +160,7 @@ static constexpr Rule RULES[] = {
     {0x2634, 0xE131, 0xE131},
     {0x2634, ANY, 0xE100},
 
-    // Draxil (more rows follow below)
+    // Draxil (the rows for the other chips of this family are near the end of the table)
     {0x1ACC, ANY, 0x1AE5},
 
     // Pellix

@@ -181,8 +181,9 @@ static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 
 static void copyExtendedCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
-    // A valid list is shorter. The limit prevents an endless loop if the entries form a circle.
-    constexpr int MAX_ENTRIES = 3839;
+    // The limit prevents an endless loop if the entries form a circle. A valid list is much shorter, because each entry
+    // takes several bytes of the extended configuration space.
+    constexpr int MAX_ENTRIES = PCI_CFG_SPACE_EXP_SIZE - PCI_CFG_SPACE_SIZE - 1;
     uint32_t offset = PCI_CFG_SPACE_SIZE;
     for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(EXTENDED_CAPABILITIES, space, offset, record);
@@ -250,6 +251,7 @@ static bool hasPort(const fs::path& function, const std::string& portName)
 {
     const auto names = listDirectory(function.c_str());
     return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        // In the file, a line end follows the name of the port.
         return name.starts_with("host") && readPortName(function, name).starts_with(portName);
     });
 }

@@ -46,12 +46,12 @@ PortSemaphore::~PortSemaphore()
 {
     if (!m_isHeld)
         return;
-    trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphore%s: ", m_caller, m_exit);
+    trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphore%s: ", m_caller, m_traceNumber);
     releaseHbaSemaphore(m_port);
 }
 
-HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeExitNumber)
-    : m_adapter(port), m_textBeforeExitNumber(textBeforeExitNumber)
+HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeTraceNumber)
+    : m_adapter(port), m_textBeforeTraceNumber(textBeforeTraceNumber)
 {
     if (m_adapter)
         m_semaphore.emplace(port, m_adapter.handle(), caller);
@@ -65,47 +65,47 @@ RM_STATUS HbaApiPort::status() const
 }
 
 // Calls read(). If the data are stale, refreshes them and calls read() once more. If the data are still stale after
-// that, isUsable() decides whether they are accepted. One of the numbers in exits appears in the trace, and says how
-// the read operation ended.
-template <typename Read, typename Usable>
-RM_STATUS HbaApiPort::readAndRefreshIfStale(ExitNumbersForTrace exits, Read read, Usable isUsable)
+// that, acceptsStaleData() decides whether the caller can use them. One of the trace numbers appears in the trace, and
+// says how the read operation ended.
+template <typename Read, typename AcceptsStaleData>
+RM_STATUS HbaApiPort::readAndRefreshIfStale(TraceNumbers numbers, Read read, AcceptsStaleData acceptsStaleData)
 {
     HBA_STATUS status = read();
-    int exit = exits.firstReadFailed;
+    int failureNumber = numbers.firstReadFailed;
     if (status == HBA_STATUS_ERROR_STALE_DATA) {
         HBA_RefreshInformation(handle());
         status = read();
-        exit = status == HBA_STATUS_ERROR_STALE_DATA ? exits.dataUnusable : exits.secondReadFailed;
-        if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
+        failureNumber = status == HBA_STATUS_ERROR_STALE_DATA ? numbers.dataStillStale : numbers.secondReadFailed;
+        if (status == HBA_STATUS_ERROR_STALE_DATA && acceptsStaleData())
             status = HBA_STATUS_OK;
     }
-    m_semaphore->setExitNumberForTrace(status == HBA_STATUS_OK ? exits.success : exit, m_textBeforeExitNumber);
+    m_semaphore->setTraceNumber(status == HBA_STATUS_OK ? numbers.success : failureNumber, m_textBeforeTraceNumber);
     return status;
 }
 
-// Arguments for the parameter isUsable of readAndRefreshIfStale(), which says whether stale data are usable.
-static constexpr auto ALWAYS_USABLE = [] { return true; };
-static constexpr auto NEVER_USABLE = [] { return false; };
+// Arguments for the parameter acceptsStaleData of readAndRefreshIfStale().
+static constexpr auto ACCEPT_STALE_DATA = [] { return true; };
+static constexpr auto REJECT_STALE_DATA = [] { return false; };
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        ExitNumbersForTrace{.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, NEVER_USABLE);
+        TraceNumbers{.secondReadFailed = 1, .dataStillStale = 1, .firstReadFailed = 2, .success = 3},
+        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, REJECT_STALE_DATA);
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        ExitNumbersForTrace{.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4, .success = 5},
-        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, ALWAYS_USABLE);
+        TraceNumbers{.secondReadFailed = 3, .dataStillStale = 3, .firstReadFailed = 4, .success = 5},
+        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, ACCEPT_STALE_DATA);
 }
 
 // Accepts stale attributes only if they contain the name of the port.
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        ExitNumbersForTrace{.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3, .success = 4},
+        TraceNumbers{.secondReadFailed = 1, .dataStillStale = 2, .firstReadFailed = 3, .success = 4},
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
         [&] { return containsPortName(attributes); });
 }
@@ -113,6 +113,6 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readAndRefreshIfStale(
-        ExitNumbersForTrace{.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, ALWAYS_USABLE);
+        TraceNumbers{.secondReadFailed = 1, .dataStillStale = 1, .firstReadFailed = 2, .success = 3},
+        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, ACCEPT_STALE_DATA);
 }

@@ -21,17 +21,17 @@ public:
     PortSemaphore& operator=(const PortSemaphore&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // When the semaphore is released, the trace contains this number, such as "(5)", after the given text. Each number
-    // stands for one place where the caller can return.
-    void setExitNumberForTrace(int number, const char* textBefore)
+    // Sets the trace number. It says how the work of the caller has ended, and appears in the trace when the semaphore
+    // is released, for example as "releaseHbaSemaphore(5)". `textBefore` stands between the name and the number.
+    void setTraceNumber(int number, const char* textBefore)
     {
-        snprintf(m_exit, sizeof m_exit, "%s(%d)", textBefore, number);
+        snprintf(m_traceNumber, sizeof m_traceNumber, "%s(%d)", textBefore, number);
     }
 
 private:
     HBA_NAME m_port;
     const char* m_caller;
-    char m_exit[16] = "";
+    char m_traceNumber[16] = "";
     bool m_isHeld;
 };
 
@@ -39,9 +39,9 @@ private:
 // the HBA API reports that its data are stale, refreshes them and reads them once more.
 class HbaApiPort {
 public:
-    // `caller` is the name of the calling function. It appears only in traces, like the text before the exit number;
-    // see PortSemaphore.
-    HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeExitNumber = "");
+    // The last two arguments appear only in traces. `caller` is the name of the calling function. For the other
+    // argument, see PortSemaphore::setTraceNumber().
+    HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeTraceNumber = "");
 
     // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
     // semaphore could not be acquired. The other functions may be called only if the status is RM_STATUS_OK.
@@ -57,18 +57,18 @@ public:
     RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);
 
 private:
-    // The numbers for PortSemaphore::setExitNumberForTrace(). They show how a read operation ended. Each read()
+    // The numbers for PortSemaphore::setTraceNumber(): one for each way in which a read operation can end. Each read()
     // function and readNamed() have their own numbers. Some of them use the same number for two failures.
-    struct ExitNumbersForTrace {
+    struct TraceNumbers {
         int secondReadFailed;  // after the refresh
-        int dataUnusable;      // the data were still stale after the refresh
+        int dataStillStale;    // also after the refresh
         int firstReadFailed;
         int success;
     };
-    template <typename Read, typename Usable>
-    RM_STATUS readAndRefreshIfStale(ExitNumbersForTrace exits, Read read, Usable isUsable);
+    template <typename Read, typename AcceptsStaleData>
+    RM_STATUS readAndRefreshIfStale(TraceNumbers numbers, Read read, AcceptsStaleData acceptsStaleData);
 
     LocalAdapterHandle m_adapter;
     std::optional<PortSemaphore> m_semaphore;
-    const char* m_textBeforeExitNumber;
+    const char* m_textBeforeTraceNumber;
 };

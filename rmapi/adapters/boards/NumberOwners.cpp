@@ -46,6 +46,8 @@ struct Owner {
 Owner gOwners[MAX_BOARDS];
 // Each board has its own lock, because a check can take a long time if the port does not reply.
 std::mutex gOwnerLocks[MAX_BOARDS];
+// A thread of the parent process may have held one of these locks during fork(). This thread does not exist in the
+// child process, so nobody could unlock the lock. Therefore the child process creates new locks.
 const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     for (std::mutex& lock : gOwnerLocks)
         new (&lock) std::mutex;
@@ -128,6 +130,7 @@ void recordPortsOfBoards(uint64_t events)
             .originalName = port,
             .lastName = port,
             .sysfsPort = sysfsPort.value_or(SysfsPort{}),
+            // 0 means that the port was not found. Then the next call of verifyPortOfBoard() searches for it again.
             .eventsWhenVerified = sysfsPort ? events : 0,
         };
     }
@@ -188,5 +191,6 @@ uint32_t findPciFunction(const HBA_NAME& port)
 bool isPciFunctionGone(uint32_t function)
 {
     const std::vector<SysfsPort> ports = readSysfsPorts();
+    // Without any ports in sysfs, it is unknown whether this PCI function still exists.
     return !ports.empty() && std::ranges::find(ports, function, &SysfsPort::function) == ports.end();
 }

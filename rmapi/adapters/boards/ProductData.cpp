@@ -78,7 +78,8 @@ private:
         return m_in.ok();
     }
 
-    // Converts only the first keyword of a resource. The text of its entry consists of hexadecimal digits.
+    // Converts only the first keyword of a resource. The text of its entry consists of hexadecimal digits. If another
+    // keyword follows, the next call of convertResource() finds an unknown tag, and ends the conversion.
     bool convertFirstKeyword()
     {
         constexpr size_t CHARACTERS_PER_BYTE = 3;  // two digits and a blank
@@ -123,8 +124,9 @@ static void correctVpdByteOrder(uint8_t* data, uint32_t length)
         SwapDataBlock(data, data, length);
 }
 
-// Replaces the raw data in the buffer by the entries. Before the call, length is the length of the raw data. After the
-// call, it is the length of the entries if they are longer than the raw data; otherwise it is unchanged.
+// Replaces the raw data in the buffer by the list of entries into which they are converted. Before the call, length is
+// the length of the raw data. After the call, it is the length of the list if the list is longer than the raw data;
+// otherwise it is unchanged.
 static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
     if (length > RM_VPD_SIZE)
@@ -145,15 +147,18 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
 
 RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
 {
-    auto size = uint32_t(length);
-    return convertVpd(data, size, size);
+    // The raw data fill the whole buffer. The new length is not returned: a zero byte ends the list of entries.
+    const auto capacity = uint32_t(length);
+    uint32_t newLength = capacity;
+    return convertVpd(data, newLength, capacity);
 }
 
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize)
 {
-    constexpr uint32_t KEY_SIZE = 2, HEADER_SIZE = 3, MIN_DATA_SIZE = 256;
-    const uint8_t* header = position;  // the key and the length
-    if (keySize <= HEADER_SIZE || dataSize < MIN_DATA_SIZE || header[0] == 0 || header[KEY_SIZE] == 0)
+    constexpr uint32_t KEY_SIZE = 2, HEADER_SIZE = 3;
+    constexpr uint32_t MIN_KEY_BUFFER = 4, MIN_DATA_SIZE = 256;  // the caller's buffers also contain a final zero
+    const uint8_t* header = position;                            // the key and the length
+    if (keySize < MIN_KEY_BUFFER || dataSize < MIN_DATA_SIZE || header[0] == 0 || header[KEY_SIZE] == 0)
         return nullptr;
     const uint8_t length = header[KEY_SIZE];
     std::fill_n(key, keySize, 0);
@@ -187,7 +192,7 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
 
 static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint32_t& length)
 {
-    constexpr uint32_t BYTES_TO_READ = 1000;  // SLI-3 adapters return at most 1024 bytes of a region
+    constexpr uint32_t BYTES_TO_READ = 1000;  // of the region in an SLI-3 adapter; at most 1024 are possible
     if (board >= MAX_BOARDS)
         return CRM_NIC_iSCSI_GetVPD(port, data, &length);
     const uint32_t family = AdapterFamily(board);
@@ -216,7 +221,7 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     uint8_t raw[RM_VPD_SIZE] = {};
     uint32_t rawLength = sizeof raw;
     if (const RM_STATUS failed = readRawVpd(port, board, raw, rawLength)) {
-        if (rawLength == 0)
+        if (rawLength == 0)  // otherwise rawLength may still be the size of the buffer, and not a length of data
             *length = 0;
         return failed;
     }

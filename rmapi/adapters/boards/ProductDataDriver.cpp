@@ -30,6 +30,7 @@ static uint8_t parseHexByte(std::string_view text)
     return value;
 }
 
+// Returns 0 if the text contains this type with this value, otherwise 1.
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value)
 {
     constexpr int CONTAINED = 0, NOT_CONTAINED = 1;

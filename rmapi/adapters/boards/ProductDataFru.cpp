@@ -1,5 +1,5 @@
-// Reads the product data of a field-replaceable unit (FRU), and converts them into entries. The adapter stores these
-// data as an image, in which each field has a fixed offset.
+// Reads the product data of a field-replaceable unit (FRU). The adapter stores these data as an image, in which each
+// field has a fixed offset. The functions convert the image into a list, in which each field has a key and a length.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -60,6 +60,8 @@ RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
                   mailbox.status(), mailbox.command());
             return result == KDL_NOT_SUPPORTED ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
         }
+        // The buffer is checked after the command. So for an adapter without these data, the caller always receives
+        // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, even if the buffer is too small.
         if (*capacity < offset + MAX_PIECE) {
             trace(TRACE_ADAPTER, "[GetFRUVPD]Insufficient VPD Buffer Length");
             return RM_STATUS_ERROR_BUFFER_TOO_SMALL;

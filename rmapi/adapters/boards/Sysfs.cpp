@@ -30,15 +30,14 @@ int readSysfsNode(const char* path, char* text, int size)
 
 int strWwn2HbaName(HBA_NAME* name, const char* text)
 {
-    constexpr size_t LENGTH_LIMIT = 24;  // a longer text cannot be a WWN
-    constexpr size_t DIGITS = 16;
+    constexpr size_t LENGTH_LIMIT = 24;  // the text must be shorter than this
+    constexpr size_t DIGITS = 16;        // of a WWN; up to 5 more digits are accepted, and ignored
     *name = {};
     if (strnlen(text, LENGTH_LIMIT) == LENGTH_LIMIT || text[0] != '0' || (text[1] != 'x' && text[1] != 'X'))
         return 1;
     const std::string digits = text + 2;
     if (digits.size() < DIGITS || digits.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos)
         return 1;
-    // Further digits are ignored.
     storeBe<uint64_t>(name->wwn, strtoull(digits.substr(0, DIGITS).c_str(), nullptr, 16));
     return 0;
 }

@@ -16,6 +16,8 @@ int SwapDataBlock(void* destination, const void* source, uint32_t size)
     return int(count);
 }
 
+// Only on a big-endian host, `size` can reduce the number of bytes that are copied. On other hosts, the function always
+// reads and writes all 18 bytes.
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size)
 {
     constexpr uint32_t SENSE_SIZE = 18;

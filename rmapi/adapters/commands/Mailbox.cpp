@@ -37,11 +37,14 @@ struct Command {
     Copy returned;      // copied from the mailbox to the caller
 };
 
-constexpr uint32_t ALL = 0xFFFFFFFF;        // sets all bits of a word
-constexpr uint32_t RESET_ALL = 0xC0000000;  // sets all counters to 0
+constexpr uint32_t ALL = 0xFFFFFFFF;        // a word in which all bits are set
+constexpr uint32_t RESET_ALL = 0xC0000000;  // makes MBX_READ_LINK_STATUS set all counters of the link to 0
 
 // clang-format off
 constexpr Command
+    // The column "words" contains the words 1 to 3 of the mailbox. In the last two columns, each group of three numbers
+    // is a Copy: {4, 8, 1} copies 1 byte from offset 4 in the source to offset 8 in the destination.
+    //
     //                 command              size  form      words            sent                        returned
     READ_NVPARMS      {MBX_READ_NV,           44, Plain,    {ALL, ALL, ALL}, {},                         {4, 0, 4}},
     INIT_LINK         {MBX_INIT_LINK,         12, Plain,    {},              {{4, 8, 1}},                {}},
@@ -85,7 +88,9 @@ void copyPiece(const Copy& piece, const void* from, void* to)
 // name, a failure on an SLI-4 adapter is traced under this name.
 int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
-    constexpr uint32_t EITHER_RETRIES = 10, SLI4_ONLY_RETRIES = 1;
+    // The commands with the form Either read counters. Those with the form Sli4Only read the configuration or the
+    // topology.
+    constexpr uint32_t COUNTER_RETRIES = 10, CONFIG_RETRIES = 1;
     const bool extended = command.form != Plain && RizIsSli4(board);
     if (command.form == Sli4Only && !extended)
         return RM_STATUS_ERROR;
@@ -99,7 +104,7 @@ int sendCommand(int board, const Command& command, const void* record, void* out
 
     int failed;
     if (extended)
-        failed = sendExtendedMailbox(board, mailbox, command.form == Either ? EITHER_RETRIES : SLI4_ONLY_RETRIES);
+        failed = sendExtendedMailbox(board, mailbox, command.form == Either ? COUNTER_RETRIES : CONFIG_RETRIES);
     else
         failed = sendMailboxAndRecordFailure(board, mailbox, command.outSize);
     if (failed && extended && function)
@@ -197,6 +202,7 @@ int sendMailboxAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
     return result;
 }
 
+// A command that the driver library sends again while the adapter is busy, up to `retries` times.
 struct RepeatedCommand {
     MailboxCommand code;
     uint8_t flags;  // byte 0 of the mailbox
@@ -242,8 +248,9 @@ int sendRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& m
     for (size_t i = 0; i < std::size(command.words); ++i)
         if (command.words[i])
             mailbox.setWord(i + 1, command.words[i]);
+    const bool usesExtendedMailbox = command.sentWords == repeated::EXTENDED;
     const int result =
-        command.sentWords == repeated::EXTENDED
+        usesExtendedMailbox
             ? KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, command.retries, command.delayMs)
             : KDL_IssueMboxWithRetry(board, &mailbox, command.sentWords, command.returnedWords, command.retries,
                                      command.delayMs);
@@ -302,7 +309,6 @@ int InitLink(int board, const uint8_t* record)
     return sendRecord(board, INIT_LINK, record);
 }
 
-// Takes the link down.
 int DownLink(int board, const void*)
 {
     return sendRecord(board, DOWN_LINK);
@@ -313,6 +319,7 @@ int ConfigLink(int board, const uint32_t* record)
     return sendRecord(board, CONFIG_LINK, record);
 }
 
+// The meaning of this record is not known.
 int PartSlim(int board, uint8_t out[40])
 {
     return readRecord(board, PART_SLIM, out);
@@ -357,6 +364,7 @@ int ReadForcedLinkSpeed(int board, uint8_t out[252])
     return loadLe<uint16_t>(out + FORCED_SPEED) ? 0 : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Like ReadConfig(), for SLI-4 adapters.
 int ReadConfig4(int board, uint8_t out[252])
 {
     return sendCommand(board, READ_CONFIG4, nullptr, out, __func__);
@@ -427,13 +435,13 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
     constexpr uint32_t MAX_WORDS = 58;
-    constexpr uint32_t WORDS_BEFORE = 6;  // number of words in the reply before the data
-    constexpr uint8_t UNKNOWN_FLAG = 0x02;
+    constexpr uint32_t WORDS_BEFORE = 6;    // number of words in the reply before the data
+    constexpr uint8_t HOST_CONTROL = 0x02;  // a flag in byte 0 of the mailbox
     constexpr uint8_t MEMORY = 1;
     if (words > MAX_WORDS)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
-    mailbox.bytes[0] = UNKNOWN_FLAG;
+    mailbox.bytes[0] = HOST_CONTROL;
     mailbox.command() = MBX_DUMP_MEMORY;
     mailbox.bytes[4] = MEMORY;
     mailbox.setWord(3, address & ~3u);  // rounds down to the start of a 32-bit word
@@ -475,7 +483,7 @@ int ReadUla(int board, uint32_t out[2])
 int WriteUla(int board, const uint32_t in[2])
 {
     ExclusiveAccess access(board);  // its destructor restarts the adapter
-    access.enter();
+    access.enter();                 // ignore a failure: the address is written in any case
     return sendRecord(board, WRITE_ULA, in);
 }
 
@@ -497,7 +505,8 @@ int Restart(int board, int, int)
     return 0;
 }
 
-// Takes the adapter away from the driver. The adapter restarts automatically when the caller returns it to the driver.
+// In spite of its name, this function only takes the adapter away from the driver. The adapter restarts automatically
+// when the caller returns it to the driver.
 int AutomaticRestart(int board, int, int)
 {
     if (!approveRestart(board))
@@ -508,8 +517,9 @@ int AutomaticRestart(int board, int, int)
     return failed;
 }
 
-// Takes the adapter away from the driver, like AutomaticRestart(). But this function does not wait until the adapter is
-// ready: it only pauses for 2 ms.
+// In spite of its name, this function only takes the adapter away from the driver, like AutomaticRestart(). But it does
+// not wait until the adapter is ready: it only pauses for 2 ms. The caller must return the adapter to the driver with
+// endExclusiveAccess().
 int InitializeDraxil(int board)
 {
     constexpr uint32_t PAUSE_US = 2000;
@@ -529,7 +539,7 @@ int SetPolledMode(int board)
     } REGISTERS[] = {{12, 0}, {0, 0xFFFFFFFF}, {20, 0xFFFF}};
 
     ExclusiveAccess access(board);  // its destructor returns the adapter to the driver
-    access.enter();
+    access.enter();                 // ignore a failure: the registers are written in any case
     for (const auto& each : REGISTERS) {
         if (WriteCtlReg(board, each.value, each.offset))
             return MBX_REGISTER_WRITE_FAILED;
@@ -537,8 +547,8 @@ int SetPolledMode(int board)
     return 0;
 }
 
-// Reads the register KDL_HOST_STATUS until the adapter has set a bit, but at most 500 times. isSet becomes true if one
-// of the first 499 reads finds the bit. The last read does not count. Returns 0, or MBX_REGISTER_READ_FAILED.
+// Reads the register KDL_HOST_STATUS until the adapter has set a bit. Gives up after 500 reads, and then sets isSet to
+// false, even if the last read has found the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
 static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
 {
     uint32_t status = 0;

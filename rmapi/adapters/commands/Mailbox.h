@@ -147,8 +147,8 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus);
 
 // ---- Link, rings and resources. The records contain the bytes of the mailbox from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);
-int InitLink(int board, const uint8_t* record);     // uses only byte 4 of the record
-int DownLink(int board, const void* unused);        // takes the link down
+int InitLink(int board, const uint8_t* record);  // uses only byte 4 of the record
+int DownLink(int board, const void* unused);
 int ConfigLink(int board, const uint32_t* record);  // 8 words
 int ConfigRing(int board, const uint8_t* record);   // 8 bytes
 int ResetRing(int board, const void* unused);
@@ -171,7 +171,7 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 // ---- Commands of SLI-4 adapters. For other adapters these functions return RM_STATUS_ERROR.
 // Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no forced link speed.
 int ReadForcedLinkSpeed(int board, uint8_t out[252]);
-int ReadConfig4(int board, uint8_t out[252]);
+int ReadConfig4(int board, uint8_t out[252]);  // like ReadConfig()
 // If the command fails, returns the result of convertMailboxStatus(), for example RM_STATUS_ERROR_RESPONSE_TIMEOUT.
 // Returns RM_STATUS_ERROR if convertMailboxStatus() has no special status for the failure.
 int ReadTopology(int board, uint8_t out[52]);
@@ -206,7 +206,7 @@ int SetPolledMode(int board);
 // failure of CheckPostStatus.
 int GetAdapterState(int board);
 constexpr int ADAPTER_READY = 2;
-// Reads the result of the power-on self test. Returns 0 if it passed, MBX_SELF_TEST_FAILED with the error number if it
+// Reads the result of the power-on self test. Returns 0 if it passed, MBX_SELF_TEST_FAILED plus the error number if it
 // failed, and MBX_MEMORY_READ_FAILED if the result cannot be read.
 int CheckPostStatus(int board);
 

@@ -284,6 +284,8 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
     constexpr uint8_t PORT_NAMES = 1, LINK_NAMES = 2;
     exchange.payload()[0] = linkType ? LINK_NAMES : PORT_NAMES;
     const RM_STATUS status = exchange.read(board);
+    // The driver does not support longer mailboxes. In this case, SLI_CFG_GetPortName() returns another status than the
+    // other functions; see SliConfig.h.
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
     if (exchange.succeeded())
@@ -384,7 +386,8 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 // ---- Features
 
 // Sets a feature. `length` is the length of its parameters. requestLength is the length that the header of the request
-// contains. Most features have a larger requestLength, which includes the two words before the parameters.
+// contains. For most features, requestLength also includes the two words before the parameters: it is 8 bytes larger
+// than `length`. For the others, the two lengths are equal.
 static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
                             const void* parameters)
 {

@@ -282,9 +282,9 @@ RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
 
 RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
 {
-    uint8_t swapped[REGION_SIZE_BOOT_OB];
-    SwapDataBlock(swapped, image, sizeof swapped);
-    return writeBootRegion(board, REGION_BOOT, sizeof swapped, swapped);
+    uint8_t bigEndianWords[REGION_SIZE_BOOT_OB];  // the format in which the adapter stores this form of the region
+    SwapDataBlock(bigEndianWords, image, sizeof bigEndianWords);
+    return writeBootRegion(board, REGION_BOOT, sizeof bigEndianWords, bigEndianWords);
 }
 
 RM_STATUS BFS_WriteConfigRegion9(int board, const void* image)
@@ -342,6 +342,7 @@ static int eraseSector(int board, uint32_t address)
     mailbox.command() = MBX_LOAD_FLASH;
     mailbox.setWord(1, FLASH_UNLOCK << 8 | ERASE);
     mailbox.setWord(2, address);
+    // The next two words describe the data in the mailbox. An erase command contains only 4 bytes of data, which are 0.
     mailbox.setWord(3, DATA_SIZE);
     mailbox.setWord(4, DATA_OFFSET);
     return mailbox.issue(board);
@@ -380,6 +381,6 @@ RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
     return static_cast<RM_STATUS>(result);
 }
 
-// These two functions print nothing. They exist because the library must export them.
+// In spite of their names, these two functions do nothing. They exist because other programs may call them.
 void BFS_PrintConfigRegion8_X86(const void*) {}
 void BFS_PrintConfigRegion10(const void*) {}

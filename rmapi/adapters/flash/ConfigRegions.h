@@ -135,6 +135,6 @@ RM_API RM_STATUS BFS_ReadWakeupParams(int board, void* image);
 // Enables or disables booting from the adapter. The caller must hold the semaphore of the port.
 RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
 
-// These two functions print nothing.
+// In spite of their names, these two functions do nothing. They exist because other programs may call them.
 RM_API void BFS_PrintConfigRegion8_X86(const void* image);
 RM_API void BFS_PrintConfigRegion10(const void* image);

@@ -40,23 +40,24 @@ static bool hasPortName(const NvParams& image)
 }
 
 // Reads the names of the port from region 0 of the flash. If a newer Fibre Channel adapter does not have region 0,
-// reads the names that the port is using, and sets mayBeVolatile to true. Volatile names must not be written to flash.
-static RM_STATUS readNvParams(int board, NvParams& image, bool& mayBeVolatile)
+// reads the names that the port is using, and sets namesMayBeVolatile to true. Volatile names must not be written to
+// flash.
+static RM_STATUS readNvParams(int board, NvParams& image, bool& namesMayBeVolatile)
 {
-    mayBeVolatile = false;
+    namesMayBeVolatile = false;
     if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region
         return RM_STATUS_OK;
     const RM_STATUS status = readWholeRegion(board, REGION_NV_PARAMS, &image, sizeof image, sizeof image);
     const bool isAbsent = status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ||
                           (status == RM_STATUS_OK && !hasPortName(image));
-    mayBeVolatile = isAbsent && isSli4FcAdapter(board);
-    return mayBeVolatile ? BFS_ReadNvParms(board, &image) : status;
+    namesMayBeVolatile = isAbsent && isSli4FcAdapter(board);
+    return namesMayBeVolatile ? BFS_ReadNvParms(board, &image) : status;
 }
 
 RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
 {
-    bool mayBeVolatile;
-    return readNvParams(board, *image, mayBeVolatile);
+    bool namesMayBeVolatile;
+    return readNvParams(board, *image, namesMayBeVolatile);
 }
 
 // Stores the names in the image, in the byte order of the adapter.
@@ -101,15 +102,17 @@ static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
 RM_STATUS fillDefaultNvParams(int board, NvParams& image)
 {
     BFS_InitConfigRegion0Data(board, &image);
-    return IsDrusselUsingBoardNum(board) ? RM_STATUS_OK : checkNamesAreFactoryNames(board, image);
+    if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region, so the image contains no names
+        return RM_STATUS_OK;
+    return checkNamesAreFactoryNames(board, image);
 }
 
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 {
     *image = {};
-    bool mayBeVolatile;
-    RM_STATUS status = readNvParams(board, *image, mayBeVolatile);
-    if (status == RM_STATUS_OK && mayBeVolatile)
+    bool namesMayBeVolatile;
+    RM_STATUS status = readNvParams(board, *image, namesMayBeVolatile);
+    if (status == RM_STATUS_OK && namesMayBeVolatile)
         status = checkNamesAreFactoryNames(board, *image);
     // The caller can write the image even if the region was never written. So the image needs the AL_PA after
     // RM_STATUS_ERROR_REGION_NOT_INITIALIZED too.
@@ -146,11 +149,12 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 {
     NvParams image{};
-    bool mayBeVolatile;
-    RM_STATUS status = readNvParams(board, image, mayBeVolatile);
+    bool namesMayBeVolatile;
+    RM_STATUS status = readNvParams(board, image, namesMayBeVolatile);
     if (status == RM_STATUS_OK && image.alPa == alPa)
         return RM_STATUS_OK;
-    if (status == RM_STATUS_OK && mayBeVolatile)
+    // The AL_PA can be written only together with the names in the image. Volatile names must not get into the flash.
+    if (status == RM_STATUS_OK && namesMayBeVolatile)
         status = checkNamesAreFactoryNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))

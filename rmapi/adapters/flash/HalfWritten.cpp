@@ -49,8 +49,8 @@ struct AdapterIdentity {
     uint32_t name;
     uint32_t function;  // a number that identifies the adapter's PCI function; see findPciFunction()
     // True if the driver reports the name, and sysfs contains it.
-    // Otherwise name and function are the last known values.
-    bool isCurrent;
+    // Otherwise name and function are the last known values, and may be wrong.
+    bool isUpToDate;
 };
 }  // namespace
 
@@ -61,32 +61,37 @@ static AdapterIdentity identifyAdapter(int board)
     if (!isNameRead)
         port = getLastKnownWwpn(board);
     const uint32_t function = isNameRead ? findPciFunction(port) : 0;
+    // The table has space for only 3 bytes of the name. The last 3 bytes are the best choice, because the bytes before
+    // them are the same for all adapters of a manufacturer. The shift removes the first of the last 4 bytes.
     constexpr size_t SECOND_HALF = 4;
-    const uint32_t name = loadBe<uint32_t>(port.wwn + SECOND_HALF) << 8;  // the shift removes the first of the 4 bytes
+    const uint32_t name = loadBe<uint32_t>(port.wwn + SECOND_HALF) << 8;
     return {name, function ? function : getLastKnownPciFunction(board), function != 0};
 }
 
-// All processes share a table of half-written adapters (HalfWritten.h). The index of an entry is a board number. An
-// adapter normally uses the entry of its own board number. But another adapter may already use this entry, because the
-// driver can change the numbers. Then the adapter uses one of the last entries, which are nearly always free, because
-// hardly any host has so many ports.
+// All processes share a table of the adapters whose firmware is half-written (HalfWritten.h). The index of an entry is
+// a board number. An adapter normally uses the entry of its own board number. But another adapter may already use this
+// entry, because the driver can change the numbers. Then the adapter uses one of the last entries, which are nearly
+// always free, because hardly any host has so many ports.
 //
 // So a search begins with the entry of the adapter's own number, and continues with all entries from the last to the
 // first. The parameter step counts the entries that were searched before.
 static constexpr unsigned SEARCH_STEPS = HolderLock::PORT_COUNT + 1;
 static unsigned getIndexToSearch(unsigned step, int board)
 {
-    return step == 0 ? unsigned(board) : HolderLock::PORT_COUNT - step;
+    const unsigned indexFromEnd = HolderLock::PORT_COUNT - step;  // the last entries are nearly always free
+    return step == 0 ? unsigned(board) : indexFromEnd;
 }
 
-// The lower 8 bits of an entry contain the half-written parts. An entry without such parts is free.
-static uint8_t readHalfWrittenParts(unsigned index)
+// Returns which parts of an adapter's firmware are half-written. They are in the lower 8 bits of the adapter's entry in
+// the table of half-written adapters. An entry without such parts is free.
+static uint8_t readPartsOfEntry(unsigned index)
 {
     return uint8_t(halfWrittenFlashParts(index));
 }
 
-// The upper 24 bits of an entry contain the end of the port's name; see AdapterIdentity::name.
-static uint32_t readAdapterName(unsigned index)
+// Returns the end of the port's name; see AdapterIdentity::name. It is in the upper 24 bits of the adapter's entry in
+// the table of half-written adapters, next to the half-written parts.
+static uint32_t readNameOfEntry(unsigned index)
 {
     return halfWrittenFlashParts(index) & ~uint32_t{ALL_PARTS};
 }
@@ -94,41 +99,43 @@ static uint32_t readAdapterName(unsigned index)
 static bool isAnyHalfWritten()
 {
     unsigned index = 0;
-    while (index < HolderLock::PORT_COUNT && !readHalfWrittenParts(index))
+    while (index < HolderLock::PORT_COUNT && !readPartsOfEntry(index))
         ++index;
     return index < HolderLock::PORT_COUNT;
 }
 
-// Returns whether the entry with this index belongs to the adapter. The board number or the name of the adapter may
-// have changed since the entry was written.
+// Returns whether the entry with this index in the table of half-written adapters belongs to this adapter. The board
+// number or the name of the adapter may have changed since the entry was written.
 static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
     const uint32_t function = halfWrittenPciFunction(index);
     if (function && function == adapter.function)
         return true;
-    if (function && adapter.isCurrent && !isPciFunctionGone(function))
+    if (function && adapter.isUpToDate && !isPciFunctionGone(function))
         return false;
     // The PCI functions cannot be compared: one of them is not known, or the adapter of the entry was removed, and may
     // have been inserted again with another PCI function. So the names are compared. But an entry contains only the end
     // of a name, and two ports can have names with the same end. In this case, the entry belongs to the port whose
     // board number is the index of the entry.
-    return readAdapterName(index) == adapter.name &&
-           (index == unsigned(board) || identifyAdapter(int(index)).name != adapter.name);
+    if (readNameOfEntry(index) != adapter.name)
+        return false;
+    const bool isEntryOfOwnNumber = index == unsigned(board);
+    return isEntryOfOwnNumber || identifyAdapter(int(index)).name != adapter.name;
 }
 
-// Returns the index of the adapter's entry, or nothing if the adapter has no entry.
+// Returns the index of the adapter's entry in the table of half-written adapters, or nothing if it has no entry.
 static std::optional<unsigned> findEntry(const AdapterIdentity& adapter, int board)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexToSearch(step, board);
-        if (readHalfWrittenParts(index) && isEntryOfAdapter(index, adapter, board))
+        if (readPartsOfEntry(index) && isEntryOfAdapter(index, adapter, board))
             return index;
     }
     return {};
 }
 
-// Writes the name and the half-written parts of an adapter into a free entry, and returns the index of this entry.
-// Returns nothing if no entry is free.
+// Writes the name and the half-written parts of an adapter into a free entry of the table of half-written adapters.
+// Returns the index of this entry, or nothing if no entry is free.
 static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
@@ -143,18 +150,19 @@ static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
     return {};
 }
 
-// Changes which parts of an adapter are stored as half-written, and returns the parts that are now half-written. Also
-// stores the current name and PCI function, because one of them may change later, and the other one then identifies the
-// adapter. If the adapter has no entry in the table yet, creates one.
+// Changes which parts of an adapter's firmware are marked as half-written, and returns the parts that are now marked.
+// If there are any, also stores the current name and PCI function of the adapter, because one of them may change later,
+// and the other one then identifies the adapter. If the adapter has no entry in the table of half-written adapters yet,
+// creates one.
 static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
-    // The table can be used only if this process holds the port. Then it can also read the marks of the port.
+    // Only a process that holds the port may use the table. readPortMarks() returns a value only in this case.
     const bool canUseTable = readPortMarks(board).has_value();
     if (!canUseTable || (!partsToAdd && !isAnyHalfWritten()))
         return 0;
     const AdapterIdentity adapter = identifyAdapter(board);
     std::optional<unsigned> index = findEntry(adapter, board);
-    const uint8_t previousParts = index ? readHalfWrittenParts(*index) : 0;
+    const uint8_t previousParts = index ? readPartsOfEntry(*index) : 0;
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
         index = createEntry(board, adapter.name | parts);
@@ -162,20 +170,22 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
         return parts;
     if (!parts)
         halfWrittenPciFunction(*index) = 0;  // the entry is free now
-    else if (adapter.isCurrent)
+    else if (adapter.isUpToDate)
         halfWrittenPciFunction(*index) = adapter.function;
-    const uint32_t name = adapter.isCurrent ? adapter.name : readAdapterName(*index);
+    const uint32_t name = adapter.isUpToDate ? adapter.name : readNameOfEntry(*index);
     halfWrittenFlashParts(*index) = name | parts;
     return parts;
 }
 
 static constexpr uint8_t NO_PARTS = 0;
 
+// Marks parts of the firmware as half-written, before a download replaces them.
 void beginPart(int board, uint8_t parts)
 {
     changeHalfWrittenParts(board, parts, NO_PARTS);
 }
 
+// Removes the marks of parts that a download has written completely.
 void endPart(int board, uint8_t parts)
 {
     changeHalfWrittenParts(board, NO_PARTS, parts);
@@ -183,5 +193,6 @@ void endPart(int board, uint8_t parts)
 
 uint8_t refreshHalfWrittenParts(int board)
 {
+    // This call changes no marks. It stores the current name and PCI function, and returns the half-written parts.
     return changeHalfWrittenParts(board, NO_PARTS, NO_PARTS);
 }

@@ -36,7 +36,7 @@ uint32_t GetImageType(FILE* file)
     return first == NOP_IMAGE_TYPE ? IMAGE_ABSOLUTE : IMAGE_RELATIVE;
 }
 
-// Finds the adapter family for which an absolute image was built.
+// In spite of its name, this function returns a family of adapters: the one for which an absolute image was built.
 uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
 {
     // The second highest byte of the kernel's program id identifies the family.

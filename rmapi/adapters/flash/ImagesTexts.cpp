@@ -62,13 +62,14 @@ static void formatProgramVersion(uint32_t id, const char* releaseLetters, char* 
         sprintf(out, "%c%d", releaseLetters[kind], release);
 }
 
-// These functions write the version of a program as text.
+// Writes the version of a program to the buffer, for example "2.11a1".
 int GetVersionString(const uint8_t* revision, char* out)
 {
     formatProgramVersion(loadLe<uint32_t>(revision), RELEASE_LETTERS, out);
     return 0;
 }
 
+// Writes the version of a program to the buffer, like GetVersionString().
 void ShowEncodedRevHelper(const uint32_t* id, char* out)
 {
     formatProgramVersion(*id, RELEASE_LETTERS, out);
@@ -83,7 +84,7 @@ void ShowEncodedRev(const uint32_t* id, char* out, int)
         ShowEncodedRevHelper(id, out);
 }
 
-// Writes two letters for the family of a program, and its version, for example "SB2.11A1".
+// Writes two letters for the family of a program, and its version, to the buffer, for example "SB2.11A1".
 void show_encoded_rev1(const uint8_t* id, char* out)
 {
     // Bits 3 to 7 of the family byte are the index of a row. Each row contains the letter of the family, and the

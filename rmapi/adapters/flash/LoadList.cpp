@@ -14,7 +14,7 @@ struct Chain {
     uint32_t head;       // address in the adapter's memory
     uint32_t nodeWords;  // size of a node in 32-bit words
     uint32_t idWord;     // index of the word in which the program id begins
-    bool inFlash;        // only the list in flash can contain nodes without a program
+    bool inFlash;        // in the list in flash, nodes without a program id are unused, and are skipped
 };
 constexpr Chain FLASH = {FLASH_LIST_HEAD, 6, 4, true};
 constexpr Chain RAM = {0x794, 9, 7, false};
@@ -70,8 +70,10 @@ uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
             return static_cast<uint32_t>(failed);
         m_cursor = node[0] ? node[0] : m_chain.head;
         const uint32_t* id = node + m_chain.idWord;
-        const bool hasNoProgram = id[0] == 0 || id[0] == 0xFFFFFFFF;
-        if (m_chain.inFlash && hasNoProgram)
+        // In the list in RAM, each node is a program, even if it has no id.
+        const bool hasNoId = id[0] == 0 || id[0] == 0xFFFFFFFF;
+        const bool isUnused = m_chain.inFlash && hasNoId;
+        if (isUnused)
             continue;
         std::copy_n(node, std::size(entry->words), entry->words);
         entry->id = {id[0], id[1]};

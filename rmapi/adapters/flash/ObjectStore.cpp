@@ -22,7 +22,7 @@ enum Opcode : uint8_t {
 constexpr uint32_t CHUNK = 1024;         // bytes of an object that are sent or received with one command
 constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one data buffer
 constexpr size_t MAX_NAME_LENGTH = OBJECT_NAME_SIZE - 1;
-constexpr size_t MAX_DIRECTORY_LENGTH = MAX_NAME_LENGTH - 1;  // the limit for the name of a directory is lower
+constexpr size_t MAX_DIRECTORY_LENGTH = MAX_NAME_LENGTH - 1;
 constexpr uint8_t FAILED = 1;             // a response status; the additional status contains the reason
 constexpr uint8_t NO_SUCH_OBJECT = 0xA0;  // an additional status
 
@@ -107,7 +107,8 @@ void SwapSizeN(uint8_t* field, int n)
     std::reverse(field, field + n);
 }
 
-// Copies the name of an object into a request, and adds zeros up to a multiple of 4 bytes.
+// In spite of its name, this function does not change the order of any bytes. It copies the name of an object into a
+// request, and adds zeros up to a multiple of 4 bytes.
 uint32_t SwapString(uint8_t* destination, const char* name)
 {
     constexpr size_t GROUP = 4;
@@ -297,9 +298,10 @@ static RM_STATUS getWriteFailure(ObjectCommand& command)
     return RM_STATUS_ERROR;
 }
 
-// Returns what the adapter needs before it runs the new firmware. The adapter reports this as the change status in its
-// response to the last chunk.
-static RM_STATUS getActivation(ObjectCommand& command, bool canResetPci)
+// Returns what the adapter needs before it uses the new data: RM_STATUS_OK for nothing, or a value of ObjectActivation.
+// The adapter reports this as the change status in its response to the last chunk. Returns RM_STATUS_ERROR if the
+// change status is unknown.
+static RM_STATUS convertChangeStatus(ObjectCommand& command, bool canResetPci)
 {
     constexpr size_t CHANGE_STATUS = 4, OTHER_CHANGES = 5;  // offsets in the payload
     // The values of the change status: what the adapter needs. With RESET_OR_PCI_RESET, it needs a reset of the PCI bus
@@ -377,8 +379,8 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
             return RM_STATUS_ERROR;
         offset += processed;
         *written = static_cast<int>(offset);
-        if (offset == size)
-            return getActivation(command, canResetPci);
+        if (offset == size)  // the object is complete
+            return convertChangeStatus(command, canResetPci);
     }
 }
 
@@ -431,7 +433,9 @@ RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second)
 
 namespace {
 
-constexpr uint8_t SUPPORTS_VERSION_1 = 0x80;  // in byte 3 of the response and of the record
+// Offsets in the response of the adapter, and in the record for the caller (see ObjectStore.h).
+constexpr size_t NEEDED_CHANGE = 0, OTHER_CHANGES_WAITING = 1, VERSION_FLAGS = 3;
+constexpr uint8_t SUPPORTS_VERSION_1 = 0x80;  // one of the VERSION_FLAGS
 
 // The command that reads whether a reset is needed, in one of its two versions.
 struct ResetNeededCommand : ConfigMailbox {
@@ -474,8 +478,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
               command.getFailureStatus());
         return command.getFailureStatus();
     }
-    record[0] = command.payload()[0];
-    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V0] Succeeded: change_status=0x%x\n", record[0]);
+    record[NEEDED_CHANGE] = command.payload()[NEEDED_CHANGE];
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V0] Succeeded: change_status=0x%x\n", record[NEEDED_CHANGE]);
     return RM_STATUS_OK;
 }
 
@@ -491,24 +495,26 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
     ResetNeededCommand command(1);
     const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
     command.payload()[0] = canResetPci ? CAN_RESET_PCI : 0;
+    // In this trace, "prc" says whether the driver can reset the PCI bus. The other two values are always 0.
     trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] MBX Cmd: pmc=0x%x, ndc=0x%x, prc=0x%x\n", 0, 0,
           canResetPci);
     command.kdlStatus = command.issue(board);
-    record[3] = command.payload()[3] & SUPPORTS_VERSION_1;
+    record[VERSION_FLAGS] = command.payload()[VERSION_FLAGS] & SUPPORTS_VERSION_1;
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V1] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
           "SubCmdAddlStat=0x%x, v1=%d\n",
-          command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(), record[3] != 0);
-    // Without the flag in record[3], the firmware does not support version 1 of the command.
-    if (!command.succeeded() || !record[3]) {
+          command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(),
+          record[VERSION_FLAGS] != 0);
+    // Without the flag SUPPORTS_VERSION_1, the firmware does not support version 1 of the command.
+    if (!command.succeeded() || !record[VERSION_FLAGS]) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",
               command.getFailureStatus());
         return command.getFailureStatus();
     }
-    record[0] = command.payload()[0];
-    record[1] = command.payload()[1] & 1;
-    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] Succeeded: change_status=0x%x, csf=%d, v1=%d\n", record[0],
-          record[1], 1);
+    record[NEEDED_CHANGE] = command.payload()[NEEDED_CHANGE];
+    record[OTHER_CHANGES_WAITING] = command.payload()[OTHER_CHANGES_WAITING] & 1;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] Succeeded: change_status=0x%x, csf=%d, v1=%d\n",
+          record[NEEDED_CHANGE], record[OTHER_CHANGES_WAITING], 1);
     return RM_STATUS_OK;
 }

@@ -34,8 +34,8 @@ constexpr bool isActivation(RM_STATUS status)
 
 RM_API bool isBigEndian();                     // whether this host is big-endian
 RM_API void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
-// Copies the name of an object into a request, which has OBJECT_NAME_SIZE bytes for it. Returns the number of 4-byte
-// groups that the name fills.
+// Copies the name of an object into a request, which has OBJECT_NAME_SIZE bytes for it. In spite of the name of the
+// function, the order of the bytes does not change. Returns the number of 4-byte groups that the name fills.
 RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
 // result is false, and getReasonForMissingReply() (Mailbox.h) returns the reason.

@@ -32,8 +32,7 @@ static ProgramId* findSlot(WakeupRecord& record, uint8_t type)
 
 static bool hasExpansionRom(int board)
 {
-    constexpr int YES = 0;  // HasExpansionRom() returns 0 if the family has an expansion ROM
-    return HasExpansionRom(AdapterFamily(board)) == YES;
+    return HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
 }
 
 // ---- The record in the adapter
@@ -77,7 +76,8 @@ static uint32_t writeRecord(int board, const WakeupRecord& record, const char* f
     return static_cast<uint32_t>(result);
 }
 
-// Writes the record to the adapter.
+// Replaces the wake-up record of the adapter by this record. When the adapter starts the next time, it loads the
+// programs in the new record.
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record)
 {
     return writeRecord(board, *record, __func__);
@@ -129,13 +129,14 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
         return failed;
     if (const uint32_t failed = setProgramAndCopyToExpansionRom(board, *id, record, WRITE_RECORD))
         return failed;
-    // If the program was copied to the expansion ROM, the record was already written. Then this call writes it again.
+    // If the program was copied to the expansion ROM, this record is already in the adapter, and this call changes
+    // nothing.
     return writeRecord(board, record, __func__);
 }
 
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record)
 {
-    if (id->type() == PROGRAM_TEST)
+    if (id->type() == PROGRAM_TEST)  // the record has no entry for test programs; for them, this is not a failure
         return 0;
     const uint32_t result = setProgramAndCopyToExpansionRom(board, *id, *record, DO_NOT_WRITE_RECORD);
     if (result == WAKEUP_NO_SLOT)
@@ -155,7 +156,8 @@ uint32_t DisableBootBios(int board)
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record)
 {
     const uint64_t size = uint64_t{header.rosize} + header.rwsize;
-    if (header.imagebase == 0 && size <= FLASH_BASE)  // the image ends before the first program
+    // In all adapters, the address of the first program is FLASH_BASE or higher. This image ends before that address.
+    if (header.imagebase == 0 && size <= FLASH_BASE)
         return false;
     // The programs follow directly after the header, or after the kernel, which ends at flashBase.
     const bool onlyPrograms = header.imagebase == FLASH_BASE || header.imagebase == LARGE_FLASH_BASE;
@@ -185,8 +187,8 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 
 // ---- Expansion ROM
 
-// Copies the boot BIOS of the record to the expansion ROM. Then writes the record to the adapter, unless noUpdate is
-// set.
+// Copies the boot BIOS that the record names to the expansion ROM. Then writes the record to the adapter, unless
+// noUpdate is set.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
     constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes
@@ -210,7 +212,8 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
-    // The adapter has nothing to copy. In this case, the record is always written, even if noUpdate is set.
+    // The adapter has nothing to copy. In this case, noUpdate has no effect, and the record is always written. The
+    // reason for this exception is not known.
     if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
         return UpdateAbsWakeupParms(board, record);
     if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
@@ -290,7 +293,7 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
     // This state remains only if the list of programs is empty or cannot be read.
     if (*family == ENABLED_BY_DEFAULT)
         state = ENABLED;
-    if (HasExpansionRom(*family) != 0)
+    if (HasExpansionRom(*family) == HAS_NO_EXPANSION_ROM)
         return readBootProgramsState(board, state, images);
     // If the flash contains no program, the adapter has no boot BIOS. If it contains programs, the wake-up record says
     // whether the boot BIOS is enabled.
@@ -307,7 +310,8 @@ int IsBootBiosEnabled(int board, BootBiosImages* images)
     return state;
 }
 
-// Like IsBootBiosEnabled(), but only for adapters with an expansion ROM. Does not read the list of programs.
+// Like IsBootBiosEnabled(), but only for adapters with an expansion ROM, for which "2Mb" stands in the names of
+// functions. Does not read the list of programs.
 int IsBootBiosEnabled2Mb(int board, BootBiosImages* images)
 {
     *images = {};

@@ -68,15 +68,16 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id);
 // Like UpdateWakeupParms, but changes only the record in memory. UpdateAbsWakeupParms later writes it to the adapter.
 // For a program of the type PROGRAM_TEST, does nothing and returns 0.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record);
-// Writes the record to the adapter.
+// Replaces the wake-up record of the adapter by a record that the caller has prepared in memory, for example with
+// UpdateTempWakeupParms().
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record);
 // Reads the wake-up record of the adapter, and changes the copy in memory so that it contains the programs of an image.
 // The current position of the file must be the header of the image. Returns 1 if the copy was changed, 0 if the image
 // contains no program for the record, and otherwise an error.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record);
-// Copies the boot BIOS of the record to the expansion ROM. Then writes the record to the adapter, unless noUpdate is
-// set. But if the adapter reports that there is nothing to copy, always writes the record. Returns EXPANSION_ROM_STUCK
-// if the adapter makes no progress.
+// Copies the boot BIOS that the record names to the expansion ROM. Then writes the record to the adapter, unless
+// noUpdate is set. There is one exception: if the adapter reports that there is nothing to copy, the record is written
+// even if noUpdate is set. Returns EXPANSION_ROM_STUCK if the adapter makes no progress.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate);
 
 uint32_t DisableBootBios(int board);
@@ -93,7 +94,8 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images);
 // - RM_STATUS_ERROR_HW_NOT_SUPPORTED: the port does not support secure firmware. The state is 0xFFFFFFFF.
 RM_STATUS IsSecureFwEnabled(int board, uint32_t* state);
 
-// These functions read a part of a region. "offset" is in bytes, and "count" in 4-byte words. "returned" receives the
+// These functions read a part of a region. DumpConfigurationData4() works only for SLI-4 adapters, and
+// DumpConfigurationData() for all adapters. "offset" is in bytes, and "count" in 4-byte words. "returned" receives the
 // number of bytes read. For region 21, DumpConfigurationData ignores the count and returns up to 324 bytes.
 uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
                                uint32_t* returned);
@@ -110,5 +112,6 @@ uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
 // Creates a region, also if it already exists. The region is empty afterwards. The length is in bytes.
 RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t length);
-// Sends the request KDL_REGION_CLEAN_UP.
+// Sends the request KDL_REGION_CLEAN_UP. BFS_ReconstructRegion() (ConfigRegions.h) sends the same request before it
+// creates a region. What the adapter then does is not known.
 RM_API uint32_t CleanupRegionConfig(int board);

@@ -107,7 +107,7 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     const auto row = std::find_if(std::begin(REGIONS), std::end(REGIONS),
                                   [&](const auto& row) { return region >= row.first && region <= row.last; });
     if (row == std::end(REGIONS))
-        return region | NO_REGION_IMAGE;
+        return NO_REGION_IMAGE | region;  // the lower 16 bits contain the number of the region, for the caller
 
     // The caller has chosen the file. So the path may also contain symbolic links of other users.
     constexpr bool FOLLOWS_LINKS_OF_OTHER_USERS = true;

@@ -44,7 +44,7 @@ RM_STATUS RizInitCNAMgmt(uint8_t recreate)
     return RM_STATUS(getInventory().InitCNAMgmt(recreate));
 }
 
-// Deletes the whole inventory, and with it the model of converged adapters.
+// In spite of its name, this function deletes the whole inventory, and not only the list of converged adapters.
 RM_STATUS RizClearCNAMgmt()
 {
     return RM_STATUS(getInventory().ClearFeatureList());
@@ -69,7 +69,7 @@ RM_STATUS RizUpdateDriverType(int board, uint32_t type)
 
 static uint32_t getFunctionType(const HbaPort& port)
 {
-    if (port.m_FcoeMapped)  // the model of converged adapters contains the port
+    if (port.m_FcoeMapped)  // the list of converged adapters contains the port
         return FUNCTION_TYPE_FCOE;
     switch (port.m_PortType) {
         case PORT_TYPE_BANDCORE_FCOE:
@@ -199,12 +199,12 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
             return copyText(out, adapter ? adapter->m_SerialNumber : port->m_SerialNumber);
         case VpdModelName:
             return copyVpdText(out, *port, &PortVpd::model);
-        case VpdV3Text:
+        case VpdV3Text:  // not available for the FCoE ports of Bandcore adapters
             return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS_ERROR
                                                                : copyVpdText(out, *port, &PortVpd::v3Text);
         case VpdPortNumber:
             return copyPortNumber(out, *port);
-        case AdapterIdString:
+        case AdapterIdString:  // the names of the ports distinguish adapters with the same serial number
             return copyPortNames(out, adapter);
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -289,8 +289,8 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const HbaPort* found = getInventory().GetHbaPortObject(port))
         return copyVpdText({text, size}, *found, &PortVpd::serialNumber);
-    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    return model ? model->GetSerialNumber(port, text, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
+    return cnaMgmt ? cnaMgmt->GetSerialNumber(port, text, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
 RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
@@ -309,8 +309,8 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
         const ReadResult<PciIds> ids = port->Ids();
         return ids ? copyIds(*ids) : ids.status;
     }
-    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    const CnaFunction* function = model ? model->GetCnaFunction(unsigned(board)) : nullptr;
+    CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
+    const CnaFunction* function = cnaMgmt ? cnaMgmt->GetCnaFunction(unsigned(board)) : nullptr;
     if (!function)
         return RM_STATUS_ERROR;
     const auto fields = lockFields(function->m_pAdapter);

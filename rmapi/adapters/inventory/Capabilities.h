@@ -1,5 +1,5 @@
-// Functions that return the data of a port from the inventory (Inventory.h) or from the model of converged adapters
-// (rmapi/cna/model). They do not acquire the semaphore of the port.
+// Functions that return the data of a port from the inventory (Inventory.h) or from the list of converged adapters
+// (CRizCNAMgmt in rmapi/cna/model). They do not acquire the semaphore of the port.
 //
 // A port is identified by its WWPN. A function of a converged adapter is identified by its permanent MAC address, in
 // the form of an HBA_NAME. Some calls also accept its current MAC address.
@@ -30,10 +30,11 @@ constexpr bool isNotSupportedByRemote(RM_STATUS status)
            status == RM_STATUS_ERROR_NOT_DOVOVE_PORT || status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
-// Builds the inventory and the model of converged adapters, unless they already exist. If recreate is set, builds the
-// model again. Returns RM_STATUS_OK, or RM_STATUS_ERROR if the model could not be initialized.
+// Builds the inventory and the list of converged adapters (CRizCNAMgmt), unless they already exist. If recreate is set,
+// builds the list again. Returns RM_STATUS_OK, or RM_STATUS_ERROR if the list could not be initialized.
 RM_API RM_STATUS RizInitCNAMgmt(uint8_t recreate);
-// Deletes the inventory and the model. The caller must make sure that no other thread uses them.
+// Deletes the whole inventory and the list of converged adapters. The caller must make sure that no other thread uses
+// them.
 RM_API RM_STATUS RizClearCNAMgmt();
 RM_API int RizIsSli4(int board);
 RM_API int RizIsRunningInVM();
@@ -76,7 +77,7 @@ RM_API int RizGetPortNumber(int board);
 // (Families.h), which then reads the ids from the adapter.
 RM_API RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem,
                               uint16_t* subsystemVendor, uint8_t* revision, uint8_t* singleFunction);
-// Returns 1 if the port is an FCoE function in the model of converged adapters.
+// Returns 1 if the port is an FCoE function in the list of converged adapters.
 RM_API int RizIsFCoEMapped(int board);
 // Finds the FCoE port of the adapter to which a function belongs. Returns RM_STATUS_ERROR if there is none.
 RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
@@ -84,23 +85,26 @@ RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
 RM_API RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
 // Returns the number of a port's ASIC on its card, beginning with 1. Returns 0 if the ASIC has no number.
 RM_API uint32_t RizGetAsicNumber(HBA_NAME port);
-// Returns 1 for a function of the first generation of converged adapters.
+// Returns 1 for a function of the first Drussel adapters. "BC2" stands for Bandcore, generation 2.
 RM_API int RizIsBC2(HBA_NAME function);
 
-// ---- Model of converged adapters
+// ---- Converged adapters
 //
-// These functions call the operations of CnaMgmt.h, and return their status. If there is no model, they return
-// RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function would read or change settings
-// of the hardware. Without a model, RizSetDizaDebugLevel() returns RM_STATUS_ERROR_HW_NOT_SUPPORTED.
+// These functions call the operations of CRizCNAMgmt, and return their status. If RizInitCNAMgmt() has not created the
+// CRizCNAMgmt object yet, they return RM_STATUS_ERROR_NOT_SUPPORTED. Functions that read or change settings of the
+// hardware then return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, and RizSetDizaDebugLevel() returns
+// RM_STATUS_ERROR_HW_NOT_SUPPORTED.
 
 RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
-// Counts the NIC and iSCSI functions. Always returns an error, even if the count is correct. So ignore the status.
+// Counts the NIC and iSCSI functions. Ignore the status: the function returns an error even if the count is correct.
 RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);
 RM_API RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
 RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
 // Finds the tags by which the management service identifies a function; see CRizCNAMgmt::GetTags().
 RM_API RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical,
                                uint32_t* index);
+// These two functions find the tags by which the management service identifies the adapter and the port of a function.
+// "Disco" stands for "discovery".
 RM_API RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
 RM_API RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port);
 RM_API RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log);

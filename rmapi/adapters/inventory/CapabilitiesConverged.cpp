@@ -1,57 +1,63 @@
-// The functions of Capabilities.h that call the model of converged adapters. The model describes these adapters as
-// objects in memory (see rmapi/cna/model/CnaMgmt.h).
+// The functions of Capabilities.h that call CRizCNAMgmt. This class contains the converged adapters of this host, and
+// all operations for them.
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// Calls an operation of the model of converged adapters. If the model does not exist, returns statusWithoutModel. This
-// is RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for most operations that read or change settings of the hardware, and
-// RM_STATUS_ERROR_NOT_SUPPORTED for most others.
+// The status that callCnaMgmt() returns if RizInitCNAMgmt() has not created the CRizCNAMgmt object yet.
+struct IfNotCreated {
+    RM_STATUS status;
+};
+
+// Calls an operation of the CRizCNAMgmt object of this process.
 template <typename Operation, typename... Arguments>
-static RM_STATUS callModelOrReturn(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
+static RM_STATUS callCnaMgmt(IfNotCreated ifNotCreated, Operation operation, Arguments... arguments)
 {
-    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    return model ? (model->*operation)(arguments...) : statusWithoutModel;
+    CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
+    return cnaMgmt ? (cnaMgmt->*operation)(arguments...) : ifNotCreated.status;
 }
 
-// Counts the NIC and iSCSI functions. Always returns an error, even if the count is correct. So callers ignore the
+// Counts the NIC and iSCSI functions. The function returns an error even if the count is correct, so callers ignore its
 // status.
 RM_STATUS RizGetCNABoardCount(uint32_t* count)
 {
     *count = 0;
-    const CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    if (model && !model->IsInit())
+    const CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
+    if (cnaMgmt && !cnaMgmt->IsInit())
         return RM_STATUS_ERROR;
-    if (model && model->IsDIZARunning())
-        *count = model->GetiSCSICount() + model->GetNICCount();
+    if (cnaMgmt && cnaMgmt->IsDIZARunning())
+        *count = cnaMgmt->GetiSCSICount() + cnaMgmt->GetNICCount();
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 int RizIsDizaRunning()
 {
-    const CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    return model && model->IsDIZARunning();
+    const CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
+    return cnaMgmt && cnaMgmt->IsDIZARunning();
 }
 
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 {
-    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
-    return model ? model->GetBoardNum(model->ResolveCurrentMAC(function), board) : RM_STATUS_ERROR_NOT_SUPPORTED;
+    CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
+    return cnaMgmt ? cnaMgmt->GetBoardNum(cnaMgmt->ResolveCurrentMAC(function), board) : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetAddress, board, function);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetAddress, board, function);
 }
 
 // Finds the tags by which the management service identifies a function of a converged adapter.
 RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetTags, function, asic, physical, logical,
-                             index);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetTags, function, asic, physical,
+                       logical, index);
 }
 
+// The next two functions find the tags by which the management service identifies an adapter and its port. "Disco"
+// stands for "discovery".
+//
 // CRizCNAMgmt::GetPortDiscoConfigTags() exists twice: the caller identifies the function of the adapter by its name or
 // by its board number. getTagsBy<HBA_NAME> and getTagsBy<uint32_t> select one of the two.
 template <typename Id>
@@ -59,132 +65,137 @@ static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) =
 
 RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, getTagsBy<HBA_NAME>, function, adapter, port);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<HBA_NAME>, function, adapter, port);
 }
 
 RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, getTagsBy<uint32_t>, board, adapter, port);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<uint32_t>, board, adapter, port);
 }
 
 RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetEventLogs, function, log);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetEventLogs, function, log);
 }
 
 RM_STATUS RizClearCNAEventLog(HBA_NAME function)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::ClearEventLogs, function);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ClearEventLogs, function);
 }
 
 RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
 }
 
 RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrString, function, tag, text,
+                       size);
 }
 
 RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrInt32, function, tag,
+                       value);
 }
 
 RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCNAAttrInt64, function, tag,
+                       value);
 }
 
 RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::ReadPCIRegisters, function, registers,
-                             length);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ReadPCIRegisters, function, registers,
+                       length);
 }
 
 RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetPortSpeed, function, text, id,
+                       unused);
 }
 
 // Reads the state of the beacon if "set" is 0, and switches the beacon on or off if "set" is 1.
 RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::Beaconing, function, set, state);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::Beaconing, function, set, state);
 }
 
 RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors,
                          uint32_t infinite, char* pattern, rm_diag_results* results)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::CNALoopback, function, test, cycles,
-                             stopOnErrors, infinite, pattern, results);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::CNALoopback, function, test, cycles,
+                       stopOnErrors, infinite, pattern, results);
 }
 
 RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::MDIOSelfTest, function, results);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::MDIOSelfTest, function, results);
 }
 
 RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::TDRTest, function, results, tdr);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::TDRTest, function, results, tdr);
 }
 
 RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_NOT_SUPPORTED, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions,
-                             count);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::GetCnaFunctionsOnPort, function,
+                       functions, count);
 }
 
 RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::GetAdapterPersonalityInfo, function,
-                             info);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::GetAdapterPersonalityInfo,
+                       function, info);
 }
 
 RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::ChangeAdapterPersonality, function,
-                             personality);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::ChangeAdapterPersonality,
+                       function, personality);
 }
 
 static constexpr uint8_t READ_THROTTLE = 0, WRITE_THROTTLE = 1;
 
 RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::TxThrottle, function, READ_THROTTLE,
-                             value);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::TxThrottle, function,
+                       READ_THROTTLE, value);
 }
 
 RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::TxThrottle, function, WRITE_THROTTLE,
-                             &value);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::TxThrottle, function,
+                       WRITE_THROTTLE, &value);
 }
 
 RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::SetVNTagState, function, state);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetVNTagState, function, state);
 }
 
 RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetVNTagConfigInfo, function,
+                       info);
 }
 
 RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int cableLength)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode,
-                             cableLength);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}, &CRizCNAMgmt::SetPhyPortSpeed, function,
+                       speed, mode, cableLength);
 }
 
 RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 {
-    return callModelOrReturn(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
+    return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_NOT_SUPPORTED}, &CRizCNAMgmt::SetDIZADebugLevel, level);
 }
 
-// ---- Functions that read the objects of the model
+// ---- Functions that read the objects of converged adapters
 
 RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
 {
@@ -195,7 +206,7 @@ RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
     return RM_STATUS_OK;
 }
 
-// Returns 1 for a function of the first generation of converged adapters.
+// Returns 1 for a function of the first Drussel adapters. "BC2" stands for Bandcore, generation 2.
 int RizIsBC2(HBA_NAME name)
 {
     constexpr uint16_t NIC_ID = 0x0700, ISCSI_ID = 0x0702, FCOE_ID = 0x0704;
@@ -206,10 +217,10 @@ int RizIsBC2(HBA_NAME name)
 
 RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* permanent, HBA_NAME mac)
 {
-    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
+    CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
     const CnaFunction* function = findConvergedFunction(mac);
-    if (model && !function)
-        function = model->GetCnaFunctionFromCurrentMAC(mac);
+    if (cnaMgmt && !function)
+        function = cnaMgmt->GetCnaFunctionFromCurrentMAC(mac);
     if (!function)
         return RM_STATUS_ERROR;
     *permanent = function->Name();
@@ -223,6 +234,7 @@ RM_STATUS RizCNAEraseConfig(HBA_NAME name, uint32_t kind)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     switch (kind) {
         case ERASE_ADAPTER_CONFIG:
+            // The port is missing if the management service has reported a wrong port number. Then erase nothing.
             if (!function->m_pPort || !function->m_pAdapter)
                 return RM_STATUS_ERROR;
             return function->m_pAdapter->EraseConfig();

@@ -36,6 +36,8 @@ bool PortFacts::hasDriverFeature(uint64_t feature)
     return (port.m_drvFeatureList & feature) != 0;
 }
 
+// Returns true if the adapter has the additional FCoE chip, which only the family Tamrel has. Converged adapters also
+// have FCoE ports, but not this chip.
 static bool hasFcoeChip(PortFacts& facts)
 {
     return isTamrelBoard(facts.family());
@@ -48,7 +50,8 @@ namespace {
 enum Kind : uint8_t { SILVAR, BANDCORE, COMSTAR, KIND_COUNT, OTHER_KIND = KIND_COUNT };
 }  // namespace
 
-// The common capabilities that some of these kinds do not have.
+// The common capabilities that Silvar, Bandcore or COMSTAR ports do not have, or have in another form. All other ports
+// have these capabilities.
 static constexpr struct {
     RM_Capability feature;
     uint8_t values[KIND_COUNT];  // by Kind
@@ -208,8 +211,8 @@ static bool isOfFamily(PortFacts& facts)
     return IS_FAMILY(facts.port.m_DevId) != 0;
 }
 
-// The rules of the special capabilities. All special capabilities that are not in this table (tags from 100) exist only
-// for converged adapters.
+// The rules of the special capabilities, which are the capabilities with tags from 100. If a special capability is not
+// in this table, only converged adapters can have it.
 static constexpr struct {
     RM_Capability feature;
     bool (*hasFeature)(PortFacts& facts);

@@ -1,6 +1,6 @@
 // Groups adapters into cards. A card is a plug-in card with several ASICs, each of which counts as an adapter of its
-// own. The adapters of a card have the same serial number. The inventory and the model of converged adapters have
-// separate lists of cards.
+// own. The adapters of a card have the same serial number. The inventory and the list of converged adapters
+// (CRizCNAMgmt) have separate lists of cards.
 #pragma once
 
 #include <string_view>

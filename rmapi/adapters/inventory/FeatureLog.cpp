@@ -24,6 +24,7 @@ std::string getLogDirectory()
     return (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
 }
 
+// The inventory searches only the beginning of each line. The reason for this limit is not known.
 bool isFileLogEnabled(size_t searchedLength)
 {
     // The number is the flag TRACE_ADAPTER (Log.h). The option must be written exactly like this.

@@ -1,4 +1,4 @@
-// Writes the log files of the inventory and of the model of converged adapters, and converts values into text for them.
+// Writes the log files of the inventory and of the list of converged adapters, and converts values into text for them.
 #pragma once
 
 #include <locale>
@@ -62,8 +62,8 @@ void logComment(HBAFeatureLogFile* log, const Parts&... parts)
 
 struct Convert {
     static std::string toString(unsigned char value);  // hexadecimal
-    // Returns the bytes as text, up to the first zero. But if there are 6 bytes, and the first two are zero, converts
-    // them into hexadecimal digits, because they are a MAC address.
+    // Returns the bytes as text, up to the first zero. There is one exception: 6 bytes that begin with two zeros cannot
+    // be a text. So they are taken for a MAC address, and converted into hexadecimal digits.
     static std::string toString(const uint8_t* bytes, size_t length);
     static std::string toString(const HBA_NAME* name);
     static std::string MACtoString(const uint8_t* mac);

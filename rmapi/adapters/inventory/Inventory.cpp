@@ -115,7 +115,7 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
 
 // Removes an empty inventory if the board map now contains ports. An empty inventory is built if a program reads a
 // capability before the board map exists, or if an earlier start of the library has found no ports. Other threads may
-// still use the old inventory and its model of converged adapters, so these objects are not deleted yet.
+// still use the old inventory and the old list of converged adapters, so these objects are not deleted yet.
 void CRizFeatureList::RemoveEmptyInventory()
 {
     std::lock_guard lock(m_Lock);
@@ -138,6 +138,7 @@ int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
     return GetCNAMgmt()->IsInit() ? 0 : 1;
 }
 
+// In spite of its name, this function deletes the whole inventory, the list of converged adapters and the log.
 int CRizFeatureList::ClearFeatureList()
 {
     std::lock_guard lock(m_Lock);

@@ -71,7 +71,7 @@ struct HbaPort {
     uint8_t m_PortType = PORT_TYPE_SLI3;
     uint32_t m_OrderKey = 0;  // sorts the ports: the number of the physical port, or m_PciFunc if there is no number
 
-    // The model of converged adapters sets these members for the FCoE ports that it contains.
+    // CRizCNAMgmt, the list of converged adapters, sets these members for the FCoE ports that it contains.
     bool m_FcoeMapped = false;
     int32_t m_PortName = -1;  // the ASCII code of a letter, or a number; -1 if the port has no name
 
@@ -95,8 +95,10 @@ struct HbaPort {
     mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
-    // The value of each capability (index: its tag). An element contains FEATURE_VALUE_UNNAMED if the value is not
-    // known yet, or can change.
+    // The value of each capability (index: its tag). An element contains NOT_STORED if the value is not known yet, or
+    // can change. Callers receive this number for tags that do not stand for any capability of Fibre Channel ports. So
+    // NOT_STORED is the same number as FEATURE_VALUE_UNNAMED.
+    static constexpr uint8_t NOT_STORED = FEATURE_VALUE_UNNAMED;
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;
 
@@ -198,11 +200,12 @@ public:
 
     // Builds the inventory if it does not exist yet. Waits if another thread is already building it. Always returns 0.
     int InitFeatureList();
-    // Creates the model of converged adapters if it does not exist yet. If recreate is set, replaces an existing model.
-    // Then the caller must make sure that no other thread uses it.
-    // Returns 0, or 1 if the model could not be initialized.
+    // Creates the list of converged adapters (CRizCNAMgmt) if it does not exist yet. If recreate is set, replaces an
+    // existing list. Then the caller must make sure that no other thread uses it.
+    // Returns 0, or 1 if the list could not be initialized.
     int InitCNAMgmt(uint8_t recreate);
-    // Deletes the inventory and the model. The caller must make sure that no other thread uses them. Always returns 0.
+    // Deletes the whole inventory and the list of converged adapters. The caller must make sure that no other thread
+    // uses them. Always returns 0.
     int ClearFeatureList();
     // Replaces the locks by new locks. A forked child must call this function: if another thread of the parent process
     // held a lock during fork(), the lock would remain locked forever in the child.

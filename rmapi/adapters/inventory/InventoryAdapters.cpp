@@ -99,8 +99,9 @@ void assignAsicNumbers(const Cards& cards)
     }
 }
 
-// Adds the adapter to a card, but only if another adapter has the same serial number.
-static void addToCardIfShared(InventoryContents& contents, HbaAdapter& adapter)
+// A card is a plug-in card with several ASICs. Each ASIC counts as an adapter of its own, and all adapters of a card
+// have the same serial number. Adds the adapter to its card, but only if another adapter has the same serial number.
+static void addToCardIfSerialNumberIsShared(InventoryContents& contents, HbaAdapter& adapter)
 {
     const auto adaptersOnCard =
         std::count_if(contents.adapters.begin(), contents.adapters.end(),
@@ -115,14 +116,15 @@ void groupPortsIntoAdapters(InventoryContents& contents)
     createAdapters(contents);
     for (const auto& adapter : contents.adapters)
         readPortNamesAndNumbers(*adapter);
-    // Serial numbers and cards are only needed to distinguish several adapters.
+    // In this function, an adapter is one ASIC, and a card is a plug-in card with several ASICs. Serial numbers and
+    // cards are only needed to distinguish several adapters.
     if (contents.adapters.size() < 2)
         return;
     for (const auto& adapter : contents.adapters) {
         if (!adapter->m_bHasDirezovFC)  // only adapters of this family are grouped into cards
             continue;
         if (!isPlaceholderText(adapter->m_SerialNumber))
-            addToCardIfShared(contents, *adapter);
+            addToCardIfSerialNumberIsShared(contents, *adapter);
         else if (adapter->m_pFunction0Port)
             adapter->m_SerialNumber = makeSerialNumber(adapter->m_pFunction0Port->m_HbaName);
     }

@@ -25,15 +25,16 @@ static constexpr struct Names {
     }
 } NAMES;
 
-// Returns false for a tag that does not stand for any capability of a Fibre Channel port.
-static bool hasName(uint32_t tag)
+// Returns true if the tag stands for a capability that is defined for Fibre Channel ports. Only these capabilities have
+// a name in RM_CAPABILITIES. For all other tags, callers receive the value FEATURE_VALUE_UNNAMED.
+static bool isDefinedForFcPorts(uint32_t tag)
 {
     return tag < FEATURE_COUNT && NAMES.texts[tag];
 }
 
 const char* CRizFeatureList::ConvertTagToString(uint32_t tag)
 {
-    return hasName(tag) ? NAMES.texts[tag] : "notfound";
+    return isDefinedForFcPorts(tag) ? NAMES.texts[tag] : "notfound";
 }
 
 static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& value)
@@ -63,11 +64,10 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
 }
 
-// Checks an element of HbaPort::m_Features. It contains FEATURE_VALUE_UNNAMED until the value of the capability is
-// stored.
+// Checks an element of HbaPort::m_Features. It contains NOT_STORED until the value of the capability is stored.
 static bool isStored(uint8_t value)
 {
-    return value != FEATURE_VALUE_UNNAMED;
+    return value != HbaPort::NOT_STORED;
 }
 
 // Returns the stored value of a capability. If no value is stored, or if ignoreStoredValue is set, evaluates the rule
@@ -78,7 +78,7 @@ static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32
 {
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     value = port.m_Features[tag];
-    if (!hasName(tag) || (!ignoreStoredValue && isStored(value)))
+    if (!isDefinedForFcPorts(tag) || (!ignoreStoredValue && isStored(value)))
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
@@ -93,7 +93,7 @@ static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriver(tag);
     value = port.m_Features[tag];
-    if (!hasName(tag) || (!canChange && isStored(value)))
+    if (!isDefinedForFcPorts(tag) || (!canChange && isStored(value)))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
     if (canChange)
@@ -122,8 +122,8 @@ static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uin
 
 // ---- Reading capabilities
 
-// Returns true if the capabilities of this port must be read from the model of converged adapters. This is the case for
-// FCoE functions, and for ports that are not in the inventory (port is null).
+// Returns true if the capabilities of this port must be read from CRizCNAMgmt, the list of converged adapters. This is
+// the case for FCoE functions, and for ports that are not in the inventory (port is null).
 bool CRizFeatureList::UsesCNAMgmt(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
@@ -147,6 +147,8 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         name = GetCNAMgmt()->ResolveCurrentMAC(name);
 
     HbaPort* port = GetHbaPortObject(name);
+    // This capability has no rule. is_Direzov_CNA() searches both the inventory and the list of converged adapters, and
+    // returns false for an unknown port.
     if (tag == FEATURE_DIREZOV_CNA) {
         *value = is_Direzov_CNA(name);
         return RM_STATUS_OK;
@@ -190,13 +192,15 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     std::lock_guard commands(port->m_CommandLock);
     port->UpdateDriverFeatures();
     PortFacts facts(*port);
-    for (uint32_t tag = 0; tag < count; ++tag)
-        if (getOrEvaluateCapability(*port, facts, tag, IsOnDemandDrvListFeature(tag), values[tag]) != RM_STATUS_OK)
+    for (uint32_t tag = 0; tag < count; ++tag) {
+        const bool ignoreStoredValue = IsOnDemandDrvListFeature(tag);
+        if (getOrEvaluateCapability(*port, facts, tag, ignoreStoredValue, values[tag]) != RM_STATUS_OK)
             values[tag] = 0;  // the list cannot say that a value is unknown
+    }
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     for (uint32_t tag = 0; m_pLog && tag < count; ++tag)
-        if (hasName(tag))
+        if (isDefinedForFcPorts(tag))
             logFeature(m_pLog.get(), tag, Convert::toString(values[tag]));
     return RM_STATUS_OK;
 }

@@ -24,5 +24,5 @@ struct InventoryContents {
 std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log);
 
 // Creates an object for each adapter from its FC ports, reads the names of the ports, and numbers the adapters that
-// have the same serial number. Ignores FCoE functions, because they belong to the model of converged adapters.
+// have the same serial number. Ignores FCoE functions, because they belong to the list of converged adapters.
 void groupPortsIntoAdapters(InventoryContents& contents);

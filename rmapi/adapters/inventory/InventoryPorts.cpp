@@ -20,7 +20,7 @@
 HbaPort::HbaPort()
 {
     for (auto& feature : m_Features)
-        feature = FEATURE_VALUE_UNNAMED;
+        feature = NOT_STORED;
 }
 
 // Sets the texts for speed and width of the PCI Express link. The argument is the result of ReadPCIELinkStatusCtl().
@@ -55,7 +55,7 @@ void HbaPort::UpdateDriverFeatures()
 {
     KdlDrvInfo info;
     if (!m_DriverInfo.getIfCached())
-        DriverInfo();
+        DriverInfo();  // its first success also sets m_drvFeatureList
     else if (readDriverRecord(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
         m_drvFeatureList = info.features;
 }
@@ -131,14 +131,14 @@ static bool isLetter(int character)
 ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
-    // SLI-3 and Bandcore adapters do not report the number of the physical port. For them, InventoryAdapters.cpp or the
-    // model of converged adapters stores a number.
+    // SLI-3 and Bandcore adapters do not report the number of the physical port. For them, InventoryAdapters.cpp or
+    // CRizCNAMgmt stores a number.
     if (m_PortType == PORT_TYPE_SLI3 || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
         const int32_t* number = m_PhysicalPortNumber.getIfCached();
         return {number ? number : &NONE};
     }
     return m_PhysicalPortNumber.getOrRead([this](int32_t& number) {
-        bool isSupported;
+        bool isSupported;  // ignored: if the adapter does not support the command, the number remains NONE
         return checkCommandSupport(isSupported, [&] {
             number = SLI_CFG_GetPortNumber(m_BoardNum);
             return number == NONE ? RM_STATUS_ERROR : RM_STATUS_OK;
@@ -150,7 +150,7 @@ ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
 {
     constexpr int PORT_NAMES = 0;  // selects the names of ports, not of links
     return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
-        bool isSupported;
+        bool isSupported;  // ignored: if the adapter does not support the command, the names remain zeros
         return checkCommandSupport(
             isSupported, [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), PORT_NAMES); });
     });
@@ -159,7 +159,8 @@ ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
 ReadResult<int32_t> HbaAdapter::OemFlag() const
 {
     return m_OemFlag.getOrRead([this](int32_t& flag) {
-        bool isSupported, isSet = false;
+        bool isSupported;  // ignored: if the adapter does not support the command, isSet remains false
+        bool isSet = false;
         const RM_STATUS failed =
             checkCommandSupport(isSupported, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
         flag = isSet;
@@ -190,7 +191,7 @@ static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
 // ASCII code of a letter, or a number. Numbers are always smaller than the codes of letters.
 RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
 {
-    name = m_PortName;  // set only by the model of converged adapters; -1 for all other ports
+    name = m_PortName;  // set only by CRizCNAMgmt for its FCoE ports; -1 for all other ports
     const ReadResult<int32_t> number = PhysicalPortNumber();
     if (!m_pAdapter || !number)
         return number.status;
@@ -297,6 +298,8 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         });
         if (failed)
             return failed;
+        // If GetVPD() has never succeeded, isPresent is false now: the adapter refuses to return its VPD. With an
+        // error, m_Vpd stores nothing, and the VPD can be read later.
         isRefused = !vpd.isPresent;
         if (isRefused)
             return RM_STATUS_ERROR;
@@ -326,8 +329,8 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     }
     if (m_PortType == PORT_TYPE_SLI3 || !vpd)
         return vpd.status;
-    // A name from the model of converged adapters takes precedence over the physical number. But the function fails in
-    // both cases if the physical number cannot be read.
+    // A name that CRizCNAMgmt has set takes precedence over the physical number. But the status is always the one of
+    // the physical number, even if the caller receives the name.
     const ReadResult<int32_t> physical = PhysicalPortNumber();
     if (m_PortName != -1)
         number = m_PortName;

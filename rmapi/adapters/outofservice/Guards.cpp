@@ -39,7 +39,7 @@ RM_STATUS DumpEnvironment::end()
 {
     if (!disableEnd())
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
-    m_onlineResult = retryUntilOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
+    m_onlineResult = repeatUntilResultIs(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE) {
         clearOutOfServiceMark();
         return RM_STATUS_OK;

@@ -132,7 +132,8 @@ private:
 };
 
 // Puts a link into the diagnostic state, which is needed for a D_Port test. The test can continue after this guard was
-// destroyed (see keepStateAfterGuard). Then another guard ends the state, without a call of enter().
+// destroyed (see keepStateAfterGuard). When the test has finished, create another guard for the same port, and call its
+// end(), but not its enter().
 class LinkDiagnosticState : public PortGuard {
 public:
     static constexpr uint8_t LEAVE = 4, ENTER = 5;

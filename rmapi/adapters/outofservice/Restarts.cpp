@@ -36,13 +36,13 @@ int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mail
 
 int endExclusiveAccess(int board, int attempts)
 {
-    if (!approveRestart(board))
+    if (!approveRestart(board))  // the adapter restarts when it is returned to the driver
         return KDL_NOT_SUPPORTED;
-    return retryUntilOnline(
+    return repeatUntilResultIs(
         KDL_OK, [=] { return SetBrdEnv(board, KDL_BOARD_ONLINE); }, attempts);
 }
 
-int retryUntilOnline(int expected, const std::function<int()>& call, int attempts)
+int repeatUntilResultIs(int expected, const std::function<int()>& call, int attempts)
 {
     constexpr uint32_t PAUSE = 500'000;  // microseconds
     int result = call();

@@ -28,4 +28,4 @@ int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mail
 int endExclusiveAccess(int board, int attempts = ONLINE_ATTEMPTS);  // returns the adapter to the driver
 
 // Repeats the call until it returns the expected value, with short pauses. Returns the last result.
-int retryUntilOnline(int expected, const std::function<int()>& call, int attempts = ONLINE_ATTEMPTS);
+int repeatUntilResultIs(int expected, const std::function<int()>& call, int attempts = ONLINE_ATTEMPTS);

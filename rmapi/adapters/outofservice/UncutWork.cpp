@@ -12,21 +12,21 @@
 
 namespace {
 
-// The uncut work of this process, which must not be interrupted.
+// The work of this process that must not be interrupted.
 struct Work {
     std::mutex mutex;
     std::condition_variable ended;
-    int count = 0;  // number of UncutWork objects in this process
-    std::atomic<bool> isEnding = false;
+    int count = 0;                       // number of UncutWork objects in this process
+    std::atomic<bool> isEnding = false;  // the process or the library is ending, so no new work may begin
     // The process to which the count belongs. A forked child must not wait for the work of its parent.
     std::atomic<unsigned> process = 0;
 };
 
 ProcessWide<Work, AfterFork::Keep> gWork;
 
-// The number of UncutWork objects of this thread. exit() waits until the uncut work of all other threads has finished.
-// But a signal handler can call exit() during the uncut work of its own thread. exit() must not wait for this work,
-// because the thread cannot finish it before the signal handler returns.
+// The number of UncutWork objects of this thread. exit() waits until all other threads have destroyed their objects.
+// But a signal handler can call exit() while its own thread has such an object. exit() must not wait for this object,
+// because the thread cannot continue its work before the signal handler returns.
 thread_local int gCountOfThisThread;
 
 Work& getWork()
@@ -46,7 +46,8 @@ sigset_t blockTerminationSignals()
     return previousMask;
 }
 
-// Begins work that must not be interrupted.
+// Begins work that must not be interrupted: until the object is destroyed, exit() waits, and this thread does not
+// receive the signals that request a process to end.
 UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
     // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
@@ -61,7 +62,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     m_canBegin = canBegin();
 }
 
-// The work has finished, and the process may end.
+// The work of this object has finished. If it was the last work, the process may end now.
 UncutWork::~UncutWork()
 {
     Work& work = getWork();
@@ -82,12 +83,13 @@ bool UncutWork::waitInterruptibly(const std::function<bool()>& wait) const
     return result;
 }
 
+// Returns whether work that must not be interrupted can begin now.
 bool UncutWork::canBegin()
 {
     return !getWork().isEnding;
 }
 
-// Called before the process or the library ends.
+// Called before the process or the library ends. Work that has already begun may continue.
 void UncutWork::forbidNewWork()
 {
     getWork().isEnding = true;

@@ -1,6 +1,6 @@
-// "Uncut" work must not be interrupted, because no other process could repair the damage. Examples are a download,
-// after which the adapter might not start again, and the dump of an older adapter. An UncutWork object protects such
-// work.
+// An UncutWork object protects work that must not be interrupted, because no other process could repair the damage. One
+// example is a firmware download: if it is interrupted, the adapter may not start again. Another example is the dump of
+// an older adapter.
 //
 // While the object exists, exit() and RM_ExitLib() wait until the object is destroyed. They do not wait if the thread
 // that created the object calls them. This thread does not receive the signals that request a process to end.

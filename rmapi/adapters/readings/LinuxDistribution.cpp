@@ -111,7 +111,7 @@ int GetLinuxDistribution(char* text, uint32_t size)
 uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
 {
     constexpr uint32_t OS_TYPE_LINUX = 0x40000;
-    constexpr size_t MAX_LENGTH = 63;
+    constexpr size_t MAX_LENGTH = 63;  // of the whole text, also if the buffer is larger
     std::string os = "Linux";
     // Appends a blank and the part. Returns false if the text would become too long.
     const auto append = [&](const char* part) {

@@ -16,7 +16,8 @@
 // The flash contains the IEEE address in a field of 8 bytes. The first two bytes of this field are not used.
 static constexpr size_t ADDRESS_START = 2;
 
-// The steps of these functions are traced together with the acquisition and the release of the port's semaphore.
+// The functions in this file trace each step while they hold the semaphore of a port. These traces are enabled together
+// with the traces of the semaphore itself.
 static constexpr TraceBit TRACE_WHILE_HOLDING_PORT = TRACE_SEMAPHORE;
 
 // ---- SLI-3 adapters
@@ -120,8 +121,8 @@ static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
         return false;
 
     // Find the image that the wake-up record names. The first word of an id is enough to identify a boot BIOS.
-    const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;
-    const uint32_t program = (hasExpansionRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
+    const bool hasRom = HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
+    const uint32_t program = (hasRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
     BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
     const BootBiosImage* image = std::find_if(std::begin(images.images), end,
                                               [=](const BootBiosImage& each) { return each.id.words[0] == program; });

@@ -215,8 +215,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         const sim::Port& port = this->port(deviceId);
 
         // If the names cannot be changed, the function must not report success. It also must not report a failure if
-        // the adapter has the new names.
-        // The modes for reading have the same values, so the test also passes these modes to readNames().
+        // the adapter has the new names. The test passes the mode for writing also to readNames(), because the mode for
+        // reading the same names has the same value.
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
             const int previousFailures = failedChanges;
             const auto changeNames = [&] {

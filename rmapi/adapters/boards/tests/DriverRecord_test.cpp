@@ -29,7 +29,8 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
         EXPECT_EQ(info.features, port->features);
     }
 
-    // If the new record cannot be read, the function reads the old record. In this case, both reads fail.
+    // If the new record cannot be read, the function reads the old record. Only if this succeeds, it tries to read the
+    // new record again. Here the first two reads fail: one of the new record, and one of the old record.
     sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
     EXPECT_NE(readDriverRecord(port->board, info), KDL_OK);
 }

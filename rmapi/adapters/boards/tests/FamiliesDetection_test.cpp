@@ -87,7 +87,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x20, OTHER, 0xF700},
         {0x21, OTHER, 0xF800},
         {0x25, OTHER, 0xF802},
-        {0x26, 0xF095, 0xF295},
+        {0x26, 0xF095, 0xF295},  // the model KZ950-S has the same device id as the KZ950, but another chip
         {0x26, OTHER, 0xF902},
         {0x28, 0xF095, 0xF095},
         {0x28, OTHER, 0xF900},
@@ -179,9 +179,10 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByMemorySize)
 {
     // The family of an adapter with this chip also depends on the size of the adapter's memory.
     constexpr uint32_t OSKELT_CHIP = 0x38, OSKELT_WITH_LARGE_MEMORY = 0xF98D;
+    constexpr char LARGE_MEMORY[] = "0x7FFFC";  // only this exact number means the larger memory
     sim::Port& board = port(DRAXIL);
     board->chipId = OSKELT_CHIP;
-    board.changeSetting("sram-size", "0x7FFFC");
+    board.changeSetting("sram-size", LARGE_MEMORY);
     EXPECT_EQ(findFamily(board), OSKELT_WITH_LARGE_MEMORY);
 
     // The size cannot be read. Then the family is unknown.

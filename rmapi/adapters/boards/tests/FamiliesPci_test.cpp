@@ -285,10 +285,13 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The function copies extended capabilities only from a space that is at least as long as the record. This space
-    // has the smallest possible length. The second extended capability begins 4 bytes before its end. Both extended
-    // capabilities have the same id. So the 4 bytes of the second capability replace the first 4 bytes of the first
-    // capability in the record. The second capability points to an offset beyond the end of the space.
+    // The list of extended capabilities has the same faults. The last capability in this list begins 4 bytes before the
+    // end of the space, so only 4 bytes may be copied. It also points to an offset beyond the end of the space.
+    //
+    // Both extended capabilities have the same id, and so the same place in the record. There the 4 bytes of the last
+    // capability must replace the first bytes of the other capability.
+    //
+    // The space is as long as the record. From a shorter space, the function would not copy extended capabilities.
     constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4;
     space = makeSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);

@@ -61,7 +61,7 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 
 TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 {
-    // The port is renamed three times. One of the new names has belonged to another port.
+    // The port is renamed three times. Its second new name is also the name of port2.
     const uint64_t nameOfPort2 = loadBe<uint64_t>(port2->wwpn);
     for (const uint64_t newName : {uint64_t{1}, nameOfPort2, uint64_t{3}}) {
         SCOPED_TRACE(testing::Message() << "new name " << std::hex << newName);
@@ -104,8 +104,8 @@ TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 
 TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 {
-    // Sysfs does not list any ports. So the library cannot notice that two ports have exchanged their numbers, and
-    // still finds port1 under its old number.
+    // The sysfs of the simulated host does not list any ports. So the library cannot notice that two ports have
+    // exchanged their numbers, and still finds port1 under its old number.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
     startLocalAdapters();
@@ -140,8 +140,9 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
     writeSysfsName(port2, nameOfPort2);
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // Sysfs contains the new names. Now the port must be found, but this can take a moment: after a failed search, the
-    // library waits before it searches again. If the port is never found, the test ends at its time limit.
+    // Sysfs contains the new names. Now port1 must be found by its original name, although port2 has this name now.
+    // This can take a moment: after a failed search, the library waits before it searches again. If the port is never
+    // found, the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
     writeSysfsName(port2, nameOfPort1);
     while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)

@@ -20,7 +20,7 @@ static Bytes toBytes(const std::string& text)
     return Bytes(text.begin(), text.end());
 }
 
-constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91;  // tags of resources
+constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91;  // tags of the resources in VPD
 
 // Returns a resource with this tag and content. The content must be shorter than 256 bytes.
 static std::string makeResource(uint8_t tag, const std::string& content)

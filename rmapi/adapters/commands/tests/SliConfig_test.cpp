@@ -20,7 +20,7 @@ namespace {
 
 using SliConfig = StartedAdapterTest;
 
-constexpr char SEND_COMMAND[] = "KDL_IssueMboxWithRetryV2";  // the function of the driver library for these commands
+constexpr char SEND_COMMAND[] = "KDL_IssueMboxWithRetryV2";  // the function that sends configuration commands
 
 // Returns the code by which faults and call counts identify a command.
 constexpr int commandId(sim::ConfigSubsystem subsystem, uint8_t opcode)
@@ -65,6 +65,8 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     // Statuses of the adapter, and its reasons
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
     constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75;
+    // There is no rule for these two numbers. They stand for any other status of the adapter, and for any other reason.
+    constexpr uint32_t OTHER_STATUS = 5, OTHER_REASON = 77;
     // Statuses of the mailbox. ACCEPTED means that the adapter has processed the command.
     constexpr uint32_t ACCEPTED = 0x4001, UNKNOWN_COMMAND = 0x12, TOO_HOT = 0xFA, MAILBOX_BUSY = 0xFD,
                        DRIVER_BUSY = 0xFF;
@@ -75,9 +77,9 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     } ROWS[] = {
         // The driver library reports success.
         {KDL_OK, 0, 0, 0, RM_STATUS_OK},
-        {KDL_OK, 0, 0, 77, RM_STATUS_OK},
-        {KDL_OK, 0, 5, ALREADY_SET, RM_STATUS_OK},
-        {KDL_OK, 0, 5, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
+        {KDL_OK, 0, 0, OTHER_REASON, RM_STATUS_OK},
+        {KDL_OK, 0, OTHER_STATUS, ALREADY_SET, RM_STATUS_OK},
+        {KDL_OK, 0, OTHER_STATUS, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
         {KDL_OK, FAILED, BUSY, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
         // The driver library could not send the command.
         {KDL_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
@@ -98,7 +100,7 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
         {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, FAILED, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, FAILED, 5, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, OTHER_STATUS, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, 0, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, ACCEPTED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
@@ -369,7 +371,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
     // A setting says whether the host can see the expansion ROM. This setting is a byte with three bits. Exactly one of
-    // the bits ON and OFF should be set. Without the bit CHANGEABLE, the setting is fixed.
+    // the bits ON and OFF should be set. If both are missing, or if the bit CHANGEABLE is missing, the setting cannot
+    // be changed.
     constexpr int ON = 0x80, OFF = 0x40, CHANGEABLE = 0x20;
     constexpr uint8_t UNDEFINED = 9;  // an invalid value, which SC_GetXROMPresentation() must replace
     constexpr struct {

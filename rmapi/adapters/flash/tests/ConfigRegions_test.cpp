@@ -213,7 +213,7 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
 {
     const Bytes image = createImage(REGION_8_SIZE, 8);
 
-    // The driver library creates the space on a converged adapter.
+    // The flash of a converged adapter has no space for region 8 yet. The driver library can reserve this space.
     sim::Port& converged = port(BRONDEL_FCOE);
     removeRegion(converged, 8);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, image.data()), RM_STATUS_OK);
@@ -418,9 +418,11 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 {
     const std::string& result = nextResults.at(readCount);
     ++readCount;
-    *length = result == "whole" || result == "reply" ? size : 0;
+    const bool returnsData = result == "whole" || result == "reply";
+    const bool fails = result == "unreadable" || result == "no reply";
+    *length = returnsData ? size : 0;
     memset(image, 7, *length);
-    return result == "unreadable" || result == "no reply" ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK;
+    return fails ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK;
 }
 
 }  // namespace
@@ -517,8 +519,8 @@ TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 
 TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 {
-    // The region contains the names and the hard address of the port. So a new hard address can only be written
-    // together with the names. The library must write the port's own names, and not volatile names.
+    // Region 0 of the flash contains the names and the hard address of the port. So a new hard address can only be
+    // written together with the names. The library must write the port's own names, and not volatile names.
     const sim::Port& adapter = port(DIREZOV_G6);
     const auto setHardAddress = [&](uint8_t address) {
         sim::resetCallCounts();

@@ -65,8 +65,9 @@ TEST(Images, HaveShapeAccordingToFirstWord)
 
 TEST(Images, ContainFamilyIfAbsolute)
 {
-    // The id of the kernel says for which family an absolute image is. Some families have two variants of their images.
-    // GetAbsImageType() sets the variant only for these families.
+    // The second byte of the kernel's id says for which family an absolute image is. Several values of this byte can
+    // stand for the same family. GetAbsImageType() also returns the byte as the variant of the image, but only if it is
+    // 0xC0 or 0xE0.
     constexpr uint8_t UNCHANGED = 7;
     const struct {
         uint32_t kernelId, family;
@@ -127,8 +128,8 @@ namespace {
 
 constexpr uint32_t LENGTH_WITHOUT_BODY = 1000;
 
-// Returns a program with this length and id. From LENGTH_WITHOUT_BODY on, the header contains the length, but no body
-// follows. So the program is longer than its file.
+// Returns a program with this length and id. If the length is LENGTH_WITHOUT_BODY or more, returns only the header of
+// the program, which contains this length. So the program seems to be longer than its file.
 Words createProgram(uint32_t length, uint32_t id)
 {
     const bool hasBody = length > PROGRAM_HEADER_SIZE && length < LENGTH_WITHOUT_BODY;
@@ -178,9 +179,11 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
     const File tooShort = createFile(createProgram(LENGTH_WITHOUT_BODY, 1));
     EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
 
-    // The search begins after the end of the file.
+    // The search begins far after the end of the file. The position is so large that it overflows if the library adds
+    // the size of a word: the result would be 0, where the file contains a valid program.
+    constexpr uint64_t OVERFLOWING_POSITION = UINT64_MAX - 3;
     const File valid = createFile(createProgram(48, 1));
-    EXPECT_FALSE(ProgramWalker(valid.get(), UINT64_MAX - 3).next(header));
+    EXPECT_FALSE(ProgramWalker(valid.get(), OVERFLOWING_POSITION).next(header));
 
     // The file ends in the middle of the header, or there is no file.
     uint8_t bytes[PROGRAM_HEADER_SIZE];

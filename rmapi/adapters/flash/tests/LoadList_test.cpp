@@ -15,7 +15,7 @@ using Words = std::vector<uint32_t>;
 // The addresses in the adapter's memory where the two linked lists begin.
 constexpr uint32_t FLASH_LIST = 0x79C, RAM_LIST = 0x794;
 
-constexpr uint32_t SUCCESS = 0, EMPTY_LIST = 1, END_OF_LIST = 2;  // results of the functions
+constexpr uint32_t SUCCESS = 0, EMPTY_LIST = 1, END_OF_LIST = 2;  // results of the functions that read a list
 constexpr uint32_t PROGRAM_1 = 0x00F81000, PROGRAM_2 = 0x00F81001;
 
 class LoadLists : public StartedAdapterTest {

@@ -323,11 +323,12 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
 
 TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 {
-    // When new firmware has been written, the adapter reports what it needs before it runs this firmware. With DEPENDS,
-    // it needs a reset of the adapter. But if other changes are waiting too, it needs a reset of the PCI bus, which not
-    // all drivers can do.
-    constexpr char NOTHING[] = "0", REBOOT[] = "1", DEPENDS[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
+    // When new firmware has been written, the adapter reports what it needs before it runs this firmware. With
+    // RESET_OR_PCI_RESET, it needs a reset of the adapter. But if other changes are waiting too, it needs a reset of
+    // the PCI bus, which not all drivers can do.
+    constexpr char NOTHING[] = "0", REBOOT[] = "1", RESET_OR_PCI_RESET[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
                    PCI_RESET[] = "5", UNKNOWN[] = "6";
+    constexpr int SIZE = 1028;  // more than one command can transfer, so the adapter reports its need after the second
     const struct {
         const char* need;
         bool hasOtherChanges, canResetPci;
@@ -335,9 +336,9 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
     } rows[] = {
         {NOTHING, false, true, RM_STATUS_OK},
         {REBOOT, false, true, ACTIVATION_REBOOT},
-        {DEPENDS, false, true, ACTIVATION_RESET},
-        {DEPENDS, true, true, ACTIVATION_PCI_RESET},
-        {DEPENDS, true, false, ACTIVATION_PENDING_RESET},
+        {RESET_OR_PCI_RESET, false, true, ACTIVATION_RESET},
+        {RESET_OR_PCI_RESET, true, true, ACTIVATION_PCI_RESET},
+        {RESET_OR_PCI_RESET, true, false, ACTIVATION_PENDING_RESET},
         {RESET, false, true, ACTIVATION_RESET},
         {OTHER_RESET, false, true, ACTIVATION_RESET},
         {PCI_RESET, false, true, ACTIVATION_PCI_RESET},
@@ -352,8 +353,8 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
         if (!row.canResetPci)
             adapter->features &= ~KDL_FEATURE_PCI_BUS_RESET;
 
-        EXPECT_EQ(writeFirmware(1028), row.status);
-        EXPECT_EQ(written, 1028);
+        EXPECT_EQ(writeFirmware(SIZE), row.status);
+        EXPECT_EQ(written, SIZE);
         EXPECT_EQ(isActivation(row.status), row.status != RM_STATUS_OK && row.status != RM_STATUS_ERROR);
     }
 }
@@ -362,7 +363,7 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 {
     // The command that reads whether the adapter needs a reset has two versions, V0 and V1. The reply is a record of
     // four bytes: what the adapter needs, whether other changes are waiting, an unused byte, and flags.
-    constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, DEPENDS = 2, OTHER_CHANGES = 1;
+    constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, RESET_OR_PCI_RESET = 2, OTHER_CHANGES = 1;
     constexpr size_t VERSION_SIZE = 32;
     char versions[2 * VERSION_SIZE];  // the running version, and the version in the flash
     uint8_t record[4];
@@ -377,7 +378,7 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 
     // The flash contains new firmware, and the adapter needs a reset to run it. Only V1 also reports that other changes
     // are waiting.
-    adapter.changeSetting("activation", std::to_string(DEPENDS));
+    adapter.changeSetting("activation", std::to_string(RESET_OR_PCI_RESET));
     adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
     ASSERT_TRUE(isActivation(writeFirmware(1024)));
     char running[VERSION_SIZE], stored[VERSION_SIZE];
@@ -385,9 +386,9 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     EXPECT_STREQ(running, "14.0.326.12");
     EXPECT_STREQ(stored, "14.0.999.1");
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(recordBytes(), (Bytes{DEPENDS, OTHER_CHANGES, 0, SUPPORTS_VERSION_1}));
+    EXPECT_EQ(recordBytes(), (Bytes{RESET_OR_PCI_RESET, OTHER_CHANGES, 0, SUPPORTS_VERSION_1}));
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(recordBytes(), (Bytes{DEPENDS, 0, 0, 0}));
+    EXPECT_EQ(recordBytes(), (Bytes{RESET_OR_PCI_RESET, 0, 0, 0}));
 
     // The firmware of the adapter is too old for V1.
     adapter.changeSetting("reset-query", "0");

@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr uint32_t SUCCESS = 0;                 // result of a successful call, except for the functions below
-constexpr uint32_t NOT_LOADED = 0, LOADED = 1;  // results of IsWakeupImage
-constexpr int DISABLED = 0, ENABLED = 1, NO_BOOT_BIOS = 2;  // results of IsBootBiosEnabled
+constexpr uint32_t NOT_LOADED = 0, LOADED = 1;              // results of IsWakeupImage()
+constexpr int DISABLED = 0, ENABLED = 1, NO_BOOT_BIOS = 2;  // results of IsBootBiosEnabled()
+constexpr uint32_t SUCCESS = 0;                             // the result of all other functions after a success
 constexpr ProgramId NO_PROGRAM{};
 
 // The second byte of a program id: it says for which family of adapters the program is, and whether it is firmware or
@@ -55,8 +55,8 @@ protected:
         programs.list[programs.count++] = {{id.words[0], id.words[1]}, SIZE, ""};
     }
 
-    const sim::Port& withoutExpansion = port(DRAXIL);
-    const sim::Port& withExpansion = port(PELLIX);
+    const sim::Port& withoutExpansionRom = port(DRAXIL);
+    const sim::Port& withExpansionRom = port(PELLIX);
 };
 
 }  // namespace
@@ -74,18 +74,18 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
                 {PROGRAM_SLI1, &WakeupRecord::sli1},
                 {PROGRAM_SLI2, &WakeupRecord::sli2},
                 {PROGRAM_SLI3, &WakeupRecord::sli3}};
-    WakeupRecord expected = read(withoutExpansion);
+    WakeupRecord expected = read(withoutExpansionRom);
     WakeupRecord temporary = expected;  // UpdateTempWakeupParms() changes only this copy, and not the adapter
     for (const auto& row : rows) {
         SCOPED_TRACE("program type " + std::to_string(row.type));
         const ProgramId id = makeId(row.type, DRAXIL_FIRMWARE, "1.20a4");
-        EXPECT_EQ(IsWakeupImage(withoutExpansion->board, &id), NOT_LOADED);
-        EXPECT_EQ(UpdateTempWakeupParms(withoutExpansion->board, &id, &temporary), SUCCESS);
-        EXPECT_EQ(UpdateWakeupParms(withoutExpansion->board, &id), SUCCESS);
+        EXPECT_EQ(IsWakeupImage(withoutExpansionRom->board, &id), NOT_LOADED);
+        EXPECT_EQ(UpdateTempWakeupParms(withoutExpansionRom->board, &id, &temporary), SUCCESS);
+        EXPECT_EQ(UpdateWakeupParms(withoutExpansionRom->board, &id), SUCCESS);
 
         expected.*row.entry = id;
-        EXPECT_EQ(readStoredRecord(withoutExpansion), expected);
-        EXPECT_EQ(IsWakeupImage(withoutExpansion->board, &id), LOADED);
+        EXPECT_EQ(readStoredRecord(withoutExpansionRom), expected);
+        EXPECT_EQ(IsWakeupImage(withoutExpansionRom->board, &id), LOADED);
     }
     EXPECT_EQ(temporary, expected);
 
@@ -94,12 +94,12 @@ TEST_F(Wakeup, EntersProgramAccordingToItsType)
     for (const ProgramType type : {PROGRAM_TEST, PROGRAM_UTILITY, PROGRAM_SEQUENCER, PROGRAM_UNUSED}) {
         SCOPED_TRACE("program type " + std::to_string(type));
         const ProgramId id = makeId(type, DRAXIL_FIRMWARE, "1.20a4");
-        EXPECT_EQ(UpdateWakeupParms(withoutExpansion->board, &id), WAKEUP_NO_SLOT);
-        EXPECT_EQ(UpdateTempWakeupParms(withoutExpansion->board, &id, &temporary),
+        EXPECT_EQ(UpdateWakeupParms(withoutExpansionRom->board, &id), WAKEUP_NO_SLOT);
+        EXPECT_EQ(UpdateTempWakeupParms(withoutExpansionRom->board, &id, &temporary),
                   type == PROGRAM_TEST ? SUCCESS : WAKEUP_NO_SLOT);
-        EXPECT_EQ(IsWakeupImage(withoutExpansion->board, &id), NOT_LOADED);
+        EXPECT_EQ(IsWakeupImage(withoutExpansionRom->board, &id), NOT_LOADED);
     }
-    EXPECT_EQ(readStoredRecord(withoutExpansion), expected);
+    EXPECT_EQ(readStoredRecord(withoutExpansionRom), expected);
 }
 
 TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
@@ -108,11 +108,11 @@ TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
     // adapter would lose the other 20 bytes.
     const ProgramId id = makeId(PROGRAM_FIRMWARE, DRAXIL_FIRMWARE, "1.20a4");
     WakeupRecord record;
-    withoutExpansion.changeSetting("claimed-length", "40");
-    EXPECT_EQ(ReadWakeupParms(withoutExpansion->board, &record), uint32_t(MBX_READ_FAILED));
-    EXPECT_EQ(UpdateWakeupParms(withoutExpansion->board, &id), uint32_t(MBX_READ_FAILED));
-    EXPECT_EQ(DisableBootBios(withoutExpansion->board), uint32_t(MBX_READ_FAILED));
-    EXPECT_EQ(sim::callCount(withoutExpansion->board, "", MBX_UPDATE_CONFIG), 0u);
+    withoutExpansionRom.changeSetting("claimed-length", "40");
+    EXPECT_EQ(ReadWakeupParms(withoutExpansionRom->board, &record), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(UpdateWakeupParms(withoutExpansionRom->board, &id), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(DisableBootBios(withoutExpansionRom->board), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(sim::callCount(withoutExpansionRom->board, "", MBX_UPDATE_CONFIG), 0u);
 
     // The driver library returns the failure 1 for a newer adapter. IsWakeupImage() must not return this number,
     // because its result 1 (LOADED) means that the adapter loads the program.
@@ -126,32 +126,32 @@ TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
     // This adapter has an expansion ROM. Its flash contains two boot BIOSes, which can be copied to this ROM. The
     // simulated adapter needs five commands for a copy.
     constexpr uint32_t COMMANDS_OF_COPY = 5;
-    const int board = withExpansion->board;
+    const int board = withExpansionRom->board;
     const ProgramId first = makeId(PROGRAM_BOOT_BIOS, PELLIX_BIOS, "5.40n0");
     const ProgramId second = makeId(PROGRAM_BOOT_BIOS, PELLIX_BIOS, "5.50n0");
-    addBootBios(withExpansion, first);
-    addBootBios(withExpansion, second);
+    addBootBios(withExpansionRom, first);
+    addBootBios(withExpansionRom, second);
 
     // The first boot BIOS is entered into the record of the adapter, and is copied to the expansion ROM.
     ASSERT_EQ(UpdateWakeupParms(board, &first), SUCCESS);
-    EXPECT_EQ(readStoredRecord(withExpansion).bootBios, first);
-    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, first);
+    EXPECT_EQ(readStoredRecord(withExpansionRom).bootBios, first);
+    EXPECT_EQ(readStoredRecord(withExpansionRom).expansionRom, first);
     EXPECT_EQ(sim::callCount(board, "IssueMbox", MBX_EXPANSION_ROM), COMMANDS_OF_COPY);
 
     // The second boot BIOS is entered only into a copy of the record in memory. It is copied to the expansion ROM too,
     // but the record of the adapter does not change.
-    WakeupRecord temporary = read(withExpansion);
+    WakeupRecord temporary = read(withExpansionRom);
     ASSERT_EQ(UpdateTempWakeupParms(board, &second, &temporary), SUCCESS);
     EXPECT_EQ(temporary.expansionRom, second);
-    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, first);
+    EXPECT_EQ(readStoredRecord(withExpansionRom).expansionRom, first);
     EXPECT_EQ(sim::callCount(board, "IssueMbox", MBX_EXPANSION_ROM), 2 * COMMANDS_OF_COPY);
 }
 
 TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 {
     constexpr int WRITE_RECORD = 0;  // the argument noUpdate
-    WakeupRecord record = read(withExpansion);
-    const int board = withExpansion->board;
+    WakeupRecord record = read(withExpansionRom);
+    const int board = withExpansionRom->board;
 
     // The copy to the expansion ROM needs five commands. The fourth command fails.
     sim::injectFault(
@@ -176,7 +176,7 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 TEST_F(Wakeup, DisablesAndEnablesBootBios)
 {
     // This adapter has no expansion ROM, and its flash does not contain a boot BIOS yet.
-    const int board = withoutExpansion->board;
+    const int board = withoutExpansionRom->board;
     BootBiosImages images;
     EXPECT_EQ(IsBootBiosEnabled(board, &images), NO_BOOT_BIOS);
     EXPECT_EQ(images.enabledCount + images.disabledCount, 0u);
@@ -184,8 +184,8 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     // The flash contains two boot BIOSes. Only the second one is enabled, because the wake-up record contains its id.
     const ProgramId first = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.10n0");
     const ProgramId second = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.20n0");
-    addBootBios(withoutExpansion, first);
-    addBootBios(withoutExpansion, second);
+    addBootBios(withoutExpansionRom, first);
+    addBootBios(withoutExpansionRom, second);
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     EXPECT_EQ(IsBootBiosEnabled(board, &images), ENABLED);
     EXPECT_EQ(images.enabledCount, 1u);
@@ -196,10 +196,10 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(images.images[1].enabled, 1);
 
     // Disabling removes the boot BIOS from the record, and nothing else.
-    const ProgramId firmware = read(withoutExpansion).initialProgram;
+    const ProgramId firmware = read(withoutExpansionRom).initialProgram;
     ASSERT_EQ(DisableBootBios(board), SUCCESS);
-    EXPECT_EQ(readStoredRecord(withoutExpansion).bootBios, NO_PROGRAM);
-    EXPECT_EQ(readStoredRecord(withoutExpansion).initialProgram, firmware);
+    EXPECT_EQ(readStoredRecord(withoutExpansionRom).bootBios, NO_PROGRAM);
+    EXPECT_EQ(readStoredRecord(withoutExpansionRom).initialProgram, firmware);
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
@@ -219,8 +219,8 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
 TEST_F(Wakeup, ReadsBootBiosFromExpansionRom)
 {
     // This adapter has an expansion ROM, which contains a boot BIOS.
-    const int board = withExpansion->board;
-    const ProgramId bios = read(withExpansion).expansionRom;
+    const int board = withExpansionRom->board;
+    const ProgramId bios = read(withExpansionRom).expansionRom;
     BootBiosImages images;
     EXPECT_EQ(IsBootBiosEnabled(board, &images), ENABLED);
     EXPECT_EQ(images.enabledCount, 1u);
@@ -321,11 +321,11 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
     WakeupRecord record{};
     Aif_header header;
     const ImageFile onlyTest(DRAXIL_KERNEL_SIZE, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
-    EXPECT_EQ(BuildWakeupParms(withoutExpansion->board, onlyTest.file.get(), &header, &record), 0u);
+    EXPECT_EQ(BuildWakeupParms(adapter->board, onlyTest.file.get(), &header, &record), 0u);
 
     // The file is empty.
     const std::unique_ptr<FILE, int (*)(FILE*)> emptyFile(tmpfile(), fclose);
-    EXPECT_EQ(BuildWakeupParms(withoutExpansion->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
+    EXPECT_EQ(BuildWakeupParms(adapter->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
 }
 
 TEST_F(Wakeup, ReadsStateOfSecureFirmware)
@@ -333,8 +333,8 @@ TEST_F(Wakeup, ReadsStateOfSecureFirmware)
     // An older adapter does not have secure firmware.
     constexpr uint32_t DISABLED_STATE = 0, ENABLED_STATE = 1, UNREADABLE = 2, NO_STATE = 0xFFFFFFFF;
     uint32_t state = 7;
-    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_EQ(IsSecureFwEnabled(withExpansionRom->board, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(IsSecureFwEnabled(withExpansionRom->board, &state), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(state, NO_STATE);
 
     // A newer adapter supports secure firmware. It is first disabled, and then enabled.

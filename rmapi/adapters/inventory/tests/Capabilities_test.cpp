@@ -97,8 +97,8 @@ TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
         EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port)), expected == FUNCTION_TYPE_FCOE);
     }
 
-    // RizIsFCoEMapped() returns the member m_FcoeMapped. The model of converged adapters sets it for the ports that it
-    // contains.
+    // RizIsFCoEMapped() returns the member m_FcoeMapped. CRizCNAMgmt, the list of converged adapters, sets it for the
+    // ports that it contains.
     const int board = port(DIREZOV_G6)->board;
     EXPECT_EQ(RizIsFCoEMapped(board), 0);
     getInventory().GetHbaPortObject(unsigned(board))->m_FcoeMapped = true;
@@ -258,14 +258,14 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 
 TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
 {
-    // The simulated host has no converged adapters, so the functions below must fail. startLocalAdapters() creates the
-    // model of converged adapters, and RizResetBoardMap() deletes it. Some functions return another status without the
-    // model.
+    // The simulated host has no converged adapters, so the functions below must fail. startLocalAdapters() creates an
+    // empty list of converged adapters (CRizCNAMgmt), and RizResetBoardMap() deletes it. Some functions return another
+    // status without the list.
     uint32_t value = UNCHANGED;
     HBA_NAME name;
-    for (const bool hasModel : {false, true}) {
-        SCOPED_TRACE(hasModel ? "with the model" : "without the model");
-        if (hasModel)
+    for (const bool hasList : {false, true}) {
+        SCOPED_TRACE(hasList ? "with an empty list" : "without a list");
+        if (hasList)
             startLocalAdapters();
         else
             RizResetBoardMap();
@@ -273,9 +273,9 @@ TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
         constexpr int FIRST_CONVERGED_FUNCTION = 256;
         EXPECT_EQ(RizGetCNAHbaName(FIRST_CONVERGED_FUNCTION, &name), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(RizRefreshCNAAttrs(m_unknown, CNA_GROUP_ALL),
-                  hasModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_SUPPORTED);
+                  hasList ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAChangeAdapterPersonality(m_unknown, "NIC"),
-                  hasModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+                  hasList ? RM_STATUS_ERROR : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAEraseConfig(m_unknown, ERASE_ADAPTER_CONFIG), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAGetPfcThrottle(m_unknown, &value), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(RizCNASetVNTagState(m_unknown, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -286,11 +286,11 @@ TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
         EXPECT_EQ(value, 0u);
     }
 
-    // SynchWithDiza() has two operations: it creates the model again, or it counts the functions of all converged
+    // SynchWithDiza() has two operations: it creates the list again, or it counts the functions of all converged
     // adapters. Both operations succeed without a converged adapter.
-    constexpr int RECREATE_MODEL = 0, COUNT_FUNCTIONS = 1;
+    constexpr int RECREATE_LIST = 0, COUNT_FUNCTIONS = 1;
     int functions = UNCHANGED;
     EXPECT_EQ(SynchWithDiza(COUNT_FUNCTIONS, &functions), RM_STATUS_OK);
     EXPECT_EQ(functions, 0);
-    EXPECT_EQ(SynchWithDiza(RECREATE_MODEL, nullptr), RM_STATUS_OK);
+    EXPECT_EQ(SynchWithDiza(RECREATE_LIST, nullptr), RM_STATUS_OK);
 }

@@ -42,9 +42,9 @@ protected:
 // has the value 2. RmAttributes.h lists the numbers of all capabilities. If a number appears twice in a text, its last
 // value counts. So the values of an adapter can be described by their differences from other adapters:
 //
-//     FC + without({FEATURE_POSTTEST}) + with({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
+//     FC + withValue0({FEATURE_POSTTEST}) + withValue1({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
 
-// Returns a text in which all these capabilities have this value.
+// Returns a text in which all these capabilities have this value, such as " 16=1 23=1 ".
 static std::string createText(int value, const std::vector<int>& capabilities)
 {
     std::string text = " ";
@@ -52,18 +52,18 @@ static std::string createText(int value, const std::vector<int>& capabilities)
         text += std::to_string(capability) + "=" + std::to_string(value) + " ";
     return text;
 }
-// Returns the expected value 1 for capabilities that the port has.
-static std::string with(const std::vector<int>& capabilities)
-{
-    return createText(1, capabilities);
-}
-// Returns the expected value 0 for capabilities that the port does not have.
-static std::string without(const std::vector<int>& capabilities)
+// Returns a text in which these capabilities have the value 0: the port does not have them.
+static std::string withValue0(const std::vector<int>& capabilities)
 {
     return createText(0, capabilities);
 }
-// Returns the expected value 2 for capabilities that the port has in another form (see RM_CAPABILITIES).
-static std::string withOtherForm(const std::vector<int>& capabilities)
+// Returns a text in which these capabilities have the value 1: the port has them.
+static std::string withValue1(const std::vector<int>& capabilities)
+{
+    return createText(1, capabilities);
+}
+// Returns a text in which these capabilities have the value 2: the port has them in another form (see RM_CAPABILITIES).
+static std::string withValue2(const std::vector<int>& capabilities)
 {
     return createText(2, capabilities);
 }
@@ -95,61 +95,64 @@ static std::string findDifferences(const Values& values, const std::string& expe
     return differences;
 }
 
-// Fibre Channel ports have all common capabilities (numbers below 100), except for those of the FCoE chip. The only
-// special capability (numbers from 100) that all Fibre Channel ports have is FEATURE_TRUNKING_DIAG_SUPPORTED.
+// Fibre Channel ports have all common capabilities (numbers below 100), with two exceptions: FEATURE_CEEDOWNLOAD and
+// FEATURE_CEECONFIG belong to an additional FCoE chip, which only Tamrel adapters have. The only special capability
+// (numbers from 100) that all Fibre Channel ports have is FEATURE_TRUNKING_DIAG_SUPPORTED.
 static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
-    without({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + with({FEATURE_TRUNKING_DIAG_SUPPORTED});
+    withValue0({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + withValue1({FEATURE_TRUNKING_DIAG_SUPPORTED});
 // SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports all features.
 static const std::string SLI_4_FC =
-    FC + without({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
-    with({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
-          FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
-          FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
-          FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
-// The values that the model of converged adapters returns for all ports, even for unknown ones.
+    FC + withValue0({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
+    withValue1({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
+                FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
+                FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
+                FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
+// The values that CRizCNAMgmt, the list of converged adapters, returns for all ports, even for unknown ones.
 static const std::string CONVERGED =
     "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0" +
-    with({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
-          FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
-          FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
-    withOtherForm({FEATURE_DIAGDUMP});
-// For FCoE functions, the model returns some more capabilities. OAS and QUORVAL depend on the driver.
+    withValue1({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
+                FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
+                FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
+    withValue2({FEATURE_DIAGDUMP});
+// The values that CRizCNAMgmt returns for FCoE functions. They have some more capabilities than other functions. OAS
+// and QUORVAL depend on the driver.
 static const std::string FCOE =
-    CONVERGED +
-    with({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
-          FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE,
-          FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
+    CONVERGED + withValue1({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS,
+                            FEATURE_ECHOTEST, FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG,
+                            FEATURE_STATISTICS, FEATURE_FCOE, FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441,
+                            FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
 
 // ---- Tests
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
     // The expected values are texts. FC, SLI_4_FC and FCOE contain the values that all ports of this kind have. The
-    // rows only describe the differences: with() stands for the value 1, without() for 0, and withOtherForm() for 2.
+    // rows only describe the differences: withValue1() returns a text in which the given capabilities have the value 1.
     const std::string newerThanG5 =
-        with({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
+        withValue1({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
         uint16_t deviceId;
         std::string expected;
     } rows[] = {
         {DRAXIL, FC},
-        {PELLIX, FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
-        {SILVAR, FC + with({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
-                     withOtherForm({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
-                     without({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
-                              FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
+        {PELLIX, FC + withValue1({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
+        {SILVAR, FC + withValue1({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
+                     withValue2({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     withValue0({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
+                                 FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
         {CASKEL, FC},
-        {TAMREL, FC + with({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
-        {DIREZOV_G5, SLI_4_FC + with({FEATURE_DIREZOV_FC})},
+        {TAMREL, FC + withValue1({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
+        {DIREZOV_G5, SLI_4_FC + withValue1({FEATURE_DIREZOV_FC})},
         {DIREZOV_G6,
-         SLI_4_FC + newerThanG5 + with({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
-        {ZEVUDE, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
-        {ZEVUDE_PLUS, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
+         SLI_4_FC + newerThanG5 + withValue1({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
+        {ZEVUDE, SLI_4_FC + newerThanG5 + withValue1({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
+        {ZEVUDE_PLUS,
+         SLI_4_FC + newerThanG5 + withValue1({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
         {DIREZOV_FCOE,
-         FCOE + with({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
-        {BRONDEL_FCOE, FCOE + with({FEATURE_CNA_DDRDMA_TEST})},
+         FCOE + withValue1({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
+        {BRONDEL_FCOE, FCOE + withValue1({FEATURE_CNA_DDRDMA_TEST})},
     };
     startInventory();
     for (const auto& row : rows) {
@@ -170,34 +173,34 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
     }
 }
 
-TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPorts)
+TEST_F(CapabilityTest, ListOfConvergedAdaptersHasSameValuesForAllUnknownPorts)
 {
-    // The model of converged adapters does not check whether it contains a port. For each unknown port, the model
-    // returns the values in CONVERGED, and two more capabilities.
+    // CRizCNAMgmt does not check whether it contains a port. For each unknown port, it returns the values in CONVERGED,
+    // and two more capabilities.
     constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     startInventory();
     Values values(FEATURE_COUNT, UNREAD);
     inventory.GetCNAMgmt()->GetCNAFeatureList(UNKNOWN_PORT, FEATURE_COUNT, values.data());
-    EXPECT_EQ(findDifferences(values, CONVERGED + with({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
+    EXPECT_EQ(findDifferences(values, CONVERGED + withValue1({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
 }
 
 TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
 {
-    // The capabilities of an FCoE port usually come from the model of converged adapters. Here this model does not
-    // exist: ClearFeatureList() deletes it together with the inventory, and readAll() creates only the inventory again.
-    // So the inventory uses its own rules, with other results. The expected values are described by their differences
-    // from Fibre Channel ports (FC).
+    // The capabilities of an FCoE port usually come from CRizCNAMgmt, the list of converged adapters. Here this list
+    // does not exist: ClearFeatureList() deletes it together with the inventory, and readAll() creates only the
+    // inventory again. So the inventory uses its own rules, with other results. The expected values are described by
+    // their differences from Fibre Channel ports (FC).
     startInventory();
     inventory.ClearFeatureList();
 
-    const std::string featuresOfDriver = with(
+    const std::string featuresOfDriver = withValue1(
         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
-    const std::string brondel = FC + featuresOfDriver +
-                                with({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
-                                withOtherForm({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
-                                without({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
-                                         FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP,
-                                         FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
+    const std::string brondel =
+        FC + featuresOfDriver + withValue1({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
+        withValue2({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+        withValue0({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS,
+                    FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP,
+                    FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(BRONDEL_FCOE)), brondel), "");
     EXPECT_EQ(findDifferences(readAll(port(DIREZOV_FCOE)), FC + featuresOfDriver), "");
 }
@@ -226,7 +229,7 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "subsystem " << std::hex << row.subsystemVendor << "/" << row.subsystem);
-        store().reset();
+        store().reset();  // restores the original ids of the simulated adapters
         RizResetBoardMap();
         sim::Port& port = this->port(row.simulatedId);
         port->chipId = row.chip;
@@ -277,7 +280,7 @@ TEST_F(CapabilityTest, NoticesChangedFeaturesOfDriver)
     port->features = 0;
     EXPECT_EQ(readAll(port)[FEATURE_OAS_SUPPORTED], 0);
 
-    // An FCoE port, whose capabilities come from the model of converged adapters
+    // An FCoE port, whose capabilities come from CRizCNAMgmt
     sim::Port& fcoePort = this->port(BRONDEL_FCOE);
     EXPECT_EQ(readOne(fcoePort, FEATURE_OAS_SUPPORTED), 1);
     fcoePort->features = 0;
@@ -331,11 +334,12 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
         port(deviceId).changeSetting("driver-type", std::to_string(DRIVER_TYPE_COMSTAR));
     startInventory();
     const std::string expected =
-        FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
-        without({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
-                 FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
-                 FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
-                 FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
+        FC +
+        withValue1({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
+        withValue0({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
+                    FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
+                    FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
+                    FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(PELLIX)), expected), "");
 
     // For some capabilities, there are rules for Silvar adapters and other rules for COMSTAR. The rules for Silvar
@@ -437,7 +441,7 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
         {.board = blade->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(readOne(blade, FEATURE_BLADE), failure(RM_STATUS_ERROR_MAILBOX_FAILED));
     EXPECT_EQ(readOne(blade, FEATURE_RESET), 1) << "this capability does not depend on the PCI ids";
-    EXPECT_EQ(readAll(blade)[FEATURE_BLADE], 0);
+    EXPECT_EQ(readAll(blade)[FEATURE_BLADE], 0) << "a list has no value for unknown capabilities";
 
     // Now the subsystem id can be read.
     sim::removeFault(fault);
@@ -482,7 +486,7 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     EXPECT_EQ(values[COUNT - 1], 1);
     EXPECT_EQ(values[COUNT], UNCHANGED);
 
-    // Without the model of converged adapters, the status for an unknown port is different.
+    // Without the list of converged adapters, the status for an unknown port is different.
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetHbaFeature(unknownPort, FEATURE_RESET, &value), RM_STATUS_ERROR);
 

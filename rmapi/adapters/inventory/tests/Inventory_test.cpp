@@ -305,27 +305,27 @@ TEST_F(InventoryTest, IsBuiltAgainWhenLaterStartFindsPorts)
     EXPECT_EQ(&inventoryPort(this->port(DIREZOV_G6)), port);
 }
 
-TEST_F(InventoryTest, RecreatesModelOfConvergedAdaptersOnRequest)
+TEST_F(InventoryTest, RecreatesListOfConvergedAdaptersOnRequest)
 {
-    // The model of converged adapters sets m_FcoeMapped for the FCoE ports that it contains. The simulated host has no
-    // converged adapters. So the test sets the member itself, to see whether a new model is created.
+    // CRizCNAMgmt, the list of converged adapters, sets m_FcoeMapped for the FCoE ports that it contains. The simulated
+    // host has no converged adapters. So the test sets the member itself, to see whether a new list is created.
     constexpr uint8_t KEEP = 0, RECREATE = 1;
     startInventory();
-    const CRizCNAMgmt* model = inventory.GetCNAMgmt();
+    const CRizCNAMgmt* list = inventory.GetCNAMgmt();
     HbaPort* port = *inventory.GetHbaPortList()->begin();
     port->m_FcoeMapped = true;
 
-    // With KEEP, the model does not change.
+    // With KEEP, the list is not replaced.
     EXPECT_EQ(inventory.InitCNAMgmt(KEEP), 0);
-    EXPECT_EQ(inventory.GetCNAMgmt(), model);
+    EXPECT_EQ(inventory.GetCNAMgmt(), list);
     EXPECT_TRUE(port->m_FcoeMapped);
 
-    // With RECREATE, the function creates a new model. m_FcoeMapped is then false, because the model does not contain
-    // the port.
+    // With RECREATE, the function creates a new list. m_FcoeMapped is then false, because the list does not contain the
+    // port.
     EXPECT_EQ(inventory.InitCNAMgmt(RECREATE), 0);
     EXPECT_FALSE(port->m_FcoeMapped);
 
-    // ClearFeatureList() deletes the model.
+    // ClearFeatureList() deletes the list.
     inventory.ClearFeatureList();
     EXPECT_EQ(inventory.GetCNAMgmt(), nullptr);
 }
@@ -347,7 +347,8 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
         EXPECT_FALSE(std::filesystem::exists(logs + "featuremgmt.log"));
     }
 
-    // The option LOG_MODE enables the logs, even if it is in a comment. The logs contain the data of each port.
+    // The option LOG_MODE enables the logs. The library only searches rm.conf for its text. So an option that is
+    // commented out also has an effect. The logs contain the data of each port.
     ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
     CRizFeatureList list;
     ASSERT_EQ(list.InitCNAMgmt(0), 0);

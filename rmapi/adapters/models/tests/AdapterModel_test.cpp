@@ -174,23 +174,26 @@ TEST(AdapterModel, DoesNotChangeInvalidRecord)
         return desc;
     };
     constexpr uint32_t TOO_SMALL = 255;  // each text needs 256 bytes
-    const AdapterModelDesc CASES[] = {
-        changeField(&AdapterModelDesc::modelSize, TOO_SMALL),
-        changeField(&AdapterModelDesc::familyDescSize, TOO_SMALL),
-        changeField(&AdapterModelDesc::modelDescSize, TOO_SMALL),
-        changeField(&AdapterModelDesc::baseModelSize, TOO_SMALL),
-        changeField(&AdapterModelDesc::deviceId, 0),
-        changeField(&AdapterModelDesc::vendorId, 0),
-        changeField(&AdapterModelDesc::subDeviceId, 0),
-        changeField(&AdapterModelDesc::subVendorId, 0),
-        changeField(&AdapterModelDesc::deviceId, 0xF900),   // an adapter of an old family, which has no texts
-        changeField(&AdapterModelDesc::deviceId, 0x1F400),  // larger than a PCI id
+    const struct {
+        const char* invalidField;
+        AdapterModelDesc record;
+    } CASES[] = {
+        {"modelSize", changeField(&AdapterModelDesc::modelSize, TOO_SMALL)},
+        {"familyDescSize", changeField(&AdapterModelDesc::familyDescSize, TOO_SMALL)},
+        {"modelDescSize", changeField(&AdapterModelDesc::modelDescSize, TOO_SMALL)},
+        {"baseModelSize", changeField(&AdapterModelDesc::baseModelSize, TOO_SMALL)},
+        {"deviceId", changeField(&AdapterModelDesc::deviceId, 0)},
+        {"vendorId", changeField(&AdapterModelDesc::vendorId, 0)},
+        {"subDeviceId", changeField(&AdapterModelDesc::subDeviceId, 0)},
+        {"subVendorId", changeField(&AdapterModelDesc::subVendorId, 0)},
+        {"deviceId of an old family, which has no texts", changeField(&AdapterModelDesc::deviceId, 0xF900)},
+        {"deviceId that is larger than a PCI id", changeField(&AdapterModelDesc::deviceId, 0x1F400)},
     };
-    for (const AdapterModelDesc& invalid : CASES) {
-        SCOPED_TRACE(testing::Message() << "row " << &invalid - CASES);
-        AdapterModelDesc desc = invalid;
+    for (const auto& row : CASES) {
+        SCOPED_TRACE(row.invalidField);
+        AdapterModelDesc desc = row.record;
         EXPECT_EQ(GetAdapterModelAndDesc(&desc), NOT_FOUND);
-        EXPECT_EQ(memcmp(&desc, &invalid, sizeof desc), 0) << "the record must not change";
+        EXPECT_EQ(memcmp(&desc, &row.record, sizeof desc), 0) << "the record must not change";
     }
 
     // A size that is larger than necessary is valid.

@@ -50,7 +50,7 @@ void hideName(const sim::Port& port, uint32_t times = 0)
 class Restarts : public StartedAdapterTest {
 protected:
     // Makes the driver exchange the board numbers of the two ports.
-    void exchangeNumbers()
+    void exchangeBoardNumbers()
     {
         std::swap(halfWritten->board, other->board);
         sim::reloadDriver();
@@ -126,7 +126,7 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     // A firmware download to one adapter has begun, so this adapter is half-written and must not restart. Then the
     // driver exchanges the numbers of the two adapters.
     beginDownload(halfWritten);
-    exchangeNumbers();
+    exchangeBoardNumbers();
     startLocalAdapters();
 
     // The half-written adapter must be recognized, whether the driver reports its name or not.
@@ -136,7 +136,8 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     EXPECT_FALSE(canRestart(halfWritten));
     EXPECT_TRUE(canRestart(other));
 
-    // A download to the other adapter begins, too. Then the first download ends. Only the first adapter may restart.
+    // A download to the other adapter begins, too. It replaces the programs, and not the kernel like the first
+    // download. Then the first download ends. Only the first adapter may restart.
     beginDownload(other, PART_PROGRAMS);
     finishDownload(halfWritten);
     EXPECT_TRUE(canRestart(halfWritten));
@@ -176,8 +177,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
         testDownloadsWithAndWithoutName(halfWritten);
     }
 
-    // The adapter gets another new name. This time, sysfs does not contain the ports, so the library cannot find the
-    // PCI function of the adapter.
+    // The adapter gets another new name. This time, the sysfs of the simulated host does not contain the ports, so the
+    // library cannot find the PCI function of the adapter.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
     startLocalAdapters();
@@ -193,10 +194,9 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The library recognizes a half-written adapter by its PCI function, and also by its name. If the name changes, the
-    // library still recognizes the adapter by its PCI function, and stores the new name. So the PCI function can change
-    // later. If the PCI function changes first, the library recognizes the adapter by its name, and stores the new PCI
-    // function.
+    // The library recognizes a half-written adapter by its PCI function or by its name. When one of the two has
+    // changed, the library still recognizes the adapter by the other one, and stores the changed one. So the adapter
+    // must also be recognized if its name changes first, and its PCI function later, or the other way round.
     const auto rename = [&] {
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -225,13 +225,13 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 
     // Before each check, two things change. The name or the PCI function of the adapter remains the same.
     rename();
-    exchangeNumbers();
+    exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
-    exchangeNumbers();
+    exchangeBoardNumbers();
     changePciFunction();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its name";
     exchangeNames();
-    exchangeNumbers();
+    exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
 
     // Before each check, one thing changes.
@@ -243,12 +243,12 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its name";
-    exchangeNumbers();
+    exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "its name and its PCI function have not changed";
 
     // Two things change, and the library is not started again.
     exchangeNames();
-    exchangeNumbers();
+    exchangeBoardNumbers();
     EXPECT_TRUE(canRestart(other));
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(halfWritten);
@@ -265,7 +265,7 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     // A download to one adapter begins, and the driver exchanges the board numbers. Then a download to the other
     // adapter ends. The half-written adapter must still be recognized.
     beginDownload(halfWritten);
-    exchangeNumbers();
+    exchangeBoardNumbers();
     hideName(halfWritten, ONE_READ);
     hideName(other, ONE_READ);
     EXPECT_FALSE(canRestart(halfWritten));
@@ -275,7 +275,7 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     // result of canRestart() for this adapter does not matter. But canRestart() also stores the current name of a
     // half-written adapter. It must not store the name of the other adapter by mistake. Otherwise the half-written
     // adapter would not be recognized when the library starts again.
-    exchangeNumbers();
+    exchangeBoardNumbers();
     hideName(other, TWO_READS);
     canRestart(other);
     startLocalAdapters();
@@ -291,6 +291,9 @@ TEST_F(Restarts, AreNotRefusedForPortWhoseNameHasTheSameEnd)
     storeBe(other->wwpn, loadBe<uint64_t>(halfWritten->wwpn) ^ BIT_IN_SECOND_BYTE);
     beginDownload(halfWritten);
     EXPECT_TRUE(canRestart(other));
+
+    // No download to the other adapter has begun. So finishDownload() must change nothing. If the library confused the
+    // two adapters, the half-written adapter would count as complete now.
     finishDownload(other);
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(halfWritten);

@@ -30,7 +30,7 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
     EXPECT_TRUE(UncutWork()) << "new work must be allowed again";
 }
 
-TEST(UncutWork, EndOnThreadOfWorkDoesNotWaitForIt)
+TEST(UncutWork, ExitDoesNotWaitForWorkOfItsOwnThread)
 {
     // exit() calls forbidNewWorkAndWait(), and a signal handler can call exit() during the work of its thread. If the
     // function waited for this work, it would never return, and the test would not end.

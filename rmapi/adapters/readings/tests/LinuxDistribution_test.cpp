@@ -13,7 +13,7 @@ static constexpr char SUSE[] = "/etc/SuSE-release";
 
 static constexpr char UNCHANGED[] = "before";
 
-// Replaces the release files of the host by a single file, or removes them if the path is null. Then calls
+// Replaces the release files of the simulated host by a single file, or removes them if the path is null. Then calls
 // GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text.
 static std::string readDistribution(const char* path, const char* content, uint32_t size = 64, int expectedResult = 0)
 {
@@ -53,6 +53,6 @@ TEST(LinuxDistribution, IsCutOrNotCopiedIfTooLongAndEmptyIfUnknown)
     constexpr int NOT_FOUND = 1;
     EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", SMALL_BUFFER), "A long ");
     EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"), UNCHANGED)
-        << "an abbreviation of more than 9 characters must not be copied";
+        << "the text would be RH6666.5555; more than 9 characters must not be copied";
     EXPECT_EQ(readDistribution(nullptr, "", LARGE_BUFFER, NOT_FOUND), "") << "the host has no release file";
 }
