@@ -3,14 +3,17 @@
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// Appends the attributes of an iSCSI or NIC function. CnaHbaAttr559 is the number of its physical port.
+// In the public headers, this attribute has only a number, and no name that says what it contains.
+static constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
+
+// Appends the attributes of an iSCSI or NIC function.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
     appendMacAddress(block, function);
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {FamilyCode, SubsystemVendorId, SubsystemDeviceId, FunctionType, PciBusNumber,
-                               PciFunctionNumber, CnaHbaAttr559, PortState, PhysicalPortState});
+                               PciFunctionNumber, PHYSICAL_PORT_NUMBER, PortState, PhysicalPortState});
     if (kind == PortKind::Nic)
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {SriovState});
 }
@@ -42,7 +45,7 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     if (kind == PortKind::Fcoe) {
         block.addNumber32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailableAttributes(block, port, CONVERGED_MODEL,
-                                  {SerialNumber, Model, CnaHbaAttr559, PortState, PhysicalPortState});
+                                  {SerialNumber, Model, PHYSICAL_PORT_NUMBER, PortState, PhysicalPortState});
     } else if (const RM_STATUS failed = appendFcIdentity(block, port, fc)) {
         return failed;
     }

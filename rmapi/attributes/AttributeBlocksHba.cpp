@@ -34,8 +34,8 @@ static void appendDiagVersion(AttributeWriter& block, const HBA_NAME& port)
 
 static void appendAttributeLevel(AttributeWriter& block)
 {
-    // The front end reads bits 0 and 1 of this attribute. Their meaning is not known, but they are set for all
-    // adapters.
+    // A Java program for administrators, which is not part of this project, reads bits 0 and 1 of this attribute. Their
+    // meaning is not known, but they are set for all adapters.
     constexpr uint32_t BOTH_BITS = 0x3;
     block.addNumber32(AttributeLevel, BOTH_BITS);
 }
@@ -183,7 +183,9 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);
     } else {
-        block.addNumber32(BootBiosState, ENABLED);  // the other adapters do not report this state
+        // This is an FCoE function of an adapter that does not report whether its boot BIOS is enabled. So assume that
+        // it is enabled.
+        block.addNumber32(BootBiosState, ENABLED);
     }
     appendSecureFirmwareState(block, port, type, firmware.secureFwState);
     if (isFc)

@@ -7,6 +7,7 @@
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "rmapi/config/port/PortControl.h"
 
+// Although the name says "port attributes", reads only one: whether the port uses forward error correction (FEC).
 RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void*, int)
 {
     constexpr int32_t UNKNOWN = -1;
@@ -108,6 +109,8 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     if (!canForceSpeed)
         block.addNumber32(PortSupportedSpeed, attributes.PortSupportedSpeed);
     appendFields(block, attributes, SIZES);
+    // For an FCoE function, the state and the speed of the link come from another source:
+    // appendConvergedPortAttributes() appends them.
     if (isFcoe)
         return RM_STATUS_OK;
 

@@ -198,12 +198,13 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     return block.finalStatus();
 }
 
+// Builds version 2 of the block with the statistics. buildPortStatistics() builds version 1.
 RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
                                int extended)
 {
     Port counters{};
     HBA_HANDLE handle = 0;
-    constexpr char NO_TRACE_SEPARATOR[] = "";  // the trace has no blank before the number in brackets
+    constexpr char NO_TRACE_SEPARATOR[] = "";  // only for the trace: "(5)", where buildPortStatistics() writes " (5)"
     if (const RM_STATUS failed = readPort(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);

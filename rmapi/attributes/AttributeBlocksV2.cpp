@@ -20,8 +20,8 @@ enum AdapterTag : uint16_t {
 };
 }  // namespace
 
-// Each row of the following tables contains the tag that an attribute has in version 2, and the member of the record
-// that contains its value.
+// Each row of the following tables contains the tag that an attribute has in version 2 of the attribute blocks, and the
+// member of the record that contains its value.
 using Adapter = HBA_ADAPTERATTRIBUTES;
 static constexpr RecordField<Adapter> ADAPTER[] = {
     {1, appendMember<&Adapter::NodeWWN>},
@@ -44,7 +44,7 @@ static constexpr RecordField<Firmware> FIRMWARE[] = {
     {0x1007, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
     {0x1008, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
     {0x1009, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
-    // Version 2 has no tag of its own for this attribute, and uses the tag of version 1.
+    // Version 2 of the block has no tag of its own for this attribute, and uses the tag of version 1.
     {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},
     {0x100A, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
     {0x1005, appendMember<&Firmware::deviceId>},
@@ -73,11 +73,12 @@ static RM_STATUS readAdapter(const HBA_NAME& port, const char* caller, FcPort& f
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    fc.closedHandle = api.handle();  // the handle is closed when this function returns
+    fc.closedHandle = api.handle();  // only for traces: the handle is closed when this function returns
     const RM_STATUS failed = api.read(fc.adapter);
     return failed ? failed : api.read(fc.port);
 }
 
+// Builds version 2 of the attribute block of an adapter. buildHbaAttributes() builds version 1.
 RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     FcPort fc;
@@ -87,8 +88,9 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     appendHostName(block, HOST_NAME);
     appendFields(block, fc.adapter, ADAPTER);
 
+    // If the firmware versions cannot be read, the block ends here, but is still valid. The handle is already closed,
+    // and appears only in traces.
     Firmware firmware;
-    // The handle is already closed, and appears only in traces.
     if (!block.ok() || getAddlHbaAttributes(port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return block.finalStatus();
     appendFields(block, firmware, FIRMWARE);
@@ -136,6 +138,7 @@ static RM_STATUS readPort(const HBA_NAME& port, const char* caller, Port& attrib
     return api.readNamed(attributes);  // accepts stale attributes only if they contain the name of the port
 }
 
+// Builds version 2 of the attribute block of a port. buildPortAttributes() builds version 1.
 RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     Port attributes{};

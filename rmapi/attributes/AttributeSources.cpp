@@ -103,7 +103,7 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    fc.closedHandle = api.handle();  // the handle is closed when this function returns
+    fc.closedHandle = api.handle();  // only for traces: the handle is closed when this function returns
     if (const RM_STATUS failed = api.read(fc.adapter))
         return failed;
     if (const RM_STATUS failed = api.read(fc.port))
@@ -122,6 +122,8 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
 
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind)
 {
+    // For an FCoE function, the PCI device id is also the code of the family. Do not use fc.family for such a function:
+    // it is 0 for some device ids.
     return kind == PortKind::Fcoe ? getBoardPciInfo(fc.board).device : fc.family;
 }
 
@@ -138,7 +140,8 @@ RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& por
     const bool hasVpdModel = *vpdModel;
 
     // If the adapter has a model name in its VPD, the HBA API reports the right texts. Otherwise, find the texts by the
-    // PCI ids of the adapter.
+    // PCI ids of the adapter. In this case, the attribute ModelDescription contains the description of the family, and
+    // not that of the model. Programs may rely on this text.
     AdapterModelDesc modelTexts{
         .deviceId = fc.ids.device,
         .vendorId = fc.ids.vendor,

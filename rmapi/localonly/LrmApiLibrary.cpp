@@ -8,6 +8,7 @@
 #include "rmapi/fabric/CtMessage.h"
 
 // The use count of this library: how many calls of LRM_InitLib() are not yet followed by a call of LRM_ExitLib().
+// libdudivarid has the variable globalUseCount instead, which counts the calls of RM_InitLib().
 static int32_t gLglobalUseCount;
 
 RM_STATUS LRM_InitLib()
@@ -21,7 +22,7 @@ RM_STATUS LRM_InitLib()
     }
 
     const LibraryChange duringStart(gLglobalUseCount);  // prepares the library for a fork() during the start
-    if (!initDirectoryPaths(__func__) || !readRepositoryPath(__func__))
+    if (!readInstallDirectories(__func__) || !readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
     openLog();

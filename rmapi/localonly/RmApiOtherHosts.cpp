@@ -8,7 +8,8 @@
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
     // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
-    // calls GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h).
+    // calls GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h). Converged adapters
+    // use firmware files of another format, so there is a separate check for them.
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },

@@ -79,5 +79,6 @@ private:
     const HBA_NAME m_host;
     const HBA_NAME m_port;
     const std::tuple<Arguments...> m_arguments;
-    RM_STATUS m_checkStatus = RM_STATUS_OK;  // the status of the first condition that was false
+    // The failure status of the first require() or requireNonNull() whose condition was false.
+    RM_STATUS m_checkStatus = RM_STATUS_OK;
 };

@@ -115,7 +115,8 @@ RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_
 
 // ---- Functions without effect
 
-// A software resource is a firmware file in a repository. RM_SendHBAFileA() creates this file.
+// Creates nothing, although its name says so. A software resource is a firmware file in a repository, and
+// RM_SendHBAFileA() creates this file.
 RM_STATUS CreateSoftwareResource()
 {
     return RM_STATUS_OK;

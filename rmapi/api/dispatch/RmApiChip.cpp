@@ -18,7 +18,8 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
-    // This line goes to the standard output. trace() would write to the log. "EPT" marks a function call.
+    // All traces of the FCoE chip go to the standard output, so do not write this one to the log with trace(). "EPT"
+    // marks a function call.
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nEPT: RM_GetZozoviParams:");
     return Call(host, port, params).run(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
@@ -71,8 +72,9 @@ static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
     return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
 }
 
-// Waits until the chip has restarted. To find this out, reads the parameters of the chip until a read succeeds or the
-// deadline has passed. If a remote host does not reply, the last read can finish long after the deadline.
+// Waits until the FCoE chip of an adapter has restarted. To find this out, reads the parameters of the chip until a
+// read succeeds or the deadline has passed. If a remote host does not reply, the last read can finish long after the
+// deadline.
 static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
     const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
@@ -86,9 +88,9 @@ static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
     }
 }
 
-// Downloads the firmware and waits until the chip has restarted. If the download returns RM_STATUS_ERROR, its result is
-// unclear: either the chip is restarting, or it has refused the firmware. Then this function compares the firmware
-// versions before and after the download.
+// Downloads firmware to the FCoE chip of an adapter, and waits until this chip has restarted. If the download returns
+// RM_STATUS_ERROR, its result is unclear: either the chip is restarting, or it has refused the firmware. Then this
+// function compares the firmware versions before and after the download.
 static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
     const std::optional<uint32_t> versionBefore = readFirmwareVersion(host, port);

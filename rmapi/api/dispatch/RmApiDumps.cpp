@@ -105,8 +105,8 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
     constexpr uint32_t USUAL_CAPACITY = 100;
     CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_CAPACITY);
     const auto read = [&](RM_DUMP_FILE_LIST* names) { return readDumpFileNames(host, port, names, isRefused); };
-    constexpr CRizTpThread* NOT_CANCELLABLE = nullptr;  // no worker thread that could be disabled during the read
-    const RM_STATUS status = list.Fill(NOT_CANCELLABLE, read);
+    constexpr CRizTpThread* NO_WORKER = nullptr;  // Fill() can be cancelled only if it runs in a worker thread
+    const RM_STATUS status = list.Fill(NO_WORKER, read);
     // The directory does not exist before the first dump. So return an empty list, and do not report a refusal.
     if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {
         isRefused = false;
@@ -143,8 +143,9 @@ static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 // Returns true if the dump directory contains a new dump of this port. Ignores new dumps of other adapters.
 static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefore)
 {
-    bool isRefused;
-    FileNames newNames = listRemoteDumps(host, port, isRefused).value_or(FileNames{});
+    // If the list cannot be read, there is no new dump yet, whatever the reason. The caller tries again later.
+    bool unusedIsRefused;
+    FileNames newNames = listRemoteDumps(host, port, unusedIsRefused).value_or(FileNames{});
     std::erase_if(newNames, [&](const std::string& name) { return namesBefore.contains(name); });
     const auto hasDumpWithId = [&](const std::string& id) {
         return std::ranges::any_of(newNames, [&](const std::string& name) { return hasDumpId(name, id); });

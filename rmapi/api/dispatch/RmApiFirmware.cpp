@@ -30,7 +30,8 @@ using namespace std::chrono_literals;
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
     // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
-    // calls RM_GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h).
+    // calls RM_GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h). Converged
+    // adapters use firmware files of another format, so there is a separate check for them.
     return verifyFirmware(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
@@ -49,8 +50,9 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 // ---- Files
 
 // Builds the name with which this host opens a firmware file. Normally, this is the name of the file in the repository,
-// the folder in which this host keeps copies of firmware files. A host with a read-only root file system cannot store
-// copies, so it needs the whole path of the original file.
+// the folder in which this host keeps copies of firmware files. A host with a read-only root file system has no
+// repository, so it needs the whole path of the original file. On such a host, buildPathInRepository() returns this
+// path.
 static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 {
     const auto buildName = IsReadOnlyFS() ? buildPathInRepository : buildNameInRepository;
@@ -74,7 +76,7 @@ RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, cons
     // A CIM host has no agent that could receive the file. With the address 127.0.0.1, this host already has the file.
     if (isCimHost(host) || IsProxyLocalhost(host))
         return RM_STATUS_OK;
-    return RM_SendHBAFileUNIX(host, port, destination, source);
+    return RM_SendHBAFileUNIX(host, port, destination, source);  // this function takes the names in the opposite order
 }
 
 RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination)
@@ -121,7 +123,7 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
     // A timeout does not prove that the download has failed: the reply may have been lost when the adapter restarted.
-    // So after a timeout, wait for the adapter in the same way as after a success.
+    // So after a timeout, wait for the adapter in the same way as after a success. The traces call this "Reset to 0".
     const bool hasFailed = status != RM_STATUS_OK && !canMeanLostReply(status);
     if (flags & DOWNLOAD_NO_WAIT || hasFailed)
         return status;
@@ -203,6 +205,7 @@ static RM_STATUS downloadToRemotePort(HBA_NAME host, HBA_NAME port, const char* 
         if (status != RM_STATUS_ERROR_NOT_SUPPORTED)
             return status == RM_STATUS_OK ? waitForRemoteDownload(host, port, handle) : status;
     }
+    // The trace calls the flags "Ccw".
     trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] Using old way to download, Ccw=%x\n", flags);
     return downloadWithOlderRequest(host, port, name, flags);
 }

@@ -27,9 +27,9 @@ static RM_STATUS stopLibrary()
 RM_STATUS RM_InitLib()
 {
     std::lock_guard lock(gUseCountLock);
-    // initDirectoryPaths() reads the settings of the library. It fails for users who do not have the permission to read
-    // them.
-    if (!initDirectoryPaths(__func__))
+    // readInstallDirectories() reads the settings of the library. It fails for users who do not have the permission to
+    // read them.
+    if (!readInstallDirectories(__func__))
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())

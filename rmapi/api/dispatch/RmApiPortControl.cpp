@@ -94,8 +94,8 @@ static RM_STATUS checkPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bo
         return status;
     if (!activation)
         return RM_STATUS_OK;
-    // `activation` tells the caller whether the setting is already active. After a reset, an enabled port becomes
-    // active only when its link has come up, which takes some seconds.
+    // `activation` tells the caller whether the setting is already active. To enable a port, the remote host resets it.
+    // The port then becomes active only when its link has come up, which takes some seconds.
     constexpr std::chrono::seconds MAX_LINK_START(10);
     const auto linkDeadline = std::chrono::steady_clock::now() + MAX_LINK_START;
     while (enable && state != HBA_PORTSTATE_ONLINE && std::chrono::steady_clock::now() < linkDeadline) {

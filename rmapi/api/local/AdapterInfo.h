@@ -9,8 +9,8 @@
 enum InfoVersion { INFO_V1 = 1, INFO_V2, INFO_V3, INFO_V4 };
 
 // Returns false if the caller has not set the field word2 of its record (RM_LocalPort or RM_DiscoveredPort).
-// RmAdapterInfo.h requires the value 1. But discovery and the reports pass the number of local ports instead, so the
-// function accepts every value except 0.
+// RmAdapterInfo.h requires the value 1. But the code in the folders `discovery` and `rmapi/reports` passes the number
+// of local ports instead, so the function accepts every value except 0.
 template <typename Port>
 bool hasRequiredWord2(const Port& port)
 {

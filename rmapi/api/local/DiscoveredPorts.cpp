@@ -86,6 +86,8 @@ static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     const RM_STATUS status = LRM_GetDiscoveryAttributes(port, block, size);
     if (status != RM_STATUS_ERROR_NOT_SUPPORTED)
         return status;
+    // Without the block for discovery, read the larger block of the adapter. It also contains the model, the serial
+    // number and the type of the port.
     *size = capacity;
     return LRM_GetHBAAttributes(port, block, size);
 }

@@ -36,14 +36,14 @@ static Address findAddress(char* text)
     if (*text == '[') {
         ++text;
         char* const end = strchr(text, ']');
-        return {text, end == text ? nullptr : end, false};
+        return {.begin = text, .end = end == text ? nullptr : end, .isIpv4 = false};
     }
     char* const wordEnd = text + strcspn(text, " \t#");
     if (std::count(text, wordEnd, ':') > 1)
-        return {text, wordEnd, false};
+        return {.begin = text, .end = wordEnd, .isIpv4 = false};
     const size_t length = strcspn(text, " \t#:");
     const bool hasOtherCharacters = strspn(text, "0123456789.") < length;
-    return {text, hasOtherCharacters ? nullptr : text + length, true};
+    return {.begin = text, .end = hasOtherCharacters ? nullptr : text + length, .isIpv4 = true};
 }
 
 // Parses the text after the address: a TCP port, and a comment that begins with the name of the host. Both can be

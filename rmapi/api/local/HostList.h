@@ -14,9 +14,11 @@
 // it. If the line has no comment, `hostName` receives an empty string. If the line has no TCP port, `port` does not
 // change.
 //
-// Returns RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_ARG if the line contains no address. There is an exception: if the
-// line has at least 7 characters, and contains only a comment or an incomplete IPv4 address such as 10.0.255, the
-// function returns RM_STATUS_OK, and `address` receives the whole line.
+// Returns RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_ARG if the line contains no address.
+//
+// There is an exception, which must stay because other programs also call this function. It concerns lines that contain
+// only a comment or an incomplete IPv4 address, such as 10.0.255. If such a line is at least as long as the shortest
+// IPv4 address (7 characters), the function returns RM_STATUS_OK, and `address` receives the whole line.
 RM_API RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, uint32_t* port);
 
 // These functions lock the host list, and replace or remove all lines that contain the name or the address of the host.

@@ -26,7 +26,7 @@ std::mutex gUseCountLock;
 static std::atomic<int32_t*> gChangedUseCount;
 // True in a child process that was forked while the library was being started or stopped. The child's board map may
 // therefore be incomplete.
-static bool gHasIncompleteLibrary;
+static bool gWasForkedDuringChange;
 
 static void resetLibraryInChild()
 {
@@ -35,7 +35,7 @@ static void resetLibraryInChild()
     new (&gUseCountLock) std::mutex;
     if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
         *useCount = 0;  // so the child must start the library again
-        gHasIncompleteLibrary = true;
+        gWasForkedDuringChange = true;
     }
 }
 
@@ -43,9 +43,11 @@ static const int gForkHandlerResult = pthread_atfork(nullptr, nullptr, resetLibr
 
 LibraryChange::LibraryChange(int32_t& useCount)
 {
-    gChangedUseCount = &useCount;  // must be the first step, because another thread can call fork() at any time
-    if (gHasIncompleteLibrary) {
-        gHasIncompleteLibrary = false;
+    // Another thread can call fork() at any time. In the child process, resetLibraryInChild() then sets this use count
+    // to 0. So first store the pointer, and then begin to change the library.
+    gChangedUseCount = &useCount;
+    if (gWasForkedDuringChange) {
+        gWasForkedDuringChange = false;
         // Threads of the parent process may have been changing these data during fork(). So this process needs new
         // data: the list of work that must not be interrupted, and the board map.
         UncutWork::discardAfterFork();
@@ -76,12 +78,12 @@ static bool readPathFromSettings(const char* callerName, RM_STATUS (*read)(char*
     return true;
 }
 
-bool initDirectoryPaths(const char* callerName)
+bool readInstallDirectories(const char* callerName)
 {
     if (!readPathFromSettings(callerName, getInstallDirPath, "getInstallDirPath", gInstallDir) ||
         !readPathFromSettings(callerName, getOptDirPath, "getOptDirPath", gOptDir))
         return false;
-    initDirPaths();
+    initDirPaths();  // builds the paths of all files in these two directories
     return true;
 }
 

@@ -24,7 +24,7 @@ public:
 // The functions below return false if they fail.
 
 // Reads the installation directories from the settings, and sets the paths of all files in these directories.
-bool initDirectoryPaths(const char* callerName);
+bool readInstallDirectories(const char* callerName);
 bool readRepositoryPath(const char* callerName);
 void openLog();
 // If one of the next two functions fails, the library starts nevertheless: programs can still use parts of it.

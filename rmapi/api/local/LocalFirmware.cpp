@@ -42,8 +42,10 @@ RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path)
 
 // ---- Import
 
-// Prints which step of an import has failed, and returns the status. In the messages, "fSrc" is the source file, and
-// "fDst" is its copy in the repository.
+// The messages call the source file "fSrc", and its copy in the repository "fDst".
+static constexpr char READING_SOURCE[] = "reading fSrc", WRITING_COPY[] = "opening fDst";
+
+// Prints which step of an import has failed, and returns the status.
 static RM_STATUS printImportError(const char* step, RM_STATUS status)
 {
     rm_printf("RM_ImportHBAFileUNIX: error %s", step);
@@ -61,14 +63,15 @@ static RM_STATUS readSource(const char* path, std::string& content)
         return printImportError("calling fstat", RM_STATUS_ERROR);
     try {
         if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
-            return printImportError("reading fSrc", RM_STATUS_ERROR_READING_RESOURCE);
+            return printImportError(READING_SOURCE, RM_STATUS_ERROR_READING_RESOURCE);
     } catch (const std::bad_alloc&) {
         return printImportError("failed to allocate buffer", RM_STATUS_ERROR_BUFFER_ALLOC);
     }
     return RM_STATUS_OK;
 }
 
-// Creates the directory of the repository if it does not exist. Returns false if this fails.
+// Creates the directory of the repository if it does not exist. Returns false if this fails, or if the path leads
+// through a foreign link: a symbolic link that belongs neither to root nor to the caller (see FilesLinks.h).
 //
 // The management groups must be able to write to the repository. But the umask of the process can remove this
 // permission from a new directory. So the function sets the mode again after it has created the directory.
@@ -97,7 +100,7 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
     if (!createRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
     if (!replaceSharedFile(copyPath.c_str(), content))
-        return printImportError("opening fDst", RM_STATUS_ERROR_OPENING_RESOURCE);
+        return printImportError(WRITING_COPY, RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }
 

@@ -73,8 +73,9 @@ RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
 
 // ---- Descriptions from the attributes of a port
 
-// Sets isEnabled to true if the port supports NVMe, and the driver uses the port for both FCP and NVMe.
-static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
+// Sets hasFlag to true if the description of a port needs the flag FUNCTION_NVME. The flag means that the driver uses
+// the port for NVMe in addition to FCP. So a port that is used only for NVMe does not have this flag.
+static RM_STATUS readNvmeFlag(HBA_NAME port, bool& hasFlag)
 {
     constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
     uint32_t supported = 0, types = 0;
@@ -84,8 +85,8 @@ static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
         return RM_STATUS_OK;
     const RM_STATUS status = GetDriverParamValue(port, "enable-fc4-type", &types);
     if (status == RM_STATUS_ERROR_PARAM_INTERNAL)
-        return RM_STATUS_OK;  // older drivers do not have this parameter: then isEnabled remains false
-    isEnabled = types == FCP_AND_NVME;
+        return RM_STATUS_OK;  // older drivers do not have this parameter: then hasFlag remains false
+    hasFlag = types == FCP_AND_NVME;
     return status;
 }
 
@@ -114,9 +115,9 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
     if (version < INFO_V3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;
 
-    bool hasNvme = false;
-    const RM_STATUS nvmeStatus = readNvmeState(info.wwpn, hasNvme);
-    if (hasNvme)
+    bool hasNvmeFlag = false;
+    const RM_STATUS nvmeStatus = readNvmeFlag(info.wwpn, hasNvmeFlag);
+    if (hasNvmeFlag)
         info.functionFlags |= FUNCTION_NVME;
     return nvmeStatus;
 }

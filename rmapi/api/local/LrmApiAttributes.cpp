@@ -28,18 +28,19 @@ static RM_STATUS fillAttributeBlock(RM_AttributeBlock* block, uint32_t* size, Bu
     return status;
 }
 
-// Converts a status to the status that the agent of a remote host would send. Agents send only the lowest byte of some
-// status codes: 351 becomes 95, and 256 becomes 0, which means success. The functions below call this function, so that
-// callers get the same status for local and for remote ports.
-static RM_STATUS convertToAgentStatus(RM_STATUS status)
+// Returns only the lowest byte of a status: 351 becomes 95, and 256 becomes 0, which means success. For a remote port,
+// the agent sends only this byte of some status codes. The functions below call this function, so that callers get the
+// same status for a local port.
+static RM_STATUS truncateStatusLikeAgent(RM_STATUS status)
 {
     return uint8_t(status);
 }
 
-// Replaces every failure by RM_STATUS_ERROR, the only failure that the public headers describe for these functions.
+// Replaces every failure by RM_STATUS_ERROR, the only failure that the public headers describe for these functions. A
+// status whose lowest byte is 0 counts as success, as it does for a remote port.
 static RM_STATUS convertToOkOrError(RM_STATUS status)
 {
-    return convertToAgentStatus(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
+    return truncateStatusLikeAgent(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
 }
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -67,8 +68,9 @@ RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     constexpr int EXTENDED = 1;  // also reads the counters that only diagnostics need
-    return fillAttributeBlock(
-        block, size, [&](auto... out) { return convertToAgentStatus(buildPortStatistics(&port, out..., EXTENDED)); });
+    return fillAttributeBlock(block, size, [&](auto... out) {
+        return truncateStatusLikeAgent(buildPortStatistics(&port, out..., EXTENDED));
+    });
 }
 
 RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)

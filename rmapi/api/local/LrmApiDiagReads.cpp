@@ -21,6 +21,8 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     constexpr uint32_t CONVENTIONAL_ONLY = 2;  // a value of FEATURE_PCIREGS
     if (!registers)
         return RM_STATUS_ERROR_NULL_BUFFER;
+    // In spite of its name, this function returns the kind of bus (BusKind). The kinds are numbered by the generation
+    // of the adapters, so the number also says which registers an adapter has (RM_PCI_REGISTERS_V2::expressKind).
     const int bus = IsPCIExpressUsingHbaName(port);
     if (bus == BUS_UNKNOWN)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -92,13 +94,12 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
     return hasReturnedData(status);
 }
 
-// Searches for an enclosure that is directly connected to the port.
+// Searches for an enclosure that is directly connected to the port. At present, the search always fails. It needs
+// RM_IsSesProcess() to find out whether a port belongs to an enclosure, but this function is not supported. Everything
+// else that the search needs is here.
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
-    // RM_IsSesProcess() can return IS_NO_ENCLOSURE and IS_ENCLOSURE only in a library that manages enclosures. In this
-    // library, it always returns RM_STATUS_ERROR_NOT_SUPPORTED. So the search below ends at the first port, and never
-    // finds an enclosure. The search would work as soon as RM_IsSesProcess() supported enclosures.
-    constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;
+    constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;  // what RM_IsSesProcess() would return
     if (!found)
         return RM_STATUS_ERROR_INVALID_ARG;
     // Only a port that is online, but has no fabric, can be directly connected to an enclosure.

@@ -90,10 +90,14 @@ void bringPortBack(int board, uint8_t marks)
     // To end the states in NEED_RESTART, the adapter must restart. But if a firmware download was interrupted, the
     // flash of the adapter is half-written, and the adapter would not start again. So the port remains in its state
     // until another download has completed the flash.
-    if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
-        marks &= ~NEED_RESTART;
-    // The mark KERNEL_WRITTEN comes from a firmware download, and does not mean that the port is out of service. So the
-    // port needs no recovery if it has only this mark.
+    if (marks & NEED_RESTART) {
+        const uint8_t halfWrittenParts = refreshHalfWrittenParts(board);
+        if (halfWrittenParts)
+            marks &= ~NEED_RESTART;
+    }
+    // The mark KERNEL_WRITTEN does not mean that the port is out of service. It is a note for the next firmware
+    // download: the last download has written the kernel, a part of the firmware, but the adapter may not have started
+    // it yet. So the port needs no recovery if it has only this mark.
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;

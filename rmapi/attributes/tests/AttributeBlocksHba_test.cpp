@@ -51,8 +51,8 @@ static const Tags SLI4_FC = {HostName,           NodeWWN,
                              RevisionId,         HBATemperature,
                              AttributeLevel,     TargetMode,
                              ExtendedAttrSupport};
-// The block of an FCoE function also has attributes from the data of converged adapters. This program does not have
-// these data, so the list does not contain these attributes.
+// The block of an FCoE function can also have attributes that come from the management service for converged adapters.
+// This test runs without this service, so the list does not contain these attributes.
 static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,       NodeSymbolicName, DriverVersion,
                           DriverName,        FunctionType,      OemIndicator,       NumberOfPorts,    FabricName,
                           SubsystemDeviceId, SubsystemVendorId, VendorId,           DeviceId,         SliMode,
@@ -178,7 +178,9 @@ TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
     for (const auto& image : images)
         sli4.changeSetting(image.setting, image.version);
 
-    // The adapter reports the firmware versions of its two processors, SP and ULP. Its flash contains a newer version.
+    // The adapter reports the firmware versions of its two processors, SP and ULP, as texts and as numbers. The
+    // attributes SpFwVersion and UlpFwVersion come from these numbers, which are too short for the whole version:
+    // 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0. The flash of the adapter contains a newer version.
     copyText(sim::sharedStateOf(sli4).flashFirmware, "15.0.1.2");
     sli4.changeSetting("second-firmware", "11.2.33.4");
 

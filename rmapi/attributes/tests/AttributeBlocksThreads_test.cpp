@@ -44,9 +44,9 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     });
     command.waitUntilCallIsMade();
 
-    // While this command is waiting, another thread builds all blocks of the quick adapter. The test holds the lock of
-    // the slow adapter, so that no call to the slow adapter can finish. A thread that holds this lock cannot build
-    // blocks. Therefore the test needs the other thread.
+    // While this command is waiting, all blocks of the quick adapter are built. The test holds the lock of the slow
+    // adapter, so other threads would wait if they called this adapter. The thread that holds the lock would not wait.
+    // Therefore another thread builds the blocks.
     {
         std::lock_guard adapterLock(slow);
         std::thread otherReader([&] {

@@ -20,18 +20,18 @@
 // libraries with the same names. Each of them calls the original function, and measures the time of this call.
 
 using Clock = std::chrono::steady_clock;
-static thread_local Clock::duration libraryTime;
+static thread_local Clock::duration otherLibrariesTime;
 // True during a measured call. The libraries also call each other. Such an inner call must not be measured, because the
 // time of the outer call already includes it.
-static thread_local bool isInLibrary;
+static thread_local bool isInOtherLibrary;
 
-// Adds its lifetime to libraryTime. Sets isInLibrary during this time.
+// Adds its lifetime to otherLibrariesTime. Sets isInOtherLibrary during this time.
 struct LibraryTimer {
-    LibraryTimer() { isInLibrary = true; }
+    LibraryTimer() { isInOtherLibrary = true; }
     ~LibraryTimer()
     {
-        libraryTime += Clock::now() - start;
-        isInLibrary = false;
+        otherLibrariesTime += Clock::now() - start;
+        isInOtherLibrary = false;
     }
 
     const Clock::time_point start = Clock::now();
@@ -42,7 +42,7 @@ template <auto Function, typename... Arguments>
 static auto callOriginalAndMeasure(const char* name, Arguments... arguments)
 {
     static const auto original = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
-    if (isInLibrary)
+    if (isInOtherLibrary)
         return original(arguments...);
     const LibraryTimer timer;
     return original(arguments...);
@@ -143,12 +143,13 @@ static void measureBlock(benchmark::State& state, Reader reader)
 {
     using Microseconds = std::chrono::duration<double, std::micro>;
     const SlowAdapters adapters;
-    libraryTime = {};
+    otherLibrariesTime = {};
     const Clock::time_point start = Clock::now();
     for (auto _ : state)
         if (!read(reader, 0))
             state.SkipWithError("the block cannot be read");
-    const Microseconds totalTime = Clock::now() - start, ownTime = totalTime - libraryTime;
+    // The time of this library itself, without the driver library and the HBA API.
+    const Microseconds totalTime = Clock::now() - start, ownTime = totalTime - otherLibrariesTime;
     state.counters["own us"] = {ownTime.count(), benchmark::Counter::kAvgIterations};
     state.counters["own per mille"] = 1000 * ownTime / totalTime;
 }

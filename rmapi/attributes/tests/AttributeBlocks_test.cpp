@@ -18,7 +18,8 @@
 
 class AttributeBlocks : public AttributeBlocksTest {};
 
-static RM_STATUS buildStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+static RM_STATUS buildStatisticsVersion2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                         uint16_t size)
 {
     constexpr int ALL_COUNTERS = 1;
     return buildPortStatistics2(port, entries, count, used, size, ALL_COUNTERS);
@@ -38,7 +39,7 @@ TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
         {"adapter", buildHbaAttributes, DIREZOV_FCOE},     {"port", buildPortAttributes, ZEVUDE},
         {"statistics", buildStatistics, ZEVUDE},           {"discovery", buildDiscoveryAttributes, ZEVUDE},
         {"server", buildServerAttributes, ZEVUDE},         {"adapter, version 2", buildHbaAttributes2, PELLIX},
-        {"port, version 2", buildPortAttributes2, ZEVUDE}, {"statistics, version 2", buildStatistics2, ZEVUDE},
+        {"port, version 2", buildPortAttributes2, ZEVUDE}, {"statistics, version 2", buildStatisticsVersion2, ZEVUDE},
     };
     for (const auto& row : blocks) {
         const sim::Port& port = this->port(row.deviceId);
@@ -80,7 +81,7 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
                   {"adapter, version 2", buildHbaAttributes2, {PELLIX}},
                   {"port", buildPortAttributes, {PELLIX, ZEVUDE}},
                   {"statistics", buildStatistics, {PELLIX, ZEVUDE}},
-                  {"statistics, version 2", buildStatistics2, {PELLIX}},
+                  {"statistics, version 2", buildStatisticsVersion2, {PELLIX}},
                   {"discovery", buildDiscoveryAttributes, {PELLIX, ZEVUDE}}};
     for (const auto& row : blocks) {
         for (const uint16_t deviceId : row.deviceIds) {

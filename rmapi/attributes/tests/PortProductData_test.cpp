@@ -19,14 +19,14 @@ namespace {
 constexpr HBA_NAME LOCAL_HOST = {};
 using Entries = std::map<std::string, std::string>;
 
-// Reads the product data of a port into a buffer that has exactly the given size. `kind` is VPD_KIND_ADAPTER,
-// VPD_KIND_FRU or FIRST_VERSION.
+// Reads the product data of a port into a buffer that has exactly the given size. `kind` is VPD_KIND_ADAPTER or
+// VPD_KIND_FRU for a call of RM_GetVPDV2(), or USE_RM_GET_VPD.
 struct Vpd {
     Vpd(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t size = RM_VPD_SIZE) : data(size, 0xAA), length(size)
     {
         data.reserve(1);
-        status = kind == FIRST_VERSION ? RM_GetVPD(host, port, data.data(), &length)
-                                       : RM_GetVPDV2(host, port, kind, data.data(), &length);
+        status = kind == USE_RM_GET_VPD ? RM_GetVPD(host, port, data.data(), &length)
+                                        : RM_GetVPDV2(host, port, kind, data.data(), &length);
     }
 
     // Returns the entries without the spaces at their ends. If reading failed, the only entry is the status.
@@ -44,14 +44,13 @@ struct Vpd {
         return all;
     }
 
-    // A value of `kind` that selects RM_GetVPD(), the first version of RM_GetVPDV2(). RM_GetVPD() has no parameter
-    // `kind`. -1 is not a valid kind.
-    static constexpr int32_t FIRST_VERSION = -1;
+    // Pass this value for a call of RM_GetVPD(), which has no parameter `kind`. -1 is not a valid kind.
+    static constexpr int32_t USE_RM_GET_VPD = -1;
     std::vector<uint8_t> data;
     uint32_t length;
     RM_STATUS status;
 };
-constexpr int32_t FIRST_VERSION = Vpd::FIRST_VERSION;
+constexpr int32_t USE_RM_GET_VPD = Vpd::USE_RM_GET_VPD;
 
 using LocalProductData = StartedAdapterTest;  // the product data of local ports
 
@@ -126,7 +125,7 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
 {
     constexpr uint32_t UNIT_SIZE = 256;  // the data of the replaceable unit always have this size
     const HBA_NAME name = wwpnOf(port(PELLIX));
-    const Vpd whole(LOCAL_HOST, name, FIRST_VERSION);
+    const Vpd whole(LOCAL_HOST, name, USE_RM_GET_VPD);
     ASSERT_EQ(whole.status, RM_STATUS_OK);
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
 
@@ -145,7 +144,7 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
     }
 }
 
-TEST_F(LocalProductData, HaveTheRightLengthEvenIfAnEntryIsLongerThanInTheAdapter)
+TEST_F(LocalProductData, HaveTheRightLengthIfTheLibraryConvertsBytesToText)
 {
     // The adapter stores an identifier with the text "A", and a writable keyword with 20 bytes. Each of these bytes
     // becomes three characters: two hexadecimal digits and a blank.
@@ -155,7 +154,7 @@ TEST_F(LocalProductData, HaveTheRightLengthEvenIfAnEntryIsLongerThanInTheAdapter
     const std::string raw = identifier + parseHex("91 1700") + keyword + parseHex("78");
     port(PELLIX).writeBlob("region/14", raw.data(), raw.size());
 
-    const Vpd vpd(LOCAL_HOST, wwpnOf(port(PELLIX)), FIRST_VERSION);
+    const Vpd vpd(LOCAL_HOST, wwpnOf(port(PELLIX)), USE_RM_GET_VPD);
     EXPECT_EQ(vpd.status, RM_STATUS_OK);
     EXPECT_EQ(vpd.length, (ENTRY_HEADER + 1) + (ENTRY_HEADER + 3 * KEYWORD_SIZE));
 }
@@ -163,10 +162,11 @@ TEST_F(LocalProductData, HaveTheRightLengthEvenIfAnEntryIsLongerThanInTheAdapter
 // Returns a command for the test agent. The agent then rejects requests with this opcode, but sends data nevertheless.
 static std::string formatRejectOrder(const std::string& opcode, uint8_t explanation, const std::string& data)
 {
-    // The header of a reply: its command is "reject" (0x8001), and the reason is vendor-specific (0xFF). The
-    // explanation follows.
     constexpr size_t HEADER_SIZE = 108;
-    std::string header = parseHex("02000000 0a102000 80014000 00ff") + char(explanation);
+    const std::string revisionTypeAndOptions = "02000000 0a102000", reject = "8001", maximumSize = "4000",
+                      vendorSpecificReason = "00ff";
+    std::string header =
+        parseHex(revisionTypeAndOptions + reject + maximumSize + vendorSpecificReason) + char(explanation);
     header.resize(HEADER_SIZE);
     return "reply " + opcode + " " + formatHex(header + data);
 }
@@ -177,7 +177,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     const sim::TestAgent agent(NETWORK);
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
         const sim::Port& port = this->port(deviceId);
-        for (const int32_t kind : {FIRST_VERSION, int32_t{VPD_KIND_ADAPTER}, int32_t{VPD_KIND_FRU}}) {
+        for (const int32_t kind : {USE_RM_GET_VPD, int32_t{VPD_KIND_ADAPTER}, int32_t{VPD_KIND_FRU}}) {
             SCOPED_TRACE(testing::Message() << port->model << ", kind " << kind);
             const Vpd local(LOCAL_HOST, wwpnOf(port), kind), remote(agent.host(), remoteNameOf(port), kind);
             ASSERT_EQ(remote.status, RM_STATUS_OK);
@@ -200,7 +200,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     // Now the test defines the reply of the agent. An entry consists of its key, its length and its text.
     const auto readAfterOrder = [&](const std::string& order, uint32_t bufferSize) {
         agent.sendOrder(order);
-        return Vpd(agent.host(), remoteNameOf(port(PELLIX)), FIRST_VERSION, bufferSize);
+        return Vpd(agent.host(), remoteNameOf(port(PELLIX)), USE_RM_GET_VPD, bufferSize);
     };
     const auto acceptWith = [](const std::string& entries) {
         const std::string unusedWord(4, '\0');
@@ -234,7 +234,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
 TEST_F(RemoteProductData, OfConvergedFunctionsCanBeRead)
 {
     const sim::TestAgent agent(NETWORK, "", "converged.scn");
-    EXPECT_EQ(Vpd(agent.host(), ISCSI_FUNCTION, FIRST_VERSION).entries().at("PN"), "KZ10102");
+    EXPECT_EQ(Vpd(agent.host(), ISCSI_FUNCTION, USE_RM_GET_VPD).entries().at("PN"), "KZ10102");
     EXPECT_EQ(Vpd(agent.host(), FCOE_FUNCTION, VPD_KIND_ADAPTER).entries().at("SN"), "KZ50217001");
     EXPECT_EQ(Vpd(agent.host(), SRIOV_NIC, VPD_KIND_FRU).entries().at("SN"), "KZ50217003");
     EXPECT_EQ(Vpd(agent.host(), FIRST_NIC, VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)

@@ -10,14 +10,6 @@ static RM_STATUS runForLocalPort(const HBA_NAME& host, const HBA_NAME& port, Loc
         host, port, [&] { return local(port, arguments...); }, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-// Like runForLocalPort(), for an LRM_ function that is not supported. Such a function ignores its arguments, and
-// returns RM_STATUS_ERROR_NOT_SUPPORTED.
-template <typename Local, typename... Arguments>
-static RM_STATUS runUnsupported(const HBA_NAME& host, const HBA_NAME& port, Local local, Arguments... unusedArguments)
-{
-    return runForLocalPort(host, port, local, unusedArguments...);
-}
-
 RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list)
 {
     return runForLocalPort(host, port, LRM_GetNvmeSubsystemListLinux, target, list);
@@ -29,83 +21,86 @@ RM_STATUS RM_GetNvmeSubsystemNsMapping(HBA_NAME host, HBA_NAME port, uint64_t un
     return runForLocalPort(host, port, LRM_GetNvmeSubsystemNsMapping, unused, target, map);
 }
 
-// ---- Commands to NVMe controllers, which are not supported
+// ---- Commands to NVMe controllers
+//
+// Linux does not support these commands. So for a local port, the LRM_ functions ignore their arguments, and return
+// RM_STATUS_ERROR_NOT_SUPPORTED.
 
 RM_STATUS RM_SetNvmeSubystemTable(HBA_NAME host, HBA_NAME port, uint8_t operation, void* entry)
 {
-    return runUnsupported(host, port, LRM_SetNvmeSubystemTable, operation, entry);
+    return runForLocalPort(host, port, LRM_SetNvmeSubystemTable, operation, entry);
 }
 
 RM_STATUS RM_GetNvmeSubsystemList(HBA_NAME host, HBA_NAME port, uint64_t unused, HBA_NAME target,
                                   RM_NvmeSubsystemList* list, uint8_t option, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_GetNvmeSubsystemList, unused, target, list, option, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeSubsystemList, unused, target, list, option, flag);
 }
 
 RM_STATUS RM_GetNvmeControllerList(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                    uint32_t namespaceId, uint64_t list)
 {
-    return runUnsupported(host, port, LRM_GetNvmeControllerList, unused1, unused2, unused3, namespaceId, list);
+    return runForLocalPort(host, port, LRM_GetNvmeControllerList, unused1, unused2, unused3, namespaceId, list);
 }
 
 RM_STATUS RM_GetNvmeFeatures(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                              uint16_t controller, uint32_t feature, uint64_t values, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_GetNvmeFeatures, unused1, unused2, unused3, controller, feature, values,
-                          flag);
+    return runForLocalPort(host, port, LRM_GetNvmeFeatures, unused1, unused2, unused3, controller, feature, values,
+                           flag);
 }
 
 RM_STATUS RM_GetNvmeControllerAttributes(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2,
                                          uint64_t unused3, uint16_t controller, uint64_t attributes, uint32_t size,
                                          uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_GetNvmeControllerAttributes, unused1, unused2, unused3, controller,
-                          attributes, size, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeControllerAttributes, unused1, unused2, unused3, controller,
+                           attributes, size, flag);
 }
 
 RM_STATUS RM_GetNvmeNamespaceAttributes(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2,
                                         uint64_t unused3, uint16_t controller, uint32_t namespaceId, uint32_t kind,
                                         uint64_t attributes, uint32_t size, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_GetNvmeNamespaceAttributes, unused1, unused2, unused3, controller,
-                          namespaceId, kind, attributes, size, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeNamespaceAttributes, unused1, unused2, unused3, controller,
+                           namespaceId, kind, attributes, size, flag);
 }
 
 RM_STATUS RM_GetNvmeNamespaceList(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                   uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_GetNvmeNamespaceList, unused1, unused2, unused3, controller, kind, list,
-                          flag);
+    return runForLocalPort(host, port, LRM_GetNvmeNamespaceList, unused1, unused2, unused3, controller, kind, list,
+                           flag);
 }
 
 RM_STATUS RM_DeleteNamespace(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                              uint16_t controller, uint32_t namespaceId, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_DeleteNamespace, unused1, unused2, unused3, controller, namespaceId, flag);
+    return runForLocalPort(host, port, LRM_DeleteNamespace, unused1, unused2, unused3, controller, namespaceId, flag);
 }
 
 RM_STATUS RM_CreateNamespace(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                              uint16_t controller, uint64_t settings, uint64_t namespaceId, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_CreateNamespace, unused1, unused2, unused3, controller, settings, namespaceId,
-                          flag);
+    return runForLocalPort(host, port, LRM_CreateNamespace, unused1, unused2, unused3, controller, settings,
+                           namespaceId, flag);
 }
 
 RM_STATUS RM_AttachNamespace(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                              uint64_t controllers, uint32_t namespaceId)
 {
-    return runUnsupported(host, port, LRM_AttachNamespace, unused1, unused2, unused3, controllers, namespaceId);
+    return runForLocalPort(host, port, LRM_AttachNamespace, unused1, unused2, unused3, controllers, namespaceId);
 }
 
 RM_STATUS RM_DetachNamespace(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                              uint64_t controllers, uint32_t namespaceId)
 {
-    return runUnsupported(host, port, LRM_DetachNamespace, unused1, unused2, unused3, controllers, namespaceId);
+    return runForLocalPort(host, port, LRM_DetachNamespace, unused1, unused2, unused3, controllers, namespaceId);
 }
 
 RM_STATUS RM_GetNvmeLogPage(HBA_NAME host, HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                             uint8_t page, uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag)
 {
-    return runUnsupported(host, port, LRM_GetNvmeLogPage, unused1, unused2, unused3, page, controller, buffer, size,
-                          flag);
+    return runForLocalPort(host, port, LRM_GetNvmeLogPage, unused1, unused2, unused3, page, controller, buffer, size,
+                           flag);
 }

@@ -55,7 +55,7 @@ RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST*
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    list->routeId = {};
+    list->routeId = {};  // free paths belong to no route
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetFreePathList);
 }
 

@@ -44,7 +44,8 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        const auto remote = [] { return RM_STATUS(REMOTE); };  // an implementation can also be a function
+        // dispatch() accepts status codes and functions. So pass LOCAL and CIM as status codes, and this as a function.
+        const auto remote = [] { return RM_STATUS(REMOTE); };
         EXPECT_EQ(dispatch(row.host, row.port, LOCAL, remote, CIM), row.byHostAndPort);
         EXPECT_EQ(dispatch(row.port, LOCAL, remote), row.byPort);
         EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.byHost);

@@ -25,7 +25,8 @@ using ReplyFrame = std::array<uint8_t, OOB_HEADER_SIZE + REPLY_SIZE>;
 
 static const sockaddr_in SERVER{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
 static std::atomic<int> acceptedConnections, delayedRequests;
-// The first IP address of the server replies at once. The other addresses reply only while this value is true.
+// The server has the IP addresses 127.0.0.1 to 127.0.0.3. It always replies at once to requests that arrive at the
+// first address. To requests that arrive at the other addresses, it replies only while this value is true.
 static std::atomic<bool> otherAddressesReply = true;
 
 static bool receiveFrame(const Descriptor& socket, auto& frame)
@@ -48,8 +49,7 @@ static Descriptor ownSocketWithoutSendDelay(int socket)
 
 // ---- The server
 
-// The server has several IP addresses of this host, 127.0.0.1 to 127.0.0.3. Returns whether this connection goes to the
-// first address, which always replies at once.
+// Returns whether this connection goes to the first address of the server (see otherAddressesReply).
 static bool isFirstAddress(const Descriptor& socket)
 {
     sockaddr_in own{};
@@ -58,7 +58,8 @@ static bool isFirstAddress(const Descriptor& socket)
     return own.sin_addr.s_addr == SERVER.sin_addr.s_addr;
 }
 
-// Waits until otherAddressesReply is true. Counts the waiting requests, so that a benchmark can wait for them.
+// Delays the reply to a request that has not arrived at the first address of the server. Returns when a benchmark sets
+// otherAddressesReply to true. Counts the waiting requests, so that the benchmark can wait for them.
 static void delayReply()
 {
     ++delayedRequests;
@@ -121,7 +122,8 @@ static bool sendRequest(uint8_t lastByte)
     return RM_GetDriverType(host, REMOTE_PORT, &type) == RM_STATUS_OK;
 }
 
-static void publicCall(benchmark::State& state)
+// Measures RM_GetDriverType(), which sends one request and receives a short reply.
+static void callGetDriverType(benchmark::State& state)
 {
     if (!startServerAndLibraryOnce())
         state.SkipWithError("no start");
@@ -132,11 +134,11 @@ static void publicCall(benchmark::State& state)
     state.counters["failed"] = failed;
     state.counters["connects"] = {double(acceptedConnections.exchange(0)), benchmark::Counter::kAvgIterations};
 }
-BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(16)->Threads(MAX_THREADS)->UseRealTime();
+BENCHMARK(callGetDriverType)->Threads(1)->Threads(4)->Threads(16)->Threads(MAX_THREADS)->UseRealTime();
 
-// Measures publicCall() while other requests wait for their replies. These requests go to the second and to the third
-// address of the server.
-static void besideHangingCalls(benchmark::State& state)
+// Like callGetDriverType(), while other requests wait for their replies. These requests go to the second and to the
+// third address of the server.
+static void callGetDriverTypeWhileOtherRequestsWait(benchmark::State& state)
 {
     const int otherCalls = int(state.range(0));
     if (!startServerAndLibraryOnce())
@@ -149,11 +151,11 @@ static void besideHangingCalls(benchmark::State& state)
     for (int count = delayedRequests; count < otherCalls; count = delayedRequests)
         delayedRequests.wait(count);
     acceptedConnections = 0;
-    publicCall(state);
+    callGetDriverType(state);
     otherAddressesReply = true;
     otherAddressesReply.notify_all();
 }
-BENCHMARK(besideHangingCalls)->Arg(0)->Arg(32)->UseRealTime();
+BENCHMARK(callGetDriverTypeWhileOtherRequestsWait)->Arg(0)->Arg(32)->UseRealTime();
 
 // Sends requests and receives replies of the same size over a TCP connection, without the library.
 static void exchangeWithoutLibrary(benchmark::State& state)

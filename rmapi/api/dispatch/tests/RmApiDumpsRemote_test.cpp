@@ -19,17 +19,17 @@ protected:
         std::istringstream receivedOpcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcodes::GENERATE_DUMP));
     }
-    struct ListReplies {
-        int normalBefore, changed;
+    struct ListRequests {
+        int skipped, affected;
     };
 
-    // Call this after an order that changes how the agent replies to requests for the list of dumps. It limits the
-    // order to some of these requests: the agent replies normally to the first requests, then sends the changed
-    // replies, and then replies normally again.
-    void limitListOrder(const ListReplies& replies) const
+    // The orders refuse() and carryOutWithoutReply() affect all requests for the list of dumps. Call this after such an
+    // order, to limit it to some of the requests: the agent replies normally to the first `skipped` requests, carries
+    // out the order for the next `affected` requests, and then replies normally again.
+    void limitOrderToListRequests(const ListRequests& requests) const
     {
-        agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(replies.normalBefore));
-        agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(replies.changed));
+        agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requests.skipped));
+        agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requests.affected));
     }
 
     // The board numbers of some ports of the remote host. They belong to an SLI-3 adapter, two converged adapters, and
@@ -48,12 +48,11 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
         EXPECT_EQ(generateDump(board), RM_STATUS_OK) << "board " << int(board);
     }
 
-    // The host has no dump directory before its first dump. So the first request for the list fails. limitListOrder()
-    // limits the order before it to some requests for the list: `normalBefore` normal replies come first, and then
-    // `changed` changed replies.
+    // The host has no dump directory before its first dump. So the agent refuses the first request for the list of
+    // dumps.
     agent.replyNormally();
     agent.refuse(opcodes::DUMP_FILE_NAMES, RM_STATUS_ERROR_FILE_NOT_FOUND);
-    limitListOrder({.normalBefore = 0, .changed = 1});
+    limitOrderToListRequests({.skipped = 0, .affected = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
@@ -62,16 +61,16 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     // list again.
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitListOrder({.normalBefore = 2, .changed = 1});
+    limitOrderToListRequests({.skipped = 2, .affected = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
     // After the dump, two replies contain a number of files, but no names.
     agent.replyNormally();
-    const std::string unusedWord = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
-    const std::string listWithoutNames = unusedWord + namesInThisReply + allNames;
+    const std::string payloadMark = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
+    const std::string listWithoutNames = payloadMark + namesInThisReply + allNames;
     agent.sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, listWithoutNames));
-    limitListOrder({.normalBefore = 2, .changed = 2});
+    limitOrderToListRequests({.skipped = 2, .affected = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 }
@@ -83,7 +82,7 @@ TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
     ASSERT_EQ(generateDump(SLI4_PORT), RM_STATUS_OK);
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitListOrder({.normalBefore = 0, .changed = 2});
+    limitOrderToListRequests({.skipped = 0, .affected = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(SLI4_PORT), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
@@ -98,7 +97,7 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
     agent.sendOrder("adapterctl fail KDL_SetDumpEnv " + allCalls + " result=4 board=" + std::to_string(SLI4_PORT));
     agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(SLI4_PORT)));
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitListOrder({.normalBefore = 0, .changed = 1});
+    limitOrderToListRequests({.skipped = 0, .affected = 1});
 
     // While the library waits for the dump, two other ports create dumps. The library must not mistake their files for
     // the missing dump.

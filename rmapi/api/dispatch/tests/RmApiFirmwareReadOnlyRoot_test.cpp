@@ -11,7 +11,9 @@ protected:
     static void SetUpTestSuite()
     {
         OOB_RizOBTcpSockInit();
-        agent.emplace("read-only=10.141.0.2", "", "none");
+        constexpr char NO_SETUP_COMMANDS[] = "", NO_ADAPTERS[] = "none";
+        agent.emplace("read-only=10.141.0.2", NO_SETUP_COMMANDS, NO_ADAPTERS);  // a remote host, which is not read-only
+        // Make the root file system of this host read-only.
         ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     }
     static void TearDownTestSuite()

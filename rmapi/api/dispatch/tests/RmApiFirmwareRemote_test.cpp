@@ -65,6 +65,8 @@ protected:
 
 TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 {
+    // For most adapters here, the family code is the PCI device id. The code of a Caskel adapter also depends on other
+    // properties, so read it from the adapter.
     const auto caskelFamily = uint16_t(AdapterFamily(port(CASKEL)->board));
     const std::string silvarFile = folder.write("silvar.all", image::createAllFile(SILVAR, NEW_RELEASE));
     const struct {
@@ -199,7 +201,9 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD) << "the file does not fit this adapter";
 
     // DOWNLOAD_AS_TEST does not support flags, so a download with any flag always uses the older request. Only the
-    // agent knows the meaning of DOWNLOAD_WITH_OPTION.
+    // agent knows the meaning of DOWNLOAD_WITH_OPTION. copyToRepositories() clears the list of received requests. The
+    // library sends no QUERY_PORT after these two downloads: the first one needs a restart of the remote host, and for
+    // the second one, it must not wait.
     const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(download(DIREZOV_G5, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);

@@ -76,8 +76,10 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {
+        // Each element of the list is a program type and an id. The id E3 belongs to programs of another family.
+        constexpr char PROGRAMS_OF_OTHER_FAMILY[] = "T2:E3 T3:E3";
         store().reset();
-        sli3Port.changeSetting("vpd.V3", "T2:E3 T3:E3");
+        sli3Port.changeSetting("vpd.V3", PROGRAMS_OF_OTHER_FAMILY);
         RizClearCNAMgmt();  // the process forgets earlier product data
     };
     sim::testWithEachCallFailing(

@@ -81,7 +81,8 @@ TEST_F(Names, ListsLocalPorts)
     EXPECT_EQ(count, PORT_COUNT);
     EXPECT_EQ(RM_GetAllLocalHBAInstances(&count, boards), RM_STATUS_OK);
     EXPECT_EQ(std::count(boards, boards + count, port->board), 1);
-    EXPECT_EQ(RM_GetNumberOfLocalAdapters(), PORT_COUNT + 1) << "the HBA API has one more adapter";
+    EXPECT_EQ(RM_GetNumberOfLocalAdapters(), PORT_COUNT + 1)
+        << "the HBA API also lists a port that the driver does not report, and that has no board number";
 
     // The names of all ports. The first byte of a host address is sufficient to identify this host. The other bytes are
     // ignored.

@@ -63,7 +63,7 @@ protected:
 
     // Call this after an order that changes the replies to requests with this opcode. The order then applies only to
     // the next `count` requests. After that, the agent replies normally.
-    void limitOrder(const char* opcode, int count) const
+    void limitOrderToNextRequests(const char* opcode, int count) const
     {
         agent.sendOrder(std::string("times ") + opcode + " " + std::to_string(count));
     }
@@ -74,7 +74,7 @@ protected:
     void refuseToReadState(const std::string& code, int count) const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::PORT_ATTRIBUTES + " " + code);
-        limitOrder(opcodes::PORT_ATTRIBUTES, count);
+        limitOrderToNextRequests(opcodes::PORT_ATTRIBUTES, count);
     }
 
     sim::TestAgent agent{"rm-remote-ports=10.45.0.2", disableBootCommand(DIREZOV_G6)};
@@ -141,9 +141,9 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     refuseToReadState(GENERAL_ERROR, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // The agent refuses to enable the port, and its refusal is lost. Again, the library reads the state of the port.
-    // The remote host cannot read the setting at first, and reports the port as enabled. This must not count as a
-    // success.
+    // Now the agent refuses to enable the port. The order carryOutWithoutReply() still applies, so the refusal is lost.
+    // Again, the library reads the state of the port. The remote host cannot read the setting at first, and reports the
+    // port as enabled. This must not count as a success.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -172,7 +172,7 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AFTER_RESET);
 
     // The link comes up after some seconds.
-    limitOrder(opcodes::PORT_ATTRIBUTES, 5);
+    limitOrderToNextRequests(opcodes::PORT_ATTRIBUTES, 5);
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 }
 
@@ -198,7 +198,7 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
 
     agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);
-    limitOrder(opcodes::QUERY_PORT, 2);
+    limitOrderToNextRequests(opcodes::QUERY_PORT, 2);
     EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "the replies to the first two queries are lost, too";
 
     // The first two attempts to read the state of the port fail, because the reset is still using the port.
@@ -243,5 +243,6 @@ TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
     const auto begin = Clock::now();
     EXPECT_EQ(RM_ResetHBA(host, bootPort), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_GE(Clock::now() - begin, MAX_RESTART_TIME);
-    EXPECT_LE(agent.receivedRequests().size(), 20u) << "each query must wait 30 s for its reply";
+    constexpr size_t REQUEST_LIMIT = 20;  // without a wait for the replies, the library would send about 90 queries
+    EXPECT_LE(agent.receivedRequests().size(), REQUEST_LIMIT) << "each query must wait 30 s for its reply";
 }

@@ -61,9 +61,10 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
     return found == end ? nullptr : found;
 }
 
-// Replaces the queue depth in the list of a port's parameters by the queue depth that is set for all ports together,
-// because the driver uses that value. Only if the queue depth of a single port can be changed without a restart
-// (PARAM_AT_ONCE), the driver uses the value of the port, and the function does nothing.
+// Corrects the queue depth in `params`, the list of a port's parameters. There are two kinds of drivers:
+// - If the queue depth can be changed without a restart (PARAM_AT_ONCE), each port has its own queue depth. Then the
+//   function does nothing.
+// - Otherwise, the driver uses the same queue depth for all ports. Then the function writes this value to the list.
 static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* portDepth = findQueueDepth(params, count);

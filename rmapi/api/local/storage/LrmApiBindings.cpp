@@ -70,7 +70,7 @@ using ApiList = EntryList<HBA_FCPBINDING2>;
 
 static HBA_FCPBINDINGENTRY2& getBindingEntry(const ApiList& list, uint32_t index)
 {
-    // The HBA API declares `entry` as an array of one element, but there can be more. So do not use `entry[index]`.
+    // The HBA API declares `entry` as an array of one element, but the list has NumberOfEntries elements.
     return *(list->entry + index);
 }
 
@@ -139,9 +139,11 @@ static RM_STATUS addBindingsToRunningDriver(const HBA_NAME& port, RM_BindingList
 }
 
 // Stores the bindings for the next time that the driver is loaded. `nodeState` of each entry receives the status of
-// storing this binding. If keepOldFailures is true, and a binding was stored successfully, `nodeState` does not change.
-// So `nodeState` still contains the status of adding this binding to the running driver.
-static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool keepOldFailures)
+// storing this binding.
+//
+// Set hasDriverStatuses to true if the bindings were added to the running driver before. Then `nodeState` already
+// contains the status of this step, and is replaced only if the binding cannot be stored.
+static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool hasDriverStatuses)
 {
     const ApiList apiList = convertToApiList(list);
     if (!apiList)
@@ -153,7 +155,7 @@ static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool 
         return RM_STATUS_ERROR_SET_PBIND;
     for (uint32_t i = 0; i < list.NumberOfEntries; ++i) {
         const RM_STATUS status = getBindingEntry(apiList, i).status;
-        if (status != RM_STATUS_OK || !keepOldFailures)
+        if (status != RM_STATUS_OK || !hasDriverStatuses)
             list.entries[i].nodeState = status;
     }
     return RM_STATUS_OK;
@@ -167,15 +169,15 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return RM_STATUS_ERROR_NULL_BUFFER;
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    constexpr bool REPLACE_OLD_FAILURES = false, KEEP_OLD_FAILURES = true;
+    constexpr bool NO_DRIVER_STATUSES = false, HAS_DRIVER_STATUSES = true;
     if (mode < BIND_NOW)
-        return mode == BIND_STORED ? storeBindings(port, *list, REPLACE_OLD_FAILURES) : RM_STATUS_OK;
+        return mode == BIND_STORED ? storeBindings(port, *list, NO_DRIVER_STATUSES) : RM_STATUS_OK;
 
     // All modes above BIND_NOW count as BIND_STORED | BIND_NOW.
-    const RM_STATUS driverStatus = addBindingsToRunningDriver(port, *list);
+    const RM_STATUS driverStatus = addBindingsToRunningDriver(port, *list);  // writes a status to each entry
     if (mode == BIND_NOW)
         return driverStatus;
-    const RM_STATUS storeStatus = storeBindings(port, *list, KEEP_OLD_FAILURES);
+    const RM_STATUS storeStatus = storeBindings(port, *list, HAS_DRIVER_STATUSES);
     if (driverStatus == RM_STATUS_ERROR_TARGET_MODE)
         return driverStatus;
     // The bindings were stored, but the running driver has not accepted them. So report the status of the driver for

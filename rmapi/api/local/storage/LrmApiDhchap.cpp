@@ -41,9 +41,9 @@ RM_STATUS convertStoreFailure(RM_STATUS status)
 
 // Says what a public function does if the adapter is not an SLI-4 Fibre Channel adapter.
 enum class BeforeSli4 {
-    WorksWithoutSaving,  // The driver uses the new configuration, but the adapter cannot save it for the next restart.
-    NotSupported,        // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
-    NotOffered           // The function returns DHCHAP_STATUS_NOT_OFFERED.
+    ChangesOnlyDriver,  // The driver uses the new configuration, but the adapter cannot save it for the next restart.
+    NotSupported,       // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    NotOffered          // The function returns DHCHAP_STATUS_NOT_OFFERED.
 };
 
 // Says for which ports a function acquires the semaphores.
@@ -262,7 +262,7 @@ RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, vo
 // configuration contains an entry for these two ports: without such an entry, the driver does not use the secrets. If
 // the driver cannot say whether the entry exists, the function does not save the configuration, and writes a line to
 // the log. The caller must hold the semaphores of the ports.
-void saveConfigurationIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
+void saveConfigurationIfSecretsAreUsed(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {
         KdlAuthConfig header{.version = 1, .count = 1};
@@ -283,8 +283,8 @@ void saveConfigurationIfPairHasEntry(const Request& request, const _RM_DHCHAP_SE
 
 // ---- Check whether the driver uses DH-CHAP on a port of an adapter
 
-// Traces which step of LRM_DeleteAuthConfigObject() has failed, and returns `status`. Only this public function checks
-// whether the driver uses DH-CHAP.
+// Traces a failure of one of the checks below, and returns `status`. The trace names LRM_DeleteAuthConfigObject(),
+// because only this public function makes these checks.
 RM_STATUS traceFailure(const char* function, RM_STATUS status, int board)
 {
     trace(TRACE_DETAIL, "[LRM_DeleteAuthConfigObject] ERROR: %s status %d, board %d", function, int(status), board);
@@ -293,7 +293,7 @@ RM_STATUS traceFailure(const char* function, RM_STATUS status, int board)
 
 // Returns RM_STATUS_OK if the driver does not use DH-CHAP on this port, and DHCHAP_STATUS_IN_USE if it does. The driver
 // parameter enable-auth contains this setting.
-RM_STATUS checkPortIsUnused(int board)
+RM_STATUS checkDhchapIsOffOnPort(int board)
 {
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
@@ -308,8 +308,9 @@ RM_STATUS checkPortIsUnused(int board)
     return DHCHAP_STATUS_IN_USE;
 }
 
-// Like checkPortIsUnused(), but checks all ports of the adapter. The ports of one adapter have the same serial number.
-RM_STATUS checkAdapterIsUnused(int board)
+// Returns RM_STATUS_OK if the driver uses DH-CHAP on no port of the adapter, and DHCHAP_STATUS_IN_USE if it uses
+// DH-CHAP on any of them. The ports of one adapter have the same serial number.
+RM_STATUS checkDhchapIsOffOnAdapter(int board)
 try {
     char serial[64] = {};
     if (const RM_STATUS failed = GetSerialNumUsingBoardNum(board, serial))
@@ -327,7 +328,7 @@ try {
             return traceFailure("GetSerialNumUsingBoardNum", failed, other);
         if (strncmp(serial, otherSerial, sizeof serial) != 0)
             continue;
-        if (const RM_STATUS refused = checkPortIsUnused(other))
+        if (const RM_STATUS refused = checkDhchapIsOffOnPort(other))
             return refused;
     }
     return RM_STATUS_OK;
@@ -378,7 +379,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::WorksWithoutSaving))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
         return refused;
     return changeEntries(request, list, copySettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
@@ -388,7 +389,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::WorksWithoutSaving))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
         return refused;
     const auto deleteEntries = [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_DeleteAuthConfigV2",
@@ -420,7 +421,7 @@ RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
         return refused;
-    if (const RM_STATUS refused = checkAdapterIsUnused(request.board()))
+    if (const RM_STATUS refused = checkDhchapIsOffOnAdapter(request.board()))
         return refused;
     return request.changeUnderSemaphores([&] {
         return request.traceAndConvert("KDL_DeleteAuthConfigObject", KDL_DeleteAuthConfigObject(request.board()));
@@ -452,13 +453,13 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::WorksWithoutSaving))
+    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
         return refused;
     return request.changeUnderSemaphores([&] {
         const RM_STATUS status =
             request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
         if (status == RM_STATUS_OK && request.canSaveConfiguration())
-            saveConfigurationIfPairHasEntry(request, *secrets);
+            saveConfigurationIfSecretsAreUsed(request, *secrets);
         return convertStoreFailure(status);
     });
 }

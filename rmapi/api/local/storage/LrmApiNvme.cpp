@@ -30,13 +30,13 @@ RM_STATUS LRM_SetNvmeSubystemTable(HBA_NAME port, uint8_t operation, void* entry
 }
 
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
-RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t passed, HBA_NAME target, RM_NvmeSubsystemList* list,
+RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t unused, HBA_NAME target, RM_NvmeSubsystemList* list,
                                    uint8_t option, uint8_t flag)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeSubsystemList:");
     if (lacksFeature(port, FEATURE_NVME_SUPPORTED))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    return RIZ_GetNVMeSubsystemList(port, passed, target, list, option, flag);
+    return RIZ_GetNVMeSubsystemList(port, unused, target, list, option, flag);  // returns the same status on Linux
 }
 
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.

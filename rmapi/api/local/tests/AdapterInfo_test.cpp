@@ -237,12 +237,14 @@ TEST_F(AdapterInfo, EarlierVersionsContainTheFirstFieldsOfTheNewestVersion)
 
 TEST_F(AdapterInfo, ReportsAPortThatDoesNotExist)
 {
+    // RM_GetLocalHBAInfoV4() uses adapterIndex as a board number, and RM_GetLocalHBAInfoV2() as an index of the HBA
+    // API.
     RM_LocalPort port{.adapterIndex = MISSING_PORT, .discoveredPorts = 7};
     HBA_info_v4 info;
-    HBA_info_v2 infoByIndex;
+    HBA_info_v2 olderInfo;
     EXPECT_EQ(RM_GetLocalHBAInfoV4(&port, &info), RM_STATUS_ERROR_NO_LOCAL_HBA);
     EXPECT_EQ(port.discoveredPorts, 0u) << "the old value must be cleared";
-    EXPECT_EQ(RM_GetLocalHBAInfoV2(&port, &infoByIndex), RM_STATUS_ERROR_NO_LOCAL_HBA);
+    EXPECT_EQ(RM_GetLocalHBAInfoV2(&port, &olderInfo), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }
 
 TEST_F(AdapterInfo, DescribesAnOverheatedPort)
@@ -258,15 +260,19 @@ TEST_F(AdapterInfo, DescribesAnOverheatedPort)
     EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(state.overheated, PORT_OVERHEATED);
 
-    // The adapter has cooled down, and the next call clears `overheated`. The check reads the four bytes from portState
-    // to `overheated` as one number. This number is equal to the state if the other three bytes are 0.
+    // The adapter has cooled down. The next call must clear `overheated`.
     sim::setTemperature(port, NORMAL, RUNNING);
     readInfo(port, state);
-    EXPECT_EQ(loadLe<uint32_t>(&state.portState), uint32_t(HBA_PORTSTATE_ONLINE));
+    EXPECT_EQ(state.overheated, 0);
+    EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
+    EXPECT_EQ(state.physicalState, 0) << "only ports of converged adapters have this state";
+    EXPECT_EQ(state.reserved, 0);
 }
 
 TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
 {
+    // The flag means that the driver uses a port for NVMe in addition to FCP. A port that is used only for NVMe does
+    // not have the flag.
     constexpr char DRIVER_OPTIONS[] = "/etc/modprobe.d/riz-frfc.conf";
     constexpr char FCP_AND_NVME[] = "options frfc frfc_enable_fc4_type=3\n";
     constexpr char NVME_ONLY[] = "options frfc frfc_enable_fc4_type=2\n";
@@ -300,7 +306,8 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
 TEST(AdapterInfoFlags, DependOnTheProtocol)
 {
     // Each row is a port with another protocol. The test writes the attributes of this port, and creates two
-    // descriptions from them: as a port of this host, and as a port in the fabric.
+    // descriptions from them: as a port of this host, and as a port in the fabric. The second description has fewer
+    // flags: it has none for Fibre Channel, and it lacks FUNCTION_NIC for RoCE.
     constexpr uint32_t UNKNOWN_TYPE = 5;
     const struct {
         const char* protocol;

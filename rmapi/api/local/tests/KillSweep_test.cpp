@@ -48,5 +48,6 @@ TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
         EXPECT_EQ(dump(), RM_STATUS_OK);
     };
     const size_t kills = sim::testWithEachCallKilled({.operation = dump, .check = check});
-    EXPECT_GT(kills, 4u) << "a dump changes the state of the adapter in more than two calls";
+    constexpr size_t KILLS_PER_CALL = 2;  // before and after the call
+    EXPECT_GT(kills, 2 * KILLS_PER_CALL) << "a dump changes the state of the adapter in more than two calls";
 }

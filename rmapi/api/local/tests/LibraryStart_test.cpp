@@ -2,8 +2,9 @@
 // These tests start the library while an adapter does not reply for a moment. After that, they use many functions of
 // the library. Each function must return and write the same as after a start without failures.
 //
-// In the disabled tests, each call of the start fails once, and not only some of the calls. These tests take minutes
-// for each kind of adapter. To run them, start the test program with simhost, the options above,
+// While the library starts, it makes many calls to the adapter. The usual tests let only some of these calls fail. The
+// tests whose names begin with DISABLED_ let each call fail once. They take minutes for each kind of adapter, so they
+// run only on request. To run them, start the test program with simhost, the options above,
 // --gtest_also_run_disabled_tests and --gtest_filter='*LibraryStart*Each*/e200'. This filter selects the adapter
 // DIREZOV_G5, whose code is 0xE200. AdapterKinds.h lists the codes of the other adapters.
 #include <filesystem>
@@ -46,9 +47,10 @@ struct LargeBlock {
     uint32_t words[4096];
 };
 
-// Repeats a call until it no longer returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
+// RM_ChangeWWN() changes the names of a port in the background. So callers must repeat the call until it returns the
+// result of the change. Before that, it returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
 template <typename Call>
-RM_STATUS callUntilDone(Call call)
+RM_STATUS repeatUntilNamesAreChanged(Call call)
 {
     while (true) {
         const RM_STATUS status = call();
@@ -119,7 +121,7 @@ void addResultsOfWriting(Results& results, const HBA_NAME& port)
     constexpr uint8_t ENABLED = 1;
     addStatus("enable boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, ENABLED));
     addStatus("set trunk", RM_SetTrunkMode(LOCAL_HOST, port, TRUNK_TWO_LINKS));
-    addStatus("change names", callUntilDone([&] {
+    addStatus("change names", repeatUntilNamesAreChanged([&] {
                   constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
                   RM_WWN_STATUS status;
                   return RM_ChangeWWN(LOCAL_HOST, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &status);
@@ -245,7 +247,8 @@ protected:
         return {.result = call.name == "InitDiagEnv" ? -1 : 0};
     }
 
-    // Intervals for testStartWithFailures(): the disabled tests let each call fail, and the usual test saves time.
+    // Intervals for testStartWithFailures(). A test with EACH_CALL takes minutes, so it is disabled. EACH_29TH_CALL
+    // starts the library fewer times, and therefore is fast enough for a test that always runs.
     static constexpr size_t EACH_CALL = 1, EACH_29TH_CALL = 29;
 
     static constexpr int SECOND_PORT = 1;
@@ -323,21 +326,22 @@ TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallFailsOnce)
 {
-    // The library starts many times. In each start, another call to the adapter fails. After that, the library must
-    // work as after a normal start.
+    // This test takes minutes, so it runs only on request. The library starts many times. In each start, another call
+    // to the adapter fails. After that, the library must work as after a normal start.
     testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 {
-    // The library starts many times. In each start, another call to the adapter reports that it is busy. After that,
-    // the library must work as after a normal start.
+    // This test takes minutes, so it runs only on request. The library starts many times. In each start, another call
+    // to the adapter reports that it is busy. After that, the library must work as after a normal start.
     testStartWithFailures(reportBusy, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
-    // The library starts many times. In each start, another call to the adapter succeeds without data.
+    // This test takes minutes, so it runs only on request. The library starts many times. In each start, another call
+    // to the adapter succeeds without data. After that, the library must work as after a normal start.
     //
     // HBA_GetAdapterName() must always return its data. Without a name, the HBA API mistakes the adapter for the
     // previous one.

@@ -51,14 +51,14 @@ protected:
 
 // testWithKills() checks that the port is in service after each kill, and that the operation can then be repeated.
 
-TEST_F(KilledChange, OfAResetLeavesThePortInService)
+TEST_F(KilledChange, ResetLeavesPortInService)
 {
     // testWithKills() repeats each operation, and kills its process at another step each time. After that, the port
     // must come back into service.
     testWithKills("reset", [](const sim::Port& port) { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); });
 }
 
-TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
+TEST_F(KilledChange, EnablingOfPortCanBeRepeated)
 {
     // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables it, and
     // testWithKills() kills its process at another step each time.
@@ -76,7 +76,7 @@ TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
     testWithKills("enabling", enable, disablePermanently);
 }
 
-TEST_F(KilledChange, OfVolatileNamesLeavesThePortInService)
+TEST_F(KilledChange, NewVolatileNamesLeavePortInService)
 {
     // The process can be killed after the adapter has received the new names. Then the names are pending: the adapter
     // uses them after its next restart, and refuses to change them again until then. So this refusal counts as a
@@ -91,7 +91,7 @@ TEST_F(KilledChange, OfVolatileNamesLeavesThePortInService)
     testWithKills("change of names", changeNamesUnlessPending);
 }
 
-TEST_F(KilledChange, ThatRestoresNamesLeavesThePortInService)
+TEST_F(KilledChange, ReturnToFormerNamesLeavesPortInService)
 {
     // testWithKills() repeats each operation, and kills its process at another step each time. After that, the port
     // must come back into service.
@@ -101,8 +101,9 @@ TEST_F(KilledChange, ThatRestoresNamesLeavesThePortInService)
                   [](const sim::Port& port) { return restoreNames(port, WWN_RESTORE_NON_VOLATILE).first; });
 }
 
-TEST_F(KilledChange, ThatCannotBringThePortBackLeavesThisToTheNextProcess)
+TEST_F(KilledChange, NextProcessBringsPortBackIfFirstProcessFails)
 {
+    // In this test, no process is killed. Instead, the first process fails to bring the port back into service.
     const sim::Port& port = this->port(PELLIX);
     for (const bool canBeReset : {true, false}) {
         SCOPED_TRACE(canBeReset ? "adapter can be reset" : "adapter cannot be reset");

@@ -237,10 +237,12 @@ TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
     using enum sim::LinkState;
     using enum sim::AdapterState;
     constexpr sim::Fault STATE_UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = sim::ALL_CALLS, .result = 1};
+    // The adapter of this test has no FCoE chip, so a process cannot leave it with the mark IN_CHIP_MAINTENANCE.
     constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
     constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
     // Each case sets the marks and the state that a killed process has left. The next holder must reset the port
-    // `resetCount` times, and clear all marks except `remainingMarks`.
+    // `resetCount` times, and clear all marks except `remainingMarks`. KERNEL_WRITTEN always remains: it is a note for
+    // the next firmware download, and does not mean that the port is out of service.
     const struct {
         const char* title;
         uint8_t marks, remainingMarks = NO_MARKS;

@@ -47,10 +47,10 @@ RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
     return RM_STATUS_OK;
 }
 
-// ---- Groups of attributes. Several blocks contain them, always in this order.
+// ---- Groups of attributes. Several attribute blocks contain them, always in this order.
 // Comments in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaHbaAttr558.
 
-// These groups are in the block of the adapter.
+// These groups are in the attribute block of an adapter, which buildHbaAttributes() builds.
 static const Tags MODEL_AND_FIRMWARE = {SerialNumber,    Model,           ModelDescription,
                                         OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
                                         BootCodeVersion, BootBiosVersion};
@@ -65,13 +65,13 @@ static const Tags PCI_FUNCTION = {VendorId,          NumberOfPorts, DeviceId,   
                                   PciFunctionNumber, CnaHbaAttr559, CnaHbaAttr595,  SubsystemDeviceId,
                                   SubsystemVendorId, RevisionId,    FirmwareStatus, AttributeLevel};
 
-// These groups are in the block of the port.
+// These groups are in the attribute block of a port, which buildPortAttributes() builds.
 static const Tags VNIC = {CnaPortAttr818, CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822};
 static const Tags LINK = {PortState,      PhysicalPortState, CnaPortText842, CnaPortAttr852,
                           CnaPortAttr866, ForcedLinkSpeed,   CnaPortAttr850, CnaPortAttr851,
                           CnaPortText847, CnaPortText848,    PortSpeedText};
 
-// This group is in the block for discovery.
+// This group is in the attribute block that identifies a port to other hosts. buildDiscoveryAttributes() builds it.
 static const Tags IDENTITY = {HostName,     Manufacturer,     SerialNumber,      Model,
                               MacAddress,   FamilyCode,       SubsystemVendorId, SubsystemDeviceId,
                               FunctionType, PciBusNumber,     PciFunctionNumber, CnaHbaAttr559,
@@ -263,7 +263,8 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
     makeTwistedPair(PORT);
     makeTwistedPair(SECOND_PORT);
 
-    // The block of the port ends with the additional counters.
+    // The block of the port ends with the additional counters, in this order. Only the management service knows what
+    // most of them count, so their names contain only numbers.
     const Tags counters = {
         CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826, CnaPortStat827,
         CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833, CnaPortStat834, CnaPortStat835,

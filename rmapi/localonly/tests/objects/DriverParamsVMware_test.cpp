@@ -20,8 +20,9 @@ static uint32_t readGlobalValue(HBA_NAME port, const std::string& name)
 
 TEST_F(LocalVMwareParams, AreReadFromTheDriverLibraryWithoutAnotherProgram)
 {
-    // libdudivarid also reads the options of the driver, and runs another program for this. libadmlocal must not do
-    // this: it only returns the values that the driver library reports.
+    // This program tests libadmlocal, which must not run other programs. So libadmlocal only returns the values that
+    // the driver library reports. The other library, libdudivarid, also runs a program that reads the options of the
+    // driver.
 
     // The running driver uses the value 30. The new value in its options is for the next start of the driver.
     const sim::Port& port = AdapterTest::port(DIREZOV_G5);

@@ -37,9 +37,9 @@ struct Statuses {
 // address. UNKNOWN_PORT is not a MAC address.
 constexpr Statuses ISCSI = {ILLEGAL_MAC, ILLEGAL_MAC, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC};
-// The functions for all other ports return NOT_SUPPORTED for an unknown port (the first two members of Statuses). The
-// last two members are the results for null pointers. Some functions do not check their pointers, so these results are
-// NOT_SUPPORTED, too. Other functions return NULL_BUFFER or INVALID_ARG.
+// The functions that are not for iSCSI do not check the name of the port. With valid arguments, they return
+// NOT_SUPPORTED for an unknown port, both for the local host and for a CIM host. They differ only in the results for
+// null pointers, which are the last two members.
 constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
 constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};

@@ -327,7 +327,8 @@ TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
     constexpr char OFF[] = "0", ON[] = "1";
     constexpr char BY_WWNN[] = "1", BY_WWPN[] = "2";
 
-    // The configuration file is in the directory of the driver. FRFC_CONF_FILE is only a link to this file.
+    // Drivers up to version 7 read their settings from this configuration file. It is in the directory of the driver,
+    // and FRFC_CONF_FILE is only a link to it.
     initDirPaths();
     std::filesystem::create_directories("/etc/frfc");
     std::filesystem::remove(FRFC_CONF_FILE);
@@ -353,11 +354,12 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
 
     // The last of the three bindings is refused, because it conflicts with the second one. So the port has two stored
     // bindings, but the list has a capacity of 1. The fault makes the HBA API return the number 2 and HBA_STATUS_OK in
-    // place of an error. The library must notice that the list is not complete. The status 1 is not returned, but it
-    // must not be 0: otherwise the fault would have no effect (see Fault::takesEffect).
+    // place of an error. The library must notice that the list is not complete.
+    constexpr uint32_t NOT_ZERO = 1;  // if `result` and `status` were both 0, the HBA API would return its usual error
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
-    sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = 1, .takesEffect = true});
+    sim::injectFault(
+        {.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = NOT_ZERO, .takesEffect = true});
     EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, createList(1).get()),
               RM_STATUS_ERROR_MORE_DATA);
 

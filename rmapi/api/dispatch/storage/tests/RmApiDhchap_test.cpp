@@ -20,9 +20,10 @@ constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
 // Flags of calls that read entries or secrets. The library passes them on to the driver, which defines their meaning.
 // They also decide for which ports of the adapter the library acquires the semaphore: only for this port, or for all.
 constexpr uint8_t LOCK_THIS_PORT = 0, LOCK_ALL_PORTS = 1;
-constexpr uint8_t DELETE_LISTED =
-    0;  // a flag of RM_DeleteAuthenticationConfigV2(): deletes only the entries of the list
-constexpr uint32_t ALL_ENTRIES = 0;  // a selector
+// A flag of RM_DeleteAuthenticationConfigV2(), which then deletes only the entries of the list.
+constexpr uint8_t DELETE_LISTED = 0;
+// A value for the member `selector` of a list. It makes RM_GetAuthenticationConfigV2() read all entries of the adapter.
+constexpr uint32_t ALL_ENTRIES = 0;
 
 // DH-CHAP authenticates a port and a remote entity, which is another port or the fabric. An adapter has an entry and
 // two secrets for each such pair. Returns the name of a remote entity.
@@ -102,7 +103,8 @@ protected:
                                       : textOf(secrets.localSecret) + "/" + textOf(secrets.remoteSecret);
     }
 
-    // Returns whether the log contains the line that the library writes if it cannot save a change on the adapter.
+    // Returns whether the log contains the line that the library writes if it cannot save a change on the adapter. For
+    // example: "LRM_SetAuthenticationSecret: Board 0, WWPN 10:00:02:D0:F0:10:00:00 KDL_GetAuthConfigV2, status=0x1."
     static bool hasLineForUnsavedChange(const std::string& log)
     {
         return log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos;
@@ -317,12 +319,12 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     };
     ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, RIGHT_SECRET), RM_STATUS_OK);
-    const HBA_NAME portOfOtherHost = getEntityName(1);
+    const HBA_NAME remoteEntity = getEntityName(1);  // this host does not have this port
     for (const auto& row : rows) {
         SCOPED_TRACE(row.driverCall);
         EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(PELLIX))), row.olderAdapter);
         EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(SILVAR))), row.adapterWithoutDhchap);
-        EXPECT_EQ(row.call(LOCAL_HOST, portOfOtherHost), row.remotePort);
+        EXPECT_EQ(row.call(LOCAL_HOST, remoteEntity), row.remotePort);
         sim::injectFault({.call = row.driverCall, .result = DRIVER_STORE_FAILED});
         EXPECT_EQ(row.call(LOCAL_HOST, first), row.storeFailed);
         const AdapterLock operationOnOtherPort(port(DIREZOV_G5, 1)->board);
@@ -333,8 +335,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
 
     // Invalid arguments
     EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createEntry(first, 1))), DHCHAP_STATUS_TOO_MANY_ENTRIES);
-    const List listWithoutKey = createList({}, DHCHAP_OF_PORT);
-    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, listWithoutKey.get(), LOCK_THIS_PORT),
+    const List emptyList = createList({}, DHCHAP_OF_PORT);  // the first entry would have to contain the port
+    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, emptyList.get(), LOCK_THIS_PORT),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), RM_STATUS_ERROR);
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, DELETE_LISTED), RM_STATUS_ERROR);
@@ -421,8 +423,9 @@ TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
 
-    // While a port of this adapter authenticates, the configuration cannot be removed, even if a call of the library
-    // fails.
+    // While a port of this adapter authenticates, its configuration must not be removed. To find out which ports
+    // authenticate, the library reads the settings of the driver. The test repeats the removal, and each time, a
+    // different one of these reads fails.
     sim::testWithEachCallFailing({
         .prepare = [] {},
         .operation = [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },

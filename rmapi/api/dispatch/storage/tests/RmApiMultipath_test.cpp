@@ -31,7 +31,8 @@ std::string textOf(const mplIdentifier& id)
 
 class Multipath : public TwoHostsTest {
 protected:
-    // Selects which paths of a device the driver lists: those that are exported, or those that no route uses.
+    // Selects which paths of a device the driver lists: the exported paths, which the operating system uses without the
+    // multipath driver, or the free paths, which nobody uses.
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
 
     template <typename Read>
@@ -131,13 +132,15 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(status.state, NEW_STATE);
     EXPECT_EQ(status.values[4], LAST_VALUE_OF_PATH_38);
 
-    // Read the description of a path, and the name of its disk.
+    // Read the description of a path. It contains three texts: the name of the path, and the SCSI address and the
+    // device name of its disk.
     mplPathInfo info{};
     EXPECT_EQ(RM_mplGetPathInfo(host, name, &paths[1].pathId, &device, &info), RM_STATUS_OK);
     EXPECT_STREQ(info.shortText, "path 38");
+    const char *const scsiAddress = info.middleText, *const deviceName = info.longText;
     char udevName[256];
-    EXPECT_EQ(RM_getUdevDeviceName(host, name, info.middleText, udevName), RM_STATUS_OK);
-    EXPECT_STREQ(udevName, info.longText);
+    EXPECT_EQ(RM_getUdevDeviceName(host, name, scsiAddress, udevName), RM_STATUS_OK);
+    EXPECT_STREQ(udevName, deviceName);
     constexpr char UNKNOWN_DISK[] = "99:0:0:0";
     EXPECT_EQ(RM_getUdevDeviceName(host, name, UNKNOWN_DISK, udevName), RM_STATUS_ERROR_NO_ENTITY);
     EXPECT_STREQ(udevName, "");

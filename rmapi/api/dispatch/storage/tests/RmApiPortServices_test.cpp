@@ -130,10 +130,10 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
 
 TEST_F(PortServices, RegistersThisHostAndTestsConnectionToAgent)
 {
-    // The agent keeps a list of the management hosts that have registered with it. At the end of the test, the list is
-    // empty again.
+    // This host registers with the remote host, and then removes the registration. The agent of the remote host lists
+    // the names of all registered hosts.
     const HBA_NAME host = startRemoteHost();
-    constexpr char MANAGEMENT_HOST[] = "10.60.0.2";
+    constexpr char MANAGEMENT_HOST[] = "10.60.0.2";  // the address of the remote host
     constexpr uint16_t RESERVED_TCP_PORT = 80, DEFAULT_TCP_PORT = 0;
     constexpr uint8_t REGISTER = 0, UNREGISTER = 2;  // any value except 0 removes the registration
     char hostName[256] = "";

@@ -58,9 +58,10 @@ protected:
     }
 
     // Creates a buffer of exactly this size, filled with "-". So the address sanitizer finds each write beyond the end.
+    static constexpr char UNCHANGED_BYTE = '-';
     char* createBuffer(size_t size)
     {
-        m_data = std::vector<char>(size, '-');
+        m_data = std::vector<char>(size, UNCHANGED_BYTE);
         return m_data.data();
     }
     // Replaces the data that the LUNs of this host return.
@@ -255,7 +256,8 @@ TEST_P(Scsi, RefusesIncompleteReplies)
         const std::string completeReply = received(0, row.length);
         for (size_t length = 0; length <= row.length; ++length) {
             SCOPED_TRACE(std::string(row.title) + " with " + std::to_string(length) + " bytes");
-            const std::string cutReply = completeReply.substr(0, length), unusedWord = "00000000";
+            const std::string cutReply = completeReply.substr(0, length);
+            const std::string unusedWord = "00000000";  // each reply of an agent begins with such a word
             if (isLocal())
                 setLocalReply(cutReply);
             else
@@ -266,7 +268,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
             if (!isAccepted)
                 continue;
             const size_t checkedSize = row.rest == UNDEFINED ? length : row.capacity;
-            const std::string rest(checkedSize - length, row.rest == ZEROS ? '\0' : '-');
+            const std::string rest(checkedSize - length, row.rest == ZEROS ? '\0' : UNCHANGED_BYTE);
             EXPECT_EQ(receivedHex(checkedSize), formatHex(cutReply + rest));
         }
         restoreLocalReplies();

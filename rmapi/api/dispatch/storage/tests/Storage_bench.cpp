@@ -63,8 +63,9 @@ RM_STATUS readRoutes()
 RM_STATUS readPriorities()
 {
     const auto list = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 10000);
-    return RM_GetOASLunListV2(environment().agent.host(), environment().remotePort, environment().remotePort,
-                              environment().target, OAS_CURRENT, list.get());
+    const HBA_NAME& initiator = environment().remotePort;  // the port itself, and not one of its virtual ports
+    return RM_GetOASLunListV2(environment().agent.host(), environment().remotePort, initiator, environment().target,
+                              OAS_CURRENT, list.get());
 }
 
 void readWholeList(benchmark::State& state, RM_STATUS (*read)())

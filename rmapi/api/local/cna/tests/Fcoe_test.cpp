@@ -174,6 +174,7 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
                                      RM_STATUS_ERROR_WWN_FORMAT, RM_STATUS_ERROR_NULL_BUFFER};
     constexpr Statuses CHANNELS = {RM_STATUS_ERROR_HW_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED,
                                    RM_STATUS_ERROR_NOT_DOVOVE_PORT, RM_STATUS_ERROR_INVALID_ARG};
+    // LRM_GetChannelMgmtCNAInfo() also returns these statuses, unlike the other functions for channels.
     constexpr Statuses ADAPTER_CONFIG = {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED,
                                          RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_INVALID_ARG};
     constexpr Statuses PROFILES = {RM_STATUS_ERROR_MAL, RM_STATUS_ERROR_MAL, RM_STATUS_ERROR_MAL,
@@ -253,8 +254,8 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
 
 TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
 {
-    // These functions do not fit into the table of the previous test, because most of them have no record. They fail
-    // for each port, although their arguments are valid.
+    // These functions fail for each port, although their arguments are valid. Most of them have no parameter that is a
+    // pointer to a record, so they need a test of their own.
     constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
     constexpr uint8_t USE_ID = 0;
     constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;

@@ -128,7 +128,8 @@ TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
                                            .supported = ALL_MODES_OF_OLDER_ADAPTER}));
     reboot(service.root());
 
-    // The channels are disabled. The mode in the request has no effect.
+    // The channels are disabled. The mode in the request has no effect, and the library does not send it to the
+    // management service: "~" stands for an absent argument.
     EXPECT_EQ(setMode(CHANNEL_MODE_QEV, DISABLED), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Disabled,~)");
     EXPECT_EQ(readModes(FIRST_NIC), (Modes{.current = CHANNEL_MODE_VNIC1,

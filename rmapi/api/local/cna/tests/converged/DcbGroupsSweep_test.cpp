@@ -28,8 +28,9 @@ TEST_F(LocalDcbGroupsSweep, KeepsTheUnlimitedGroupIfItCannotBeRead)
     // the priorities of group 15, the unlimited group. So the library cannot read these priorities. It must not change
     // them.
     constexpr uint32_t OLD_PRIORITIES = 0x80;  // of the unlimited group
+    constexpr uint32_t READS = 2;              // the property exists twice: in the operational and configured settings
     const uint32_t newPriorities[8] = {0x10, 0x47, 0x28};
-    service.injectFault({.verb = "find", .name = "PG15PriorityMembership", .times = 2});
+    service.injectFault({.verb = "find", .name = "PG15PriorityMembership", .times = READS});
     EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, ROCE_NIC, newPriorities), RM_STATUS_OK);
     RM_CEE_PG_SETTINGS groups{};
     EXPECT_EQ(RM_CNA_GetPGSetting(LOCAL_HOST, ROCE_NIC, &groups, CEE_ADMINISTERED), RM_STATUS_OK);

@@ -30,7 +30,8 @@ std::string formatProtocols(const RM_PROFILE_CONFIG& profile)
 class LocalProfiles : public LocalConverged {
 protected:
     static constexpr uint8_t USE_ID = 0, USE_DEFAULTS = 1;  // select a link configuration by its id, or the default
-    static constexpr uint32_t FIND_PROFILE = 0;             // select the profile that fits the protocols
+    // In place of the id of a profile: the library itself finds the profile that supports the protocols in the request.
+    static constexpr uint32_t FIND_PROFILE = 0;
     static constexpr int NIC_AND_ISCSI = 17, NIC_AND_FCOE = 18, UNKNOWN_PROFILE = 99;  // ids of profiles
 
     static RM_ADAPTER_CONFIG_INFO readConfig()
@@ -46,8 +47,9 @@ protected:
     service::Node& profiles() { return service.at("Bandcore3/ProfileManagement"); }
     service::Node& configuredProfile() { return profiles().at("ConfiguredProfile"); }
 
-    // Configures 16 functions, and gives a protocol to two functions of the second port. Function3 has the number 7, so
-    // it also exists with 8 functions. Function4 has the number 11, and does not exist with 8 functions.
+    // Configures 16 functions, and gives a protocol to two functions of the second port. In the simulated adapter,
+    // Function3 has the number 7, and Function4 has the number 11. So if the adapter is set back to 8 functions, which
+    // have the numbers 0 to 7, Function3 still exists, but Function4 does not.
     void useAdditionalFunctions()
     {
         configuredProfile().set("MaxFunctionNumber", "15");
@@ -139,7 +141,8 @@ TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
     EXPECT_EQ(config.Active.profileId, NIC_AND_ISCSI);
     EXPECT_EQ(config.rebootRequired, 0u);
 
-    // The default profile is restored.
+    // The default profile is restored. "~" stands for an absent argument: the number of functions becomes the default,
+    // too.
     service.clearCalls();
     EXPECT_EQ(RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetFactoryDefaults() SetMaxFunctionNumber(~)");
