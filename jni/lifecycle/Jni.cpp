@@ -30,6 +30,7 @@ static bool isLibraryRunningAfter(RM_STATUS status)
 
 jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
 {
+    // runNative() must not print the trace: it appears below, and only if this call really loads the library.
     return runNative(env, {.trace = NO_TRACE}, [](Java& java) -> jint {
         std::lock_guard lock(loadLock);
         if (rmapiLibraryLoaded)

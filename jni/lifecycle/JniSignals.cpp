@@ -45,7 +45,8 @@ void cleanUpAndExit(int signal)
     errno = savedErrno;
 }
 
-// Handles SIGALRM, and does nothing. Without a handler, this signal would end the process.
+// Handles SIGALRM, and does nothing. This signal arrives if other code of the process has called alarm(). Without a
+// handler, the signal would end the process.
 void rm_sig_alrm(int) {}
 
 // Ends the process with _exit(). exit() would also destroy static objects and the Java VM, which other threads may
@@ -109,6 +110,6 @@ bool installSignalHandlers()
         return false;
     installSignalHandler(SIGINT, cleanUpAndExit);
     installSignalHandler(SIGTERM, cleanUpAndExit);
-    installSignalHandler(SIGALRM, rm_sig_alrm);
+    installSignalHandler(SIGALRM, rm_sig_alrm);  // does nothing; the default handler would end the process
     return true;
 }

@@ -39,8 +39,8 @@ static jint readHighestLun(const TargetPath& path)
     if (path.virtualPort || !std::ranges::count(LINUX_DRIVERS, driver))
         return NO_LIMIT;
 
-    // If the parameters of the port do not fit into the buffer, fetchEntries() repeats the call. The second call reads
-    // the global parameters instead, whose list also contains "max-luns".
+    // The native uses the value of "max-luns" for this port. But if the port has more parameters than the buffer can
+    // hold, the global value applies. So when fetchEntries() repeats the call, it reads the global parameters.
     bool isRepeated = false;
     const auto params =
         fetchEntries<RM_DriverParam>({.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
@@ -86,7 +86,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const JavaClass type = java.lookUpClass(LUN_CLASS);
     const auto create = type.constructor();
     const auto setLun = type.method<void(ByteArray, jint)>("SetLunInfo");
-    // The native does not call this version of the method, but must fail if the front end does not have it.
+    // The native does not call this version of the method. But each front end that the natives support has it.
     type.requireVersionWithMethod<void(ByteArray, jint, jint, String)>("SetLunInfo");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const auto setMaskable = type.method<void(jboolean)>("setLunMaskable");
@@ -118,6 +118,8 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     return RM_STATUS_OK;
 }
 
+// Lists the LUNs that a target offers to a physical port. The types do not contain disks, because listLuns() reports
+// each other device as a disk.
 static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path,
@@ -125,8 +127,8 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
-// Lists the LUNs that a target offers to a virtual port. Tape changers are listed as disks. (The list for a physical
-// port shows them as tape changers.)
+// Lists the LUNs that a target offers to a virtual port. For compatibility with the front end, this list reports tape
+// changers as disks, too.
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);
@@ -221,6 +223,8 @@ static RM_STATUS GetLunAttributes(Java& java, const TargetPath& path, jobject in
     return passLunDescriptionToJava(java, path, readDescriptionFromHostOrLun, info);
 }
 
+// Describes a LUN of a virtual port ("Vp"). The management API can read the host's description of a LUN only for
+// physical ports. So this function always reads the description from the LUN itself.
 static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
     return passLunDescriptionToJava(java, path, readDescriptionFromLun, info);

@@ -81,16 +81,17 @@ using MaskSetter = Method<void(jboolean, jint)>;
 // of masks. Only the documentation of the remote host says what each list means. So Java receives both lists.
 class LunMaskLists {
 public:
-    // Reads both lists. If a list cannot be read, the native ends with the status of the failed call. There is one
-    // exception: if `highestToleratedStatus` is RM_STATUS_ERROR_NOT_SUPPORTED (2), the native continues with an empty
-    // list after this status, and after RM_STATUS_ERROR (1).
+    // Reads both lists of masks. If a list cannot be read, the native ends with the status of the failed call. There is
+    // one exception: if `highestToleratedStatus` is RM_STATUS_ERROR_NOT_SUPPORTED (2), the native continues with an
+    // empty list after this status, and after RM_STATUS_ERROR (1).
     LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
 
     void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
     bool isLunZeroMaskable() const;
 
 private:
-    const FetchedEntries<RM_LunEntry, RM_LUN_LIST> m_lists[2];  // the index is the selector of RM_GetLunList()
+    // The two lists of masks. The index of a list is also the number by which RM_GetLunList() selects this list.
+    const FetchedEntries<RM_LunEntry, RM_LUN_LIST> m_lists[2];
 };
 
 // ---- Optimized access storage (OAS): the driver gives priority to some LUNs

@@ -8,8 +8,8 @@
 
 // ---- The two lists of masks
 
-// These selectors of RM_GetLunList() choose one of the two lists of masks that a remote host keeps. Only the
-// documentation of the remote host says what each list means.
+// These selectors of RM_GetLunList() choose one of the two lists of masks that a remote host keeps. Each host decides
+// how it uses them: for example, one list can apply now, and the other one after a restart.
 enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
 
 static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
@@ -39,8 +39,8 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
     return found != entries.end() && lunOf(*found) == lun && found->flags == MASKED;
 }
 
-// Passes two values to Java: whether the LUN is masked in the list FIRST_LIST, and whether it is masked in the list
-// SECOND_LIST. The front end has its own numbers for these lists.
+// Reports to Java for each of the two lists of masks whether it contains a mask for this LUN. The front end numbers the
+// lists in the reverse order. (What each list means depends on the remote host, see MaskSelector.)
 void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
@@ -66,7 +66,8 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
     // This call only checks that the driver of the port replies. Its type is not used.
     uint32_t driver = 0;
     requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
-    const LunMaskLists masks(path, RM_STATUS_OK);
+    constexpr RM_STATUS TOLERATE_NO_FAILURE = RM_STATUS_OK;
+    const LunMaskLists masks(path, TOLERATE_NO_FAILURE);
     list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, readFcpLun(info)); });
     return RM_STATUS_OK;
 }

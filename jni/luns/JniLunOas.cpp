@@ -47,6 +47,7 @@ OasSettings::OasSettings(const TargetPath& path)
     const HBA_NAME initiator = getInitiator(path);
     // Drivers with this feature have several levels of priority. Older drivers have only one.
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
+        // This list begins with its version, and its count follows. The list of older drivers begins with the count.
         constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,
                                           .retryCodes = {},
                                           .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
@@ -105,7 +106,7 @@ jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunState", path, lun, state);
-        jniTrace("option=%d\n", NOW_AND_PERMANENTLY);
+        jniTrace("option=%d\n", NOW_AND_PERMANENTLY);  // setOasState() passes this option to RM_SetOASLunState()
         return setOasState(path, lun, state);
     });
 }

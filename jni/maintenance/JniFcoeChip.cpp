@@ -44,7 +44,7 @@ jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg
 // Sets one parameter of the FCoE chip.
 jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id, jint value)
 {
-    jniTrace(" JNI: Java_RmApiJni_JniSetZozoviParam\n");
+    jniTrace(" JNI: Java_RmApiJni_JniSetZozoviParam\n");  // this trace has no "()", unlike those of runNative()
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetZozoviParam(host, port, uint32_t(id), uint32_t(value));
@@ -64,7 +64,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
         const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
-        // `fixed` and `fixed2` always contain the same bytes (see RM_ETS_PG_INFO).
+        // The contents of `fixed` and `fixed2` never change (see RM_ETS_PG_INFO).
         if (status == RM_STATUS_OK)
             setInfo(info, ets.groupCount, ets.inSync, ets.operational.groupCount, ets.configured.groupCount,
                     ets.priorities, ets.fixed, ets.fixed2, ets.operational.PgBitMap, ets.operational.PgBandwidth,
@@ -76,6 +76,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 // Sets the priority groups of the FCoE chip, which share the bandwidth of the link.
 jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
+    // The text of this trace must stay as it is. runNative() would print "JniSetEtsPgParams()" instead.
     jniTrace(" JNI: Java_RmApiJni_JniSetEtsPgParam\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getBitMap = java.method<jbyte(jint)>("FcoePgInfo", "getPgBitMap");
@@ -91,7 +92,8 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // ---- FIP
 
-// If FipMode has this value, RM_CHIP_FIP_PARAMS contains the member `on`. Otherwise it contains the member `off`.
+// The value of RM_CHIP_FIP_PARAMS::FipMode if FIP is on. The members `on` and `off` of this record share the same
+// memory. `on` is valid if FIP is on, and `off` is valid if FIP is off.
 constexpr uint8_t FIP_ON = 1;
 
 // Reads the settings of the FCoE chip for FIP, the protocol that finds FCoE switches.

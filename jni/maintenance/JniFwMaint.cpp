@@ -43,7 +43,8 @@ jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring fil
 // ---- Downloads
 
 // Downloads firmware with `downloadFunction`. Then waits for a second, also after a failure. The reason for this delay
-// is not known. `name` is the name of the native that calls this function, and appears in the trace.
+// is not known. `name` is the name of the native that calls this function. The trace contains this name without "()",
+// so runNative() cannot print it.
 static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstring file,
                              decltype(RM_DownloadFirmwareA) downloadFunction, const char* name = __builtin_FUNCTION())
 {
@@ -69,8 +70,8 @@ jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject
     return downloadFirmware(env, host, port, file, RM_ZozoviDownloadA);
 }
 
-// Does nothing, because JniDownloadFirmware() has already done the whole download. This native exists only because the
-// front end calls it.
+// Downloads nothing, because JniDownloadFirmware() has already done the whole download. This native exists only because
+// the front end calls it. Like other natives, it fails if the front end has a version that is not supported.
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
     return runNative(env, [](Java& java) {

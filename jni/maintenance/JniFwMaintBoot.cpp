@@ -49,7 +49,7 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
 // Checks that the Java class belongs to the version of the front end that the natives support. In this version, the
 // class has three methods that store all settings of a kind at once. The natives do not call these methods, because
 // BootParamsFiller stores each setting separately.
-static void requireVersionWithSetters(Java& java)
+static void checkFrontEndVersion(Java& java)
 {
     using Z = jboolean;
     using I = jint;
@@ -63,7 +63,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
-        requireVersionWithSetters(java);
+        checkFrontEndVersion(java);
         const JavaClass deviceType = java.lookUpClass("BootDeviceParams");
         const auto setX86 = deviceType.method<void(Wwn, jint, jint)>("setBootDeviceParamsX86");
         const auto setOpenBoot =

@@ -108,7 +108,8 @@ void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 
 void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
 {
-    // The front end always shows 256 as the default of this setting, whatever the adapter reports.
+    // The front end always shows 256 as the default of the setting MaxLunsPerTarget, whatever the adapter reports. Only
+    // EFI has this setting. If the record has another kind, fillSettings() does not read the member `efi`.
     constexpr int32_t DEFAULT_MAX_LUNS = 256;
     record.efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;
     if (!record.isConfigured())
@@ -143,6 +144,7 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getLun = deviceType.method<jint(jboolean)>("getLun");
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
+    // The reader does not call this method, because getLunByte() returns the same bytes.
     deviceType.requireVersionWithMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 

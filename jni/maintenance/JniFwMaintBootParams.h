@@ -35,10 +35,10 @@ public:
 
     BootParamsFiller(Java& java, jobject params);
 
-    // Stores the settings that all kinds of boot settings have, such as the link speed. Also stores whether the port
-    // has boot settings of this kind at all.
+    // Stores the settings that all kinds of boot code have, such as the link speed. Also stores whether the port has
+    // settings for this kind of boot code at all.
     void fillCommonBootSettings(BootRecord record) const;
-    // Stores the settings that only some kinds of boot settings have.
+    // Stores the settings that only some kinds of boot code have. For example, only the x86 BIOS has a spin-up delay.
     void fillKindSpecificSettings(BootRecord record) const;
     // Stores one setting. `getHolder` returns the Java object that contains it.
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;

@@ -34,6 +34,8 @@ static Names readNames(const PortAddress& address, jint which)
         names.last = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
+    // The native returns this status only if it reads no further names below, for example if Java has requested only
+    // the current names.
     names.result = RM_GetWWNCapability(address.host, address.port, &names.capability);
     readKind(WWN_READ_PENDING, names.pending);
     readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);

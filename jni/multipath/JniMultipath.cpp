@@ -69,8 +69,8 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
 
 void RendlowDriver::selectDeviceKey(const std::string& key)
 {
-    // The front end can also pass the text of a path. This does not change the selection. A path such as "hba:<16
-    // digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
+    // The front end can also pass the text of a path. Such a text does not identify a device, so the selection remains.
+    // A path such as "hba:<16 digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (key.size() >= MIN_PATH_LENGTH && key.size() <= MAX_PATH_LENGTH)
         return;
@@ -101,6 +101,7 @@ static uint32_t readCount(Callback<RM_STATUS(int32_t*)> countEntries, const Fail
 {
     int32_t count = 0;
     const RM_STATUS failed = countEntries(&count);
+    // If only the number is invalid, `failed` is RM_STATUS_OK. endNative() then returns RM_STATUS_ERROR instead.
     if (failed || uint32_t(count) > MAX_DRIVER_ENTRIES)
         onFailure.endNative(failed);
     return uint32_t(count);
@@ -135,12 +136,12 @@ static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, cons
     return {list.status, {list.entries.begin(), list.entries.end()}};
 }
 
-// Returns the paths, or ends the native if they could not be read.
-static Paths getPathsOrFail(PathsResult read, const FailureAction& onFailure)
+// Ends the native if `result` contains a failure. Otherwise returns the paths in `result`.
+static Paths requireSuccessfulRead(PathsResult result, const FailureAction& onFailure)
 {
-    if (read.status)
-        onFailure.endNative(read.status);
-    return std::move(read.paths);
+    if (result.status)
+        onFailure.endNative(result.status);
+    return std::move(result.paths);
 }
 
 std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFailure,
@@ -175,7 +176,7 @@ PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char
 
 Paths RendlowDriver::readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
-    Paths paths = getPathsOrFail(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
+    Paths paths = requireSuccessfulRead(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);  // removes invalid paths
     if (paths.empty())
         onFailure.endNative();
@@ -189,15 +190,16 @@ Paths RendlowDriver::readFreePaths() const
     if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
-    return getPathsOrFail(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
+    return requireSuccessfulRead(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
 }
 
-PathsResult RendlowDriver::readExportedPaths(FirstBuffer firstCapacity, uint32_t maxCount) const
+PathsResult RendlowDriver::readExportedPaths(CountingBuffer countingCapacity, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
     // The first call only finds out the number of paths. So it may fail because its buffer is too small.
-    const auto firstRead = fetchPaths(mplNullIdentifier, firstCapacity, NO_MESSAGE, read);
+    const auto firstRead = fetchPaths(mplNullIdentifier, countingCapacity, NO_MESSAGE, read);
     const uint32_t count = firstRead.list->pathCount;
+    // If there are more than `maxCount` paths, this status is BUFFER_TOO_SMALL, and not RM_STATUS_OK.
     if ((firstRead.status != RM_STATUS_OK && firstRead.status != BUFFER_TOO_SMALL) || count > maxCount)
         return {firstRead.status};
     return count == 0 ? PathsResult{} : readPaths(mplNullIdentifier, count, NO_MESSAGE, read);
@@ -213,5 +215,5 @@ Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths wh
                                      const FailureAction& onFailure) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetDevicePathList, list, which); };
-    return getPathsOrFail(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
+    return requireSuccessfulRead(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
 }

@@ -160,8 +160,8 @@ public:
     const mplIdentifier& device() const { return m_selection.gValidationId; }
     const std::string& key() const { return m_selection.gValidationIdString; }
     void selectDevice(const mplIdentifier& device);
-    // Selects a device by its text. The front end can also pass the text of a path. Such a text has 47 to
-    // 50 characters, and does not change the selection.
+    // Selects a device by its text. The front end can also pass the text of a path, which has 47 to 50 characters. Such
+    // a text does not identify a device. So the device that was selected before remains selected.
     void selectDeviceKey(const std::string& key);
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
@@ -179,12 +179,12 @@ public:
     // Returns the valid paths of the route. Ends the native if there are none.
     Paths readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
-    // Reads the exported paths with two calls, because the driver has no function that counts them. The first call only
-    // finds out the number of exported paths. Some natives make this call with an empty buffer, and others with a
-    // buffer for one path. If there are more than `maxCount` paths, the function makes no second call. It then returns
-    // the status of the first call, and no paths.
-    enum FirstBuffer : uint32_t { EMPTY_FIRST_BUFFER = 0, FIRST_BUFFER_FOR_ONE_PATH = 1 };
-    PathsResult readExportedPaths(FirstBuffer firstCapacity, uint32_t maxCount = UINT32_MAX) const;
+    // Reads all exported paths with two calls, because the driver has no function that only counts them. The first call
+    // finds out the number of paths. Its buffer can be empty, or have space for one path: the result is the same, and a
+    // new native can use either buffer. If there are more than `maxCount` paths, the function makes no second call. It
+    // then returns the status of the first call, and no paths.
+    enum CountingBuffer : uint32_t { COUNT_WITH_EMPTY_BUFFER = 0, COUNT_WITH_BUFFER_FOR_ONE = 1 };
+    PathsResult readExportedPaths(CountingBuffer countingCapacity, uint32_t maxCount = UINT32_MAX) const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
@@ -218,24 +218,26 @@ private:
 // neither exported nor part of a route. The function exports these free paths, so that the remote host can use them.
 //
 // The function reads from the driver which paths are free. The failed request does not show this: the driver may have
-// carried out the request although its reply was lost. If the native wanted to create a route, `chosen` is the primary
-// path of this route. If `chosen` is not free, the function exports nothing, because the driver has either created the
-// route in spite of the failure, or moved no path at all.
+// carried out the request although its reply was lost. If the native wanted to create a route, it passes the primary
+// path of this route in `primaryOfNewRoute`. If this path is not free, the function exports nothing, because the driver
+// has either created the route in spite of the failure, or moved no path at all.
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
-                                const mplPathEntry* chosen = nullptr);
+                                const mplPathEntry* primaryOfNewRoute = nullptr);
 
 // ---- Finding devices and numbers
 
+// The places where GetValidationId() can search for a path: in the routes, or among the exported paths, which the
+// operating system of the remote host uses directly.
+enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED_PATHS = 1 };
 // Finds the device to which a path or a route leads. The multipath driver calls the identifier of a device its
 // validation ID. Returns 0, or 1 if there is no path or route with this text.
-enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED = 1 };
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source);
 
 // Reads the number that the multipath driver uses for the port of `driver`.
 RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance);
-// Reads the number that the operating system of the remote host has given to a port (its SCSI host). Returns
-// RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if the attributes of the port do not contain this number, or the status of
-// the failed call.
+// Reads the SCSI host number of a port. The operating system of the remote host gives such a number to each port. For
+// example, the port "/sys/class/scsi_host/host3" has the number 3. Returns RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if
+// the attributes of the port do not contain this number, or the status of the failed call.
 RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port, int* number);
 
 constexpr size_t UDEV_NAME_SIZE = 256;

@@ -13,8 +13,8 @@
 // The codes that a native returns if a path cannot be used because of its binding
 enum BindingStatus : jint {
     NOT_BOUND = 140,  // the target of the first path has no binding; 141 for the second path, and 142 for the third
-    NOT_BOUND_BY_PORT_NAME = 144,   // the target has a binding, but not to its WWPN
-    NO_BINDING_BY_PORT_NAME = 145,  // the port of the remote host does not support bindings to WWPNs
+    HAS_OTHER_BINDING = 144,            // the target has a binding, but not to its WWPN
+    WWPN_BINDINGS_NOT_SUPPORTED = 145,  // the port of the remote host does not support bindings to WWPNs
 };
 
 // Reads the number after a letter, which the text must contain. If no digits follow the letter, the number is 0.
@@ -40,7 +40,7 @@ static int parseRoutePath(std::string_view text, uint32_t* adapter, uint32_t* ta
     return !parseNumberAfter('c', text, MAX_ADAPTER, adapter) || !parseNumberAfter('t', text, MAX_TARGET, target);
 }
 
-// Returns RM_STATUS_OK if the target is bound to its WWPN, NOT_BOUND_BY_PORT_NAME if it has another binding, and
+// Returns RM_STATUS_OK if the target is bound to its WWPN, HAS_OTHER_BINDING if it has another binding, and
 // `notBoundStatus` if it has no binding. Returns RM_STATUS_ERROR_BUFFER_ALLOC if the bindings cannot be read.
 static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBoundStatus)
 try {
@@ -56,7 +56,7 @@ try {
     const auto binding = std::ranges::find(bindings.entries, target, &RM_NodeInfoEntry::targetID);
     if (binding == bindings.entries.end())
         return notBoundStatus;
-    return binding->Type == NODE_BY_WWPN ? jint{RM_STATUS_OK} : NOT_BOUND_BY_PORT_NAME;
+    return binding->Type == NODE_BY_WWPN ? jint{RM_STATUS_OK} : HAS_OTHER_BINDING;
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }
@@ -76,7 +76,7 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     int32_t support = 0;
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
-        return NO_BINDING_BY_PORT_NAME;
+        return WWPN_BINDINGS_NOT_SUPPORTED;
     const jint notBoundStatus = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
     return checkBinding(driver.host(), port, target, notBoundStatus);
 }
@@ -135,14 +135,15 @@ try {
 }
 
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
-                                const mplPathEntry* chosen)
+                                const mplPathEntry* primaryOfNewRoute)
 {
     // The operating system of the remote host uses exported paths directly, but it cannot use free paths. So find the
     // paths that are free now, and export them.
     const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
-    // If the chosen path is not free, the driver has created the route in spite of the failure, or has moved no path.
-    if (chosen && isNotFree(*chosen))
+    // If this path is not free, there is nothing to export. Either the driver has created the new route in spite of the
+    // failure, and the path belongs to it. Or the path is still exported, as it was before.
+    if (primaryOfNewRoute && isNotFree(*primaryOfNewRoute))
         return;
     std::erase_if(paths, isNotFree);  // if one path in a list cannot be exported, the driver exports none of them
     if (!paths.empty())
@@ -157,6 +158,7 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
 {
     constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;  // the multipath driver defines their meaning
     constexpr uint32_t CONTROL_SIZE = offsetof(mplRouteControl, primary) + sizeof(mplPrimaryPath);
+    // If the path already is the first one, its flags stay as the driver has reported them.
     if (first != 0) {
         std::swap(paths[0], paths[first]);
         paths[0].pathFlags |= MPL_PATH_PRIMARY;
@@ -251,12 +253,12 @@ static std::optional<PathList> importPath(const RendlowDriver& driver, const Ext
 }
 
 // Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
-// there is no such path. The driver expects the route as the owner of this list, but the device as the owner of the
-// list that importPath() returns.
+// there is no such path. The owner of this list is the route. (But for a path that importPath() has imported, the owner
+// of the list is the device.)
 static std::optional<PathList> findFreePath(const RendlowDriver& driver, const ExtendableRoute& route,
                                             const std::string& text, decltype(findPath)* find)
 {
-    constexpr size_t MAX_LENGTH = 63;
+    constexpr size_t MAX_LENGTH = 63;  // the texts of formatFcPath() and formatScsiPath() are always shorter
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, RETURN_CALL_STATUS);
     if (count == 0)
         return std::nullopt;

@@ -20,6 +20,8 @@ std::string formatFcPath(const HBA_NAME& port, const HBA_NAME& target, int lun)
            ":lun:" + std::to_string(lun);
 }
 
+// Returns a text such as "frfc0t5d1". The numbers are those of the port, the target and the LUN. The letters are the
+// same for all paths.
 std::string formatScsiPath(int instance, int target, int lun)
 {
     return "frfc" + std::to_string(instance) + "t" + std::to_string(target) + "d" + std::to_string(lun);
@@ -58,17 +60,19 @@ std::string mpFormatDevId(const mplIdentifier& id)
 
 // ---- Lists
 
-// These functions remove the routes and paths that the driver has not marked as valid.
+// Removes the routes that the driver has not marked as valid.
 void mpFilterRouteList(Routes& routes)
 {
     std::erase_if(routes, [](const mplRouteEntry& route) { return !(route.routeFlags & MPL_ROUTE_VALID); });
 }
 
+// Removes the paths that the driver has not marked as valid.
 void mpFilterPathList(Paths& paths)
 {
     std::erase_if(paths, [](const mplPathEntry& path) { return !(path.pathFlags & MPL_PATH_VALID); });
 }
 
+// An identifier can also have a text that is longer than MAX_PATH_TEXT_LENGTH. Such a path is never found.
 const mplPathEntry* findPath(const Paths& paths, std::string_view text)
 {
     return text.size() <= MAX_PATH_TEXT_LENGTH ? findByText(paths, &mplPathEntry::pathId, text) : nullptr;
@@ -86,7 +90,8 @@ const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
 // Searches for a route by its name, or by the device to which it leads. Returns 0, or 1 if there is no such route.
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex)
 {
-    // Before the call, `*modeAndIndex` says what `key` is. After the call, it is the index of the route.
+    // Before the call, `*modeAndIndex` says what `key` is. After the call, it is the index of the route. The multipath
+    // driver calls the identifier of a device its validation ID. Natives accept at most MAX_DRIVER_ENTRIES routes.
     const auto id = *modeAndIndex == BY_DEVICE ? &mplRouteEntry::validationId : &mplRouteEntry::routeId;
     const mplRouteEntry* route = routes.size() <= MAX_DRIVER_ENTRIES ? findByText(routes, id, key) : nullptr;
     if (!route)
@@ -97,8 +102,8 @@ int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* m
 
 const mplRouteEntry* findRoute(const Routes& routes, RouteKey mode, std::string_view key)
 {
-    uint32_t index = mode;
-    return retrieveRouteIdIndex(routes, key, &index) == 0 ? &routes[index] : nullptr;
+    uint32_t modeAndIndex = mode;  // retrieveRouteIdIndex() replaces the mode by the index of the route
+    return retrieveRouteIdIndex(routes, key, &modeAndIndex) == 0 ? &routes[modeAndIndex] : nullptr;
 }
 
 PathList::PathList(const mplIdentifier& owner, const Paths& paths)

@@ -34,11 +34,13 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
     return std::nullopt;
 }
 
+// Finds the device to which a path or a route leads. Its identifier is called "validation ID" by the multipath driver.
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
 try {
     const auto foundDevice =
-        source == IN_ROUTES ? findDeviceInRoutes(driver, text)
-                            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::EMPTY_FIRST_BUFFER).paths, text);
+        source == IN_ROUTES
+            ? findDeviceInRoutes(driver, text)
+            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths, text);
     if (!foundDevice)
         return 1;
     *device = *foundDevice;
@@ -68,6 +70,7 @@ static bool parseHostNumber(std::string_view name, int* number)
     return std::from_chars(name.data(), name.data() + name.size(), *number).ec == std::errc();
 }
 
+// Reads the SCSI host number of a port, for example 3 if its device name is "/sys/class/scsi_host/host3".
 RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port, int* number)
 {
     constexpr uint32_t BLOCK_SIZE = 900;  // in bytes

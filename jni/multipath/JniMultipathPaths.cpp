@@ -5,8 +5,10 @@
 // ---- Status and information
 
 // Returns the path with this text. If no path has this text, the function prints a message that contains `routeText`,
-// and ends the native. The function also prints a message for each path whose text has another length. This message
-// does not mean that `text` is wrong.
+// and ends the native.
+//
+// Before it finds the path, the function prints "bad pathId passed in by user" for each path whose text has another
+// length. This message is misleading, because `text` can still be correct. But the output of natives must not change.
 static mplPathEntry findPathOrFail(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
@@ -45,7 +47,9 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const Paths paths =
             driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
                                                       "\nnumber of paths for this route = 0.\n"});
-        const std::string& routeText = text;  // this native does not receive the text of the route
+        // The message of findPathOrFail() shall name the route. But this native does not receive the text of the route,
+        // so the message contains the text of the path instead.
+        const std::string& routeText = text;
         const auto [size, item, state, counters, values] =
             readPathStatus(driver, findPathOrFail(paths, text, routeText));
         setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
@@ -77,7 +81,8 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
 
         const Routes routes =
-            driver.readRoutesOrFail({}, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
+            driver.readRoutesOrFail(RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
+        // If `key` is the text of a path, this call changes nothing, and driver.key() is the device selected before.
         driver.selectDeviceKey(key);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route) {
@@ -99,8 +104,8 @@ static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, cons
 {
     for (const mplPathEntry& path : paths) {
         mplPathInfo info{.size = sizeof info};
-        if (findPath({path}, text) &&
-            driver.call(RM_mplGetPathInfo, &path.pathId, &path.validationId, &info) == RM_STATUS_OK)
+        const bool hasThisText = findPath({path}, text) != nullptr;
+        if (hasThisText && driver.call(RM_mplGetPathInfo, &path.pathId, &path.validationId, &info) == RM_STATUS_OK)
             return info;
     }
     return std::nullopt;
@@ -122,7 +127,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
             return RM_STATUS_ERROR;
         }
         const auto [failed, paths] = driver.readRoutePaths(*route, NO_PATH_MEMORY_MESSAGE);
-        if (failed)
+        if (failed)  // then `paths` is empty, so readPathInfo() finds nothing, and the native fails
             jniPrint("error getting path list for path  %s.\n", text.c_str());
         const std::optional<mplPathInfo> info = readPathInfo(driver, paths, text);
         if (!info)
@@ -189,7 +194,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        auto [failed, paths] = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_FOR_ONE_PATH, MAX_DRIVER_ENTRIES);
+        auto [failed, paths] = driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE, MAX_DRIVER_ENTRIES);
         if (failed)
             return failed;
         mpFilterPathList(paths);  // removes invalid paths

@@ -66,6 +66,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         if (!route)
             NO_ROUTE.endNative();
         const mplRouteControl control = readRouteControl(driver, *route, NO_ROUTE);
+        // The multipath driver defines what its six options mean. Java expects the last option after the slots.
         const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
         const auto isSlotUsed = [&](int index) {
             return control.controlType == MPL_CONTROL_PATH_SET ? control.set.slots[index].slotInUse : 0;
@@ -79,8 +80,8 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 // Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
 // the front end uses for the option. Unknown settings have no effect. The multipath driver defines the options.
 //
-// Three options, EXCLUSIVE_OPTIONS, have an additional rule: if one of them receives exactly the value 1, the function
-// also switches off the other two. Other odd values do not have this effect.
+// Normally, only one of the three EXCLUSIVE_OPTIONS is on: if one of them receives the value 1, the function also
+// switches off the other two. To combine these options, a caller can switch them on with another odd value, such as 3.
 static void changeRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
@@ -137,7 +138,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint CONTROL_TYPE = 1;
         const RendlowDriver driver(java.readName(port));
-        if (nameLength > MAX_NAME_LENGTH)
+        if (nameLength > MAX_NAME_LENGTH)  // readTextArgument() then ends the native
             jniPrint("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 

@@ -23,7 +23,7 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(),
-                           driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_FOR_ONE_PATH).paths};
+                           driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE).paths};
     mpFilterPathList(unrouted.exported);  // removes invalid paths
     return unrouted;
 }
@@ -110,6 +110,7 @@ private:
 
     void passRouteToJava(const RendlowDriver& driver, int32_t platform) const
     {
+        // If this Java method throws an exception, the native continues, and still passes the other paths to Java.
         const auto set = [&](const std::string& name, size_t count, const std::string& paths, jint primary) {
             m_java.tryCallingJava([&] { m_setRoute(m_holder, platform, name, jint(count), paths, primary); });
         };
@@ -177,7 +178,7 @@ static std::string formatPath(const RendlowDriver& driver, int32_t platform, con
     if (platform == PLATFORM_PORT_NAMES || platform == PLATFORM_UDEV)
         return formatFcPath(driver.port(), target, lun);
     if (platform != PLATFORM_SCSI_ADDRESSES)
-        RETURN_NOT_SUPPORTED.endNative();
+        throw JavaFailure{RM_STATUS_ERROR_NOT_SUPPORTED};
     int32_t instance = 0;
     if (GetAdapterNumber(driver, &instance) != RM_STATUS_OK)
         throw JavaFailure{UNKNOWN_DEVICE};
@@ -185,15 +186,15 @@ static std::string formatPath(const RendlowDriver& driver, int32_t platform, con
 }
 
 // Selects the device to which a path leads. Lists the paths of its route, and its other paths. With the flag
-// `failAtOnce`, the native selects only the host, and fails. The purpose of this flag is not known.
+// `onlySelectHost`, the native selects only the host, and returns RM_STATUS_ERROR.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
-                                           jint targetNumber, jint lun, jint, jobject holder, jboolean failAtOnce)
+                                           jint targetNumber, jint lun, jint, jobject holder, jboolean onlySelectHost)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, BY_TARGET);
         const HBA_NAME target = java.readName(targetArg);
         RendlowDriver driver(java.readAddress(host, port));
-        if (failAtOnce)
+        if (onlySelectHost)
             return RM_STATUS_ERROR;
 
         const int32_t platform = driver.readPlatformType(
@@ -202,7 +203,8 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
         mplIdentifier device;
         // GetValidationId() returns 0 if it has found the device. Search first in the routes, and then among the
         // exported paths.
-        if (GetValidationId(driver, path, &device, IN_ROUTES) && GetValidationId(driver, path, &device, AMONG_EXPORTED))
+        if (GetValidationId(driver, path, &device, IN_ROUTES) &&
+            GetValidationId(driver, path, &device, AMONG_EXPORTED_PATHS))
             return UNKNOWN_DEVICE;
         driver.selectDevice(device);
         view.show(driver, platform);
@@ -215,13 +217,13 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
                                                  jint pathLength, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        constexpr jint PATH_LIMIT = 256;
+        constexpr jint MAX_LENGTH = 256;  // of the path's text, in characters
         const auto setIndication = java.method<void(jint)>(RESULT_CLASS, "SetMpPathRouteIndication");
         RendlowDriver driver(java.readName(port));
-        const std::string text = readTextArgument(java, pathArg, pathLength, PATH_LIMIT);
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_LENGTH);
         java.requireNotNull(holder);
 
-        const Paths exported = driver.readExportedPaths(RendlowDriver::EMPTY_FIRST_BUFFER).paths;
+        const Paths exported = driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths;
         if (exported.empty())
             return RM_STATUS_ERROR;
         const mplPathEntry* path = findByText(exported, &mplPathEntry::pathId, text);
@@ -239,13 +241,14 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
 
 // ---- The udev name of a SCSI address
 
+// Finds the udev name for a SCSI address such as "3:0:5:1" (SCSI host, bus, target and LUN), and passes it to Java.
 static jint readUdevName(Java& java, const char* holderClass, const FailureAction& noDriver, jbyteArray port,
                          jbyteArray addressArg, jint addressLength, jobject holder)
 {
-    constexpr jint ADDRESS_LIMIT = 16;
+    constexpr jint MAX_ADDRESS_LENGTH = 16;  // in characters
     const auto setUdevName = java.method<void(String)>(holderClass, "setUdevName");
     const RendlowDriver driver(java.readName(port));
-    const std::string address = readTextArgument(java, addressArg, addressLength, ADDRESS_LIMIT);
+    const std::string address = readTextArgument(java, addressArg, addressLength, MAX_ADDRESS_LENGTH);
 
     char name[UDEV_NAME_SIZE] = {};
     const bool isFound = driver.readPlatformType(noDriver) == PLATFORM_UDEV &&

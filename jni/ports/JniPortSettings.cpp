@@ -91,7 +91,7 @@ jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject host
 
 jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    constexpr uint32_t MAX_PARAMS = 9;
+    constexpr uint32_t MAX_PARAMS = 9;  // if an adapter has more parameters, the native fails
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaList list = java.list(listArg);
         const JavaClass type = java.lookUpClass("FirmwareParameters");

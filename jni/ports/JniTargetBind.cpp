@@ -112,7 +112,7 @@ jint Java_RmApiJni_JniSetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject
 namespace {
 struct BindingState {
     uint32_t bindType;
-    uint32_t flags;  // Java receives the bits 0 to 4 as separate values
+    uint32_t flags;  // flags of RM_NodeState
 };
 }  // namespace
 
@@ -137,7 +137,8 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
         const std::optional<BindingState> state = getState(entry);
         if (!state)
             return nullptr;
-        // The lowest five bits of the state. For a target, see RM_NodeState.
+        // Java receives the lowest five bits of the state as separate values. RM_NodeState explains some of them. The
+        // meaning of the others is not known.
         const auto bit = [&](int number) { return (state->flags >> number & 1) != 0; };
         const jobject target = newTarget();
         const jobject device =
@@ -170,7 +171,8 @@ static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_Binding
 
 static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& binding)
 {
-    constexpr uint32_t STATE_OF_BINDINGS = 0x18;  // Java always receives bits 3 and 4 for a binding
+    // The front end expects the same state for all bindings. (The flag 0x10 has no name in RM_NodeState.)
+    constexpr uint32_t STATE_OF_BINDINGS = NODE_STATE_PORT_NAME | 0x10;
     return BindingState{binding.Type, STATE_OF_BINDINGS};
 }
 

@@ -20,7 +20,7 @@ static std::string_view getText(const wchar_t (&field)[N])
 }
 
 // Prepares the Java list that receives the result. If the class ArrayList does not exist, the native ends with
-// BRIDGE_NO_METHOD. (Other natives end with BRIDGE_NO_CLASS.)
+// BRIDGE_NO_METHOD, because the front end expects this code from these natives.
 static JavaList lookUpResultList(Java& java, jobject list)
 {
     java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("java/util/ArrayList"); });
@@ -52,6 +52,7 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
             java.runCatchingFailure([&] { setInfo = java.classOf(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
         const auto [host, port] = java.readAddress(hostArg, portArg);
+        // Only the documentation of the remote host's agent says what the three texts and the number mean.
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
@@ -66,7 +67,9 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, [&](Java& java) {
-        constexpr uint32_t FIRST_CAPACITY = 1;  // if there are more virtual machines, fetchList() repeats the request
+        // The first request usually only finds out the number of virtual machines. Then fetchList() repeats the request
+        // with a buffer for all of them.
+        constexpr uint32_t FIRST_CAPACITY = 1;
         const JavaList list = lookUpResultList(java, listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto machines = fetchList(&RM_VM_LIST::entries, fetchOptionsFor(FIRST_CAPACITY),
@@ -102,7 +105,7 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
 
 // ---- Virtual ports of virtual machines
 
-// Creates a Java Wwn. Returns null if this fails.
+// Creates a Java object of the class Wwn with this name. Returns null if this fails.
 static jobject GetWWNJObject(Java& java, HBA_NAME name)
 {
     jobject wwn = nullptr;

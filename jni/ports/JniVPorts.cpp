@@ -63,6 +63,7 @@ jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
                                    jobject info)
 {
     constexpr uint8_t FIRST_FLAG = 0x1;  // the driver defines what this flag means
+    // The front end expects BRIDGE_EXCEPTION from this native even if only the VM could not create an object.
     return runNative(env, {.noObjectCode = BRIDGE_EXCEPTION}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
@@ -88,6 +89,7 @@ static void removeUnlessFabricIsReady(const PortAddress& address, const RM_VPORT
 jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     return runNative(env, [&](Java& java) {
+        // If this class does not exist, the front end expects BRIDGE_NO_METHOD from this native.
         const JavaClass type =
             java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("VportCreateInfo"); });
         const auto getAutoCreate = type.method<jboolean()>("getAutoCreate");

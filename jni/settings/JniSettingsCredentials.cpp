@@ -24,9 +24,10 @@ static std::string findCredentialsFile()
 static void setDefaultCredentials(CIMCredentials& credentials)
 {
     constexpr int32_t PORT = 5989;
+    static constexpr char DEFAULT_NAME_AND_PASSWORD[] = "rero";  // the default user name is also the default password
     const auto readOrSetDefault = [](const char* key, auto& field) {
         if (getKeyValue(SECRET_SETTINGS_FILE, key, field, sizeof field) != RM_STATUS_OK)
-            copyText(field, "rero");
+            copyText(field, DEFAULT_NAME_AND_PASSWORD);
     };
     credentials.port = PORT;
     readOrSetDefault("DefaultCimUser", credentials.userName);
@@ -34,7 +35,7 @@ static void setDefaultCredentials(CIMCredentials& credentials)
     copyText(credentials.nameSpace, "root/dovove");
 }
 
-// Reads the stored credentials for CIM hosts.
+// Reads the stored credentials for CIM hosts. ("PCIM" in the name means the same as "CIM".)
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
 {
     jniTrace(" JNI: readPCIMCredentials()\n");
@@ -106,7 +107,8 @@ void traceCredentials(const char* caller, const CIMCredentials& credentials)
     jniTrace(" JNI: %s()NameSpace...%s\n", caller, credentials.nameSpace);
 }
 
-// Reads the credentials for a CIM host from a Java object. Traces show this function under the name getPCIMCredentials.
+// Reads the credentials for a CIM host from a Java object. ("PCIM" in the name means the same as "CIM".) Traces show
+// this function under the name getPCIMCredentials.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
 {
     jniTrace(" JNI: getPCIMCredentials()\n");

@@ -13,7 +13,7 @@ constexpr char AUTOSTART[] = "AUTOSTART";
 static bool isDiscoveryStartedAtBoot()
 {
     char value[10];
-    getDiscConfigStrValue(value, sizeof value, AUTOSTART);
+    getDiscConfigStrValue(value, sizeof value, AUTOSTART);  // stores an empty text if the file has no such key
     return strcasecmp(value, "true") == 0;
 }
 
@@ -36,6 +36,7 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
 
 // Reads all settings from the Java object, and then changes them one after the other. If a change fails, the native
 // continues with the next setting. The result only says whether the credentials and the start at boot could be stored.
+// The trace with the name of this native appears after the changes.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -52,6 +53,7 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         const jobject credentialsObject = getCredentials(settings);
         Wiped<CIMCredentials> credentials;
         if (credentialsObject) {
+            // In the traces, this step has the name of the native that stores only the credentials.
             jniTrace(" JNI: Java_RmApiJni_JniSaveDiscoveryCIMCredentials()\n");
             if (const jint failed = LoadPCIMCredentials(java, credentialsObject, &credentials))
                 return failed;

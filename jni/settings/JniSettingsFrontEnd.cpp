@@ -62,11 +62,12 @@ std::string readOption(const Option& option, const char* defaultValue)
     return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
 }
 
-// Reads a number such as "0.25". The file always contains a decimal point. So this function uses from_chars():
-// functions such as atof() expect a decimal comma if the language of the user has one.
+// Reads a number such as "0.25". OPTIONS_SETTINGS_FILE contains numbers with a decimal point. So this function uses
+// from_chars(): functions such as atof() expect a decimal comma if the language of the user has one.
 double readSplitterPosition()
 {
-    const std::string text = readOption(SPLITTER[0], "");
+    const Option& splitterPosition = SPLITTER[0];  // the only option of the splitter
+    const std::string text = readOption(splitterPosition, "");
     const size_t start = std::min(text.find_first_not_of(' '), text.size());  // from_chars() does not skip blanks
     double position = 0;
     std::from_chars(text.data() + start, text.data() + text.size(), position);
@@ -165,6 +166,7 @@ jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
     });
 }
 
+// Stores the context of the front end: a line of text, whose meaning only the front end defines.
 jint Java_RmApiJni_JniSaveDirezeContext(JNIEnv* env, jobject, jstring context)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -186,7 +188,7 @@ jint Java_RmApiJni_JniWriteHbaAlias(JNIEnv* env, jobject, jobject port)
 
 jint Java_RmApiJni_JniReadHbaAlias(JNIEnv* env, jobject, jobject port)
 {
-    // If the VM cannot create the text of the alias, this native returns BRIDGE_NO_METHOD, unlike most natives.
+    // The front end expects BRIDGE_NO_METHOD from this native even if only the VM could not create the text.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto setAlias = java.method<void(String)>("PortInfo", "setHbaAlias");

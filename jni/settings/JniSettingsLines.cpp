@@ -13,6 +13,8 @@ static bool isPasswordKey(std::string_view key)
     return key == "password" || key == "PassWord";
 }
 
+// Natives return the status of this function to the front end. So it must not change, although the codes for a null
+// buffer and for a missing key look exchanged.
 RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t maxLength)
 {
     if (!value)

@@ -82,6 +82,7 @@ Mode findStoredMode(bool isManagementHost, bool hasDaemons, Mode fallback)
     if (isManagementHost)
         return MANAGING;
     const bool allowsRemoteManagement = ALLOWS_REMOTE_MANAGEMENT.isYes();
+    // By default, a host manages remote hosts. So a missing value also counts as a yes.
     if (!MANAGES_REMOTE_HOSTS.isNo())
         return allowsRemoteManagement ? FULL : fallback;
     if (allowsRemoteManagement)
@@ -127,14 +128,15 @@ ManagementSettings readShownSettings()
         *address = 0;
     return {.mode = findStoredMode(isManagementHost, DAEMONS_ENABLED.isYes(), LOCAL),
             .isReadOnly = READ_ONLY.isYes(),
-            .isModifiable = !MODIFIABLE.isNo(),
+            .isModifiable = !MODIFIABLE.isNo(),  // by default, the user can modify the mode
             .isExcluded = readFlag(getExclusiveHostMgmnt),
             .port = readAgentPort(DEFAULT_OOB_PORT),
             .address = address};
 }
 
-// Reads the settings that a change replaces. The result can differ from that of readShownSettings() if a value is
-// missing or invalid.
+// Reads the settings that a change replaces. For missing or invalid values, the result can differ from that of
+// readShownSettings(). For example, the mode can be FULL here, and LOCAL there. The purpose of this difference is not
+// known.
 ManagementSettings readCurrentSettings()
 {
     return {.mode = findStoredMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
@@ -172,6 +174,7 @@ RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSet
                    .isReadOnly = isReadOnly(object),
                    .isModifiable = isModifiable(object),
                    .port = getPort(object)};
+    // Port 0 is also valid: the daemon then does not search for hosts out of band.
     if (newSettings.port != 0 && !isValidAgentPort(newSettings.port))
         newSettings.port = DEFAULT_OOB_PORT;
     // The address of a management host, and the exclusion from management, are only useful if other hosts
@@ -203,9 +206,10 @@ bool writeSettings(const ManagementSettings& newSettings, jint currentPort)
            (newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0);
 }
 
-// Grants or removes the access of the management groups to the settings. The native also calls this function if the
-// mode does not change, because an earlier change may have been interrupted.
-RM_STATUS updateGroupAccess(bool groupsNeedAccess)
+// In the mode SECURED, the members of the management groups can write the settings files. This function gives them this
+// access, or takes it away. The native also calls it if the mode does not change, because an earlier change may have
+// been interrupted.
+RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess)
 {
     if (groupsNeedAccess)
         return AddGroupPrivileges();
@@ -222,7 +226,7 @@ void updateServices(const ManagementSettings& before, const ManagementSettings& 
     if (after.mode == WITHOUT_DAEMONS)
         return setServiceEnabled(AGENT, false);
     if (after.port != before.port)
-        restartServices();
+        restartServices();  // also restarts the discovery daemon, which reads the port only when it starts
     else if (after != before)
         restartManagementServices();
     if (before.mode == WITHOUT_DAEMONS)
@@ -241,6 +245,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     if (!isMode(after.mode))
         after.mode = before.mode;
 
+    // In the mode SECURED, the management groups need write access to the settings files.
     const bool groupsNeedAccess = after.mode == SECURED, isRoot = geteuid() == 0;
     const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
     if (changesGroupAccess && !hasManagementGroup())
@@ -249,7 +254,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
-    const RM_STATUS failed = isRoot ? updateGroupAccess(groupsNeedAccess) : RM_STATUS_OK;
+    const RM_STATUS failed = isRoot ? updateGroupAccessToSettings(groupsNeedAccess) : RM_STATUS_OK;
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
     // So if the user tries again, the native finds no difference, and does not restart the services.
     updateServices(before, after);
@@ -265,6 +270,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
 
 jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 {
+    // The front end expects BRIDGE_NO_METHOD from this native even if only the VM could not create a text.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");
         type.requireVersionWithConstructor();
@@ -279,10 +285,12 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 
 jint Java_RmApiJni_JniSetManagementMode(JNIEnv* env, jobject, jobject mode)
 {
+    // The process must not end while the native restarts the services, because they would remain stopped.
     return runNative(env, {.delaysProcessEnd = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
 }
 
-// Always returns 1, which means "enabled", whatever the settings are. JniGetManagementMode() reads the real state.
+// Always returns 1, which means "enabled". This native reads no settings, and exists only because the front end calls
+// it. JniGetManagementMode() reads the real state.
 jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
 {
     return 1;
@@ -292,6 +300,7 @@ jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
 jstring Java_RmApiJni_JniGetAdapterSet(JNIEnv* env, jobject)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [](Java& java) {
+        // Like the functions in common/Settings.h, this native creates a missing settings file when it reads a value.
         if (!createFileIfMissing(MAIN_SETTINGS_FILE))
             return std::string();
         const std::string adapters = Setting{MAIN_SETTINGS_FILE, "AdapterSet"}.read();

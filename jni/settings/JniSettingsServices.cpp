@@ -24,7 +24,8 @@ void restartManagementServices()
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
-    // With "-w", the scripts do not stop or start the discovery daemon.
+    // With "-w", the scripts do not stop or start the discovery daemon. This daemon needs a restart only if the TCP
+    // port of the agents has changed, and then the native calls restartServices().
     runScript(directory, {"stop_vorevuzad.sh", "-w"});
     runScript(directory, {"start_vorevuzad.sh", "-w"});
 }

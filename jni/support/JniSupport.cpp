@@ -128,7 +128,10 @@ try {
     return RM_STATUS_ERROR;
 }
 
-static jint runWithThreadCalls(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
+// Runs the body of a native. If Java calls the native on a new thread, the management API is notified when this thread
+// begins and ends.
+static jint registerNewThreadAndRunBody(JNIEnv* env, const NativeOptions& options, const char* name,
+                                        Callback<void(Java&)> body)
 {
     if (options.isNewThread)
         RM_NewThread();
@@ -146,21 +149,21 @@ jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name)
 jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body, const char* name)
 {
     jint result = RM_STATUS_OK;
-    const jint failure = runWithThreadCalls(env, options, name, [&](Java& java) { result = body(java); });
+    const jint failure = registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return failure ? options.failureResult.value_or(failure) : result;
 }
 
 jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
 {
     bool result = false;
-    runWithThreadCalls(env, options, name, [&](Java& java) { result = body(java); });
+    registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
 jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body, const char* name)
 {
     jobject result = nullptr;
-    runWithThreadCalls(env, options, name, [&](Java& java) { result = body(java); });
+    registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
@@ -175,5 +178,5 @@ jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::s
 
 void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
 {
-    runWithThreadCalls(env, options, name, body);
+    registerNewThreadAndRunBody(env, options, name, body);
 }

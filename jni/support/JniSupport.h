@@ -47,7 +47,8 @@ extern std::atomic<int> JNI_DEBUG;
 void jniTrace(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // Prints a message, whether or not JNI_DEBUG is set. Does not add a line end.
 void jniPrint(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// Prints bytes in hexadecimal, such as "0a ff 00 ", whether or not JNI_DEBUG is set. Always returns 0.
+// Prints bytes in hexadecimal, such as "0a ff 00 ", whether or not JNI_DEBUG is set. Callers can ignore the result,
+// which is always 0.
 int dumpmem(const void* data, size_t length);
 
 // ---- Failures
@@ -112,7 +113,8 @@ public:
     TerminationBlocker(const TerminationBlocker&) = delete;
     TerminationBlocker& operator=(const TerminationBlocker&) = delete;
 
-    // Waits until no TerminationBlocker exists. Each thread that creates a new TerminationBlocker then blocks forever.
+    // Waits until no TerminationBlocker exists. The caller then ends the process. From the beginning of this call, each
+    // thread that tries to create a new TerminationBlocker waits for the end of the process.
     static void waitForAll();
 };
 

@@ -149,7 +149,8 @@ jobjectArray JavaClass::newArray(size_t length) const
 jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
                                Callback<jvalue(const jvalue*)> call)
 {
-    constexpr size_t MAX_PARAMETERS = 255, SPARE_REFERENCES = 8;
+    constexpr size_t MAX_PARAMETERS = 255;
+    constexpr size_t SPARE_REFERENCES = 8;  // for the result, and for Java classes that are looked up during the call
     const bool createsObjects =
         std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; });
     std::optional<Scope> scope;

@@ -74,7 +74,7 @@ jstring Java::newString(std::string_view text)
         ++length;
     }
     const jstring string = m_env->NewString(characters.data(), length);
-    explicit_bzero(characters.data(), characters.size() * sizeof(jchar));
+    explicit_bzero(characters.data(), characters.size() * sizeof(jchar));  // the text can be a password or a key
     return jstring(requireCreated(string));
 }
 

@@ -105,7 +105,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(luns[1].recordedCalls("setMasked"), getExpectedMasks({.isStored = false, .isInEffect = true}));
     EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1)) << "only LUN 0 cannot be masked";
 
-    // Store masks for all LUNs of the target except for LUN 2.
+    // Store masks for all LUNs of the target except for LUN 2. This also masks LUN 0, because the test agent only
+    // reports that LUN 0 cannot be masked, but does not refuse such a mask.
     EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, MASK), RM_STATUS_OK);
     EXPECT_EQ(setMask(STORED, ONE_LUN, 2, UNMASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");
@@ -150,7 +151,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 {
     // An old driver has already finished the rescan when the request returns. So the native must not wait for three
-    // seconds, as it does for newer drivers.
+    // seconds. For newer drivers, it waits even if the agent refuses the rescan.
     selectRemotePort();
     agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));
     agent->refuse(opcodes::RESCAN_LUNS, RM_STATUS_ERROR_TARGET_NOT_FOUND);  // so that the calls are fast

@@ -182,6 +182,8 @@ TEST_F(Luns, SomeFailuresPreventList)
          .vendorCode = RM_STATUS_ERROR_HBA_BUSY,
          .explanation = RM_STATUS_ERROR_HBA_BUSY,
          .status = RM_STATUS_ERROR_HBA_BUSY},
+        // The native does not return the code of this refusal. It expects a list of parameters in the reply, and finds
+        // the reply too short.
         {.title = "parameters of the driver",
          .opcode = opcodes::DRIVER_PARAMETERS,
          .vendorCode = RM_STATUS_ERROR_HBA_BUSY,

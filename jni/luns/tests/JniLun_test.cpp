@@ -63,6 +63,7 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     const Java infoWithFullTexts = readLunInfo(diskWithFullTexts);
     EXPECT_EQ(infoWithFullTexts,
               (JavaList{"EIGHTFUL", "Sixteen Letters!", "1.0 ", 1000 - 1, 4096, diskWithFullTexts["deviceName"]}));
+    // For a processor, the front end expects a message in place of the vendor.
     constexpr int NO_CAPACITY = 0, NO_BLOCK_SIZE = 0;
     EXPECT_EQ(readLunInfo(processor),
               (JavaList{"Inquiry data not available for RendLow non-presentation path.", "Virtual Disk    ", "1.0 ",

@@ -73,7 +73,7 @@ protected:
     // not contain. Returns the stored record.
     RM_BOOT_PARAMS_EFI_V2 writeNvmeDevices() const
     {
-        RM_BOOT_PARAMS_EFI_V2 v2 = readNvmeParams();
+        RM_BOOT_PARAMS_EFI_V2 v2 = readEfiAndNvmeParams();
         v2.Nvme = {.signature = {'N', 'V', 'M', 'E'}, .version = 2, .NVME_Enable = 1};
         v2.Nvme.BootDevices[FIRST_DEVICE] = {.NVME_WWPN = FIRST_TARGET,
                                              .NVME_WWNN = LAST_TARGET,
@@ -97,9 +97,9 @@ protected:
         v2.Efi.MaxLunsPerTarget.Value = 256;
         v2.Efi.BootDevices[LAST_DEVICE] = {.TargetWwpn = FIRST_TARGET, .Lun = 0x22};
         EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
-        return readNvmeParams();
+        return readEfiAndNvmeParams();
     }
-    RM_BOOT_PARAMS_EFI_V2 readNvmeParams() const
+    RM_BOOT_PARAMS_EFI_V2 readEfiAndNvmeParams() const
     {
         RM_BOOT_PARAMS_EFI_V2 v2{};
         EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);

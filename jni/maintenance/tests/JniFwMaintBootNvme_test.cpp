@@ -15,12 +15,12 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     // Java receives the WWPN and the WWNN of the target, the number of the namespace, and the name of the subsystem.
     EXPECT_EQ(last.lastArguments("setNVMeBootDeviceParams"), (JavaList{LAST_TARGET, FIRST_TARGET, 23, "nqn.last_one"}));
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
-    EXPECT_TRUE(haveSameBytes(readNvmeParams(), expected));
+    EXPECT_TRUE(haveSameBytes(readEfiAndNvmeParams(), expected));
 
     // The name of a subsystem is refused if it does not fit into its field together with a terminating NUL.
     last.set("subsysNQNString", std::string(sizeof EFI_NVME_BOOT_DEVICE::SubNQN, 'x'));
     EXPECT_EQ(writeNvme(params), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_TRUE(haveSameBytes(readNvmeParams(), expected));
+    EXPECT_TRUE(haveSameBytes(readEfiAndNvmeParams(), expected));
 
     // Change one value of the address of a device. Then the native must clear the number and the UUID of this device,
     // because they belong to the old address. It must keep the name of the host, and the other device.
@@ -34,7 +34,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
         ASSERT_EQ(writeNvme(edited), RM_STATUS_OK);
         EXPECT_EQ(readNvmeBootParams()["nvmeBootDevices"][LAST_DEVICE][value], newValue);
 
-        const EFI_NVME_STRUCT stored = readNvmeParams().Nvme;
+        const EFI_NVME_STRUCT stored = readEfiAndNvmeParams().Nvme;
         const EFI_NVME_BOOT_DEVICE& changed = stored.BootDevices[LAST_DEVICE];
         EXPECT_EQ(uint32_t(changed.NVME_DeviceId), 0u);
         EXPECT_EQ(changed.UUID[0], 0);
@@ -50,7 +50,7 @@ TEST_F(NvmeBoot, WritesSettingsToAdapterWithoutNvme)
     const Java params = readNvmeBootParams();
     params["plogiRetryTimer"].set("value", 2);
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
-    const RM_BOOT_PARAMS_EFI_V2 stored = readNvmeParams();
+    const RM_BOOT_PARAMS_EFI_V2 stored = readEfiAndNvmeParams();
     EXPECT_EQ(stored.Efi.PlogiRetryTimer.Value, 2);
     EXPECT_EQ(int(stored.Nvme.NVME_Enable), int(BOOT_NOT_APPLICABLE));
 }
@@ -70,5 +70,5 @@ TEST_F(NvmeBoot, FailedChangeIsReportedAndCanBeRepeated)
     };
     sim::testWriteFailures({.prepare = restoreDevices,
                             .write = [&] { return writeNvme(params); },
-                            .isDone = [&] { return haveSameBytes(readNvmeParams().Nvme, expected); }});
+                            .isDone = [&] { return haveSameBytes(readEfiAndNvmeParams().Nvme, expected); }});
 }

@@ -103,13 +103,14 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
     }
 }
 
-TEST_F(Boot, NewerAdaptersCanBootFromLunOfFabric)
+TEST_F(Boot, NewerAdaptersCanBootFromLunThatFabricAssigns)
 {
+    // FABL stands for "fabric-assigned boot LUN".
     const Java params = readParams(EFI);
     for (const int enabled : {1, 0}) {
         params["fablEnabled"].set("value", enabled);
         ASSERT_EQ(writeParams(params, EFI), RM_STATUS_OK);
-        expectStored(readParams(EFI), {{"fablEnabled", enabled, readNvmeParams().Efi.FABLEnabled}});
+        expectStored(readParams(EFI), {{"fablEnabled", enabled, readEfiAndNvmeParams().Efi.FABLEnabled}});
     }
 }
 
@@ -177,10 +178,10 @@ TEST_F(Boot, EnablesAndDisablesBootBios)
     for (const bool enable : {false, true}) {
         SCOPED_TRACE(enable ? "enable" : "disable");
         // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
-        // `isDone` returns whether the change was made.
+        // `isDone` returns whether the change was made. The EFI settings also contain the state of the boot BIOS.
         const auto setOppositeState = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); };
         const auto write = [&] { return callNative("JniSetBootBiosState", JavaList{LOCAL_HOST, name, enable}); };
-        const auto isDone = [&] { return readNvmeParams().Efi.AdapterBootEnabled.Value == enable; };
+        const auto isDone = [&] { return readEfiAndNvmeParams().Efi.AdapterBootEnabled.Value == enable; };
         sim::testWriteFailures({.prepare = setOppositeState, .write = write, .isDone = isDone});
     }
 }

@@ -60,7 +60,8 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
     sim::testWriteFailures({.write = [&] { return download(); }, .isDone = [&] { return isRunningNewFirmware(); }});
 
     // Now a command that has failed also fails when the management library repeats it.
-    constexpr size_t MAX_SIMILAR_CALLS = 3;  // if the same call is repeated more often, only some of these calls fail
+    // To save time, only some of the calls fail if the download makes the same call more often than this.
+    constexpr size_t MAX_SIMILAR_CALLS = 3;
     int failures = 0;
     const auto check = [&](const sim::Outcome& outcome) {
         if (outcome.status != RM_STATUS_OK) {
@@ -79,9 +80,11 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 TEST_F(ChipDownloads, SignalDoesNotInterruptDownload)
 {
     // The signal arrives during a command that sends a part of the firmware. The process must end
-    // only after the download.
-    constexpr uint32_t DOWNLOAD = 2;
-    sim::expectCleanExitOnSigterm({.call = sim::CHIP_CALL, .command = sim::chipCommand(DOWNLOAD), .delayMs = 20'000},
-                                  [&] { download(); });
+    // only after the download. The command takes so long that the signal cannot arrive too late. (With the clock speed
+    // of this file, the 20 seconds last only one second.)
+    constexpr uint32_t DOWNLOAD = 2, COMMAND_MILLISECONDS = 20'000;
+    sim::expectCleanExitOnSigterm(
+        {.call = sim::CHIP_CALL, .command = sim::chipCommand(DOWNLOAD), .delayMs = COMMAND_MILLISECONDS},
+        [&] { download(); });
     EXPECT_TRUE(isRunningNewFirmware());
 }

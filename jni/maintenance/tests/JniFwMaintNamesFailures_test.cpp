@@ -39,7 +39,7 @@ protected:
         const auto operation = [&] {
             return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
         };
-        // If the same call is repeated more often than this, only some of these calls fail.
+        // To save time, only some of the calls fail if the change makes the same call more often than this.
         constexpr size_t MAX_SIMILAR_CALLS = 3;
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {

@@ -72,11 +72,13 @@ TEST_F(Downloads, UpdatesLocalPort)
 
 TEST_F(Downloads, UpdatesRemotePort)
 {
-    constexpr size_t HOST_NUMBER = 5;  // index of the byte that differs between the port names of the two hosts
     const sim::TestAgent agent("jni-firmware=10.95.0.2", "", "second_firmware.scn");
-    // testUpdate() now updates a port of the remote host.
+    // testUpdate() now updates a port of the remote host. The port has the same name as the local port, except for the
+    // byte that contains the number of the host.
+    constexpr size_t BYTE_WITH_HOST_NUMBER = 5;
+    constexpr uint8_t NUMBER_OF_REMOTE_HOST = 0x20;
     host = agent.host();
-    name.wwn[HOST_NUMBER] = 0x20;
+    name.wwn[BYTE_WITH_HOST_NUMBER] = NUMBER_OF_REMOTE_HOST;
     testUpdate();
 
     // If a call into Java throws an exception, the native sends no request.
@@ -88,8 +90,8 @@ TEST_F(Downloads, UpdatesRemotePort)
         EXPECT_TRUE(agent.receivedRequests().empty()) << call;
     });
 
-    // If a request fails, the native reports this, and the file can be sent again. If the same request is repeated more
-    // often than MAX_SIMILAR_CALLS, only some of these requests fail.
+    // If a request fails, the native reports this, and the file can be sent again. To save time, only some of the
+    // requests fail if the native sends the same request more often than MAX_SIMILAR_CALLS.
     constexpr size_t MAX_SIMILAR_CALLS = 1;
     sim::AgentCalls requests(agent);
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
@@ -116,10 +118,12 @@ TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 TEST_F(Downloads, SignalDoesNotInterruptDownload)
 {
     // The signal arrives during a command that writes a part of the firmware. The process must end
-    // only after the download.
+    // only after the download. The command takes so long that the signal cannot arrive too late. (With the clock speed
+    // of this file, the 20 seconds last only one second.)
     constexpr int WRITE_OBJECT = 0x01AC;
+    constexpr uint32_t COMMAND_MILLISECONDS = 20'000;
     const std::string path = importImage(DIREZOV_G5);
-    sim::expectCleanExitOnSigterm({.command = WRITE_OBJECT, .delayMs = 20'000}, [&] {
+    sim::expectCleanExitOnSigterm({.command = WRITE_OBJECT, .delayMs = COMMAND_MILLISECONDS}, [&] {
         callNative("JniDownloadFirmware", {host, name, path});
     });
     EXPECT_EQ(readAttribute(FirmwareVersionOnFlash), NEW_VERSION);
@@ -131,8 +135,8 @@ TEST_F(Downloads, SignalDoesNotInterruptDownload)
 
 TEST_F(Downloads, FailedDownloadWaitsAndIsTraced)
 {
-    // Download a file that does not exist, while traces are switched on. The native always returns at least one second
-    // after the download has finished, also if it has failed.
+    // Download a file that does not exist, while traces are switched on. The native waits for a second after each
+    // download, even after a failure. The reason for this delay is not known.
     const auto begin = std::chrono::steady_clock::now();
     testing::internal::CaptureStdout();
     callNative("JniSetJniDebugMode", {TRACES_ON});

@@ -30,8 +30,8 @@ constexpr NameState NOTHING_PENDING = {};
 
 class NamesTest : public LoadedJavaTest {
 protected:
-    // These natives return this code if Java throws an exception, or if an object is null.
-    static constexpr int BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
+    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
+    static constexpr int BRIDGE_NO_OBJECT = 1003;  // the result of a native if a Java object is null
 
     // Returns the names that the port is using.
     static NamePair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }

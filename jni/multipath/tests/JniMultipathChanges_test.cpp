@@ -27,8 +27,12 @@ enum OptionBit { ON_1 = 0x01, ON_2 = 0x02, ON_3 = 0x04, ON_4 = 0x08, ON_5 = 0x10
 enum StatusItem { STATE = 1, COUNTER_1 = 2, COUNTER_2 = 4, COUNTER_3 = 8, COUNTER_4 = 16, UNKNOWN_ITEM = 3 };
 constexpr uint32_t ENABLED = 1, DISABLED = 5;  // states of a path
 
-// What a native returns if a target has no binding to its WWPN, or if the driver does not support such bindings
-constexpr int NOT_BOUND = 140, NOT_BOUND_BY_WWPN = 144, NO_BINDING_BY_WWPN = 145;
+// A target must be bound to its WWPN. Otherwise natives return one of these codes.
+enum BindingStatus {
+    NOT_BOUND = 140,                    // the target has no binding
+    HAS_OTHER_BINDING = 144,            // the target has a binding, for example to its WWNN
+    WWPN_BINDINGS_NOT_SUPPORTED = 145,  // the driver does not support bindings to WWPNs
+};
 
 // Opcodes of requests that only this file uses
 constexpr char FREE_PATHS_OF_DEVICE[] = "194", FREE_PATH_COUNT_OF_DEVICE[] = "195", SET_ROUTE_CONTROL[] = "19e",
@@ -142,8 +146,8 @@ protected:
     {
         return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPath(number)});
     }
-    // Selects the disk with the identifier `device`, and changes the status of one of its paths. If `device` is the
-    // text of a path instead, the disk that is already selected remains selected.
+    // Selects the disk with the identifier `device`, and changes the status of the path `number`, which leads to this
+    // disk. If `device` is the text of a path instead, the disk that is already selected remains selected.
     Java setPathStatus(const std::string& device, int number, int item, bool value) const
     {
         return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPath(number), item, value});
@@ -162,7 +166,7 @@ protected:
     static constexpr int REFUSED = 77;  // natives return this status only if the agent sends it
     static constexpr char WITH_ROUTE[] = "primary 0, route 1 2, exported 3 4", WITHOUT_ROUTE[] = "exported 3 4";
 
-    // What is expected if the agent refuses a certain request
+    // What is expected of a native if the agent refuses one of its requests
     struct Failure {
         int status;                   // of the native
         const char* paths = nullptr;  // result of describePaths(); null if the paths must not change
@@ -187,13 +191,15 @@ protected:
         }
     };
 
-    // Returns a call of each native that changes paths, routes or settings, with the results of its failures.
+    // Returns a call of each native that changes paths, routes or settings. Also says what is expected of this native
+    // if one of its requests fails.
     std::vector<Change> listChanges() const
     {
-        // Natives that use a path first check the binding of its target. If the agent refuses one of the following two
-        // requests of this check, the native returns a special status.
+        // A native that creates a route, or adds a path to a route, begins with a check: the target of the path must
+        // have a binding. If the agent refuses one of the two requests of this check, the native returns a special
+        // status.
         const std::pair<const std::string, Failure> READING_BINDING_SUPPORT{opcodes::BINDING_SUPPORT,
-                                                                            {NO_BINDING_BY_WWPN}},
+                                                                            {WWPN_BINDINGS_NOT_SUPPORTED}},
             READING_BINDINGS{opcodes::BINDINGS, {RM_STATUS_ERROR_BUFFER_ALLOC}};
 
         return {
@@ -365,7 +371,7 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(describePaths(), "primary 1, route 0");
 
     // Add path 1 to a route, while both paths are free. A second attempt must fail, and must not add path 0 instead.
-    removeAllRoutes();
+    makeAllPathsFree();
     createRoute({.name = "payroll", .paths = {2}, .primaryPath = 2});
     EXPECT_EQ(addPath(1), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 1");
@@ -405,9 +411,9 @@ TEST_F(Changes, InvalidPathsDoNotChange)
 
 TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 {
-    // An option is switched on by an odd value, and switched off by an even value. The options 3, 4 and 5
-    // have an additional rule: if one of them is set to 1, the other two are switched off. Other odd values
-    // do not have this effect.
+    // An option is switched on by an odd value, and switched off by an even value. Of the options 3, 4 and 5, normally
+    // only one is on: if one of them is set to 1, the other two are switched off. But with another odd value, such as
+    // 3, the other two remain as they are.
 
     // Each step changes one option of the same route. The other options stay as the steps before have left them.
     const struct {
@@ -522,9 +528,10 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
         {STATE, true, {ENABLED, 0, 0, 0, 0}},
     };
     const Java view = createObject("RendlowTemplate");
+    const std::string keepSelectedDisk = formatPath(1);  // with the text of a path, the native selects no other disk
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.value);
-        EXPECT_EQ(setPathStatus(formatPath(1), 1, step.item, step.value), RM_STATUS_OK);
+        EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.value), RM_STATUS_OK);
         const mplPathStatus status = readPathStatus(1);
         Numbers stateAndCounters(1, status.state);
         stateAndCounters.insert(stateAndCounters.end(), std::begin(status.counters), std::end(status.counters));
@@ -596,12 +603,12 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     bindings->entries[OTHER_TARGETS] = {.Type = NODE_BY_WWNN, .targetID = 1, .wwnn = WWNN_OF_TARGET_1};
     bindings->entries[OTHER_TARGETS + 1] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = TARGETS[0]};
     ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, bindings.get()), RM_STATUS_OK);
-    EXPECT_EQ(tryToUsePath(formatPath(12)), NOT_BOUND_BY_WWPN) << "target 1 is bound to its WWNN";
+    EXPECT_EQ(tryToUsePath(formatPath(12)), HAS_OTHER_BINDING) << "target 1 is bound to its WWNN";
     EXPECT_EQ(tryToUsePath(formatPath(15)), NOT_BOUND) << "this path uses the other port, which has no bindings";
 
     // The driver only supports bindings to WWNNs.
     setReply(opcodes::BINDING_SUPPORT, bytesOf(int{BIND_TO_WWNN}));
-    EXPECT_EQ(tryToUsePath(formatPath(1)), NO_BINDING_BY_WWPN);
+    EXPECT_EQ(tryToUsePath(formatPath(1)), WWPN_BINDINGS_NOT_SUPPORTED);
     agent->replyNormally();
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
@@ -648,8 +655,9 @@ TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
 TEST_F(Changes, NoPathIsLostIfRequestFails)
 {
     // Each native that makes a change sends several requests to the agent. The test calls the native once for each of
-    // these requests, and lets the agent refuse this request. Even then, a path that the host used before the change
-    // must not stay free.
+    // these requests, and lets the agent refuse this request. Before each call, some paths are exported or belong to a
+    // route, so the host can use them. After a failure, none of these paths may be free, because the host cannot use
+    // free paths.
 
     // The driver of this host identifies paths by SCSI addresses. Such a path can only be used if its target is bound
     // to its WWPN.
@@ -657,6 +665,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     const auto binding = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
     binding->entries[0] = {.Type = NODE_BY_WWPN, .wwpn = TARGETS[0]};
     ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, binding.get()), RM_STATUS_OK);
+    // Select the shared disk, to which all paths of this test lead. For this, one of its paths must be exported.
     exportPaths({3});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
@@ -664,7 +673,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     for (const Change& change : listChanges()) {
         SCOPED_TRACE(change.title);
         const auto prepare = [&] {
-            removeAllRoutes();
+            makeAllPathsFree();
             if (change.pathsBefore == std::string(WITH_ROUTE))
                 createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
             exportPaths({3, 4});
@@ -674,6 +683,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
             const Failure expected = change.getExpectedFailure(opcode);
             EXPECT_EQ(int(outcome.status), expected.status);
             EXPECT_EQ(describePaths(), expected.paths);
+            // One of the changes disables path 1. This must not happen if one of its requests fails.
             EXPECT_EQ(readPathStatus(1).state, ENABLED) << "a failed request must not disable the path";
         };
         sim::testWithEachCallFailing({.prepare = prepare,

@@ -40,7 +40,7 @@ protected:
         const struct {
             std::string title;
             std::function<void()> native;
-            std::string firstStep;  // the opcode of the request with which the native begins the move
+            std::string firstStep;  // the opcode of the first request by which the native moves paths
         } moves[] = {
             {"create a route", createRouteWithPath4, opcodes::IMPORT_PATHS},
             {"remove a path from its route", removePath12, opcodes::REMOVE_PATHS_FROM_ROUTE},
@@ -49,7 +49,9 @@ protected:
         for (const auto& move : moves) {
             SCOPED_TRACE(move.title);
             ChildProcess frontEnd([&] {
-                atexit([] { _exit(0); });  // skips the other exit functions of the test program
+                // exit() calls this function before the exit functions that the process has inherited from the test
+                // program. These would stop the remote host.
+                atexit([] { _exit(0); });
                 ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
                 prepareHost();
                 createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});

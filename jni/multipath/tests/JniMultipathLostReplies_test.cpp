@@ -63,7 +63,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
 
     // The agent creates no route, and sends a reply that is too short. All paths must be exported again.
     agent->replyNormallyTo(opcodes::CREATE_ROUTE);
-    removeAllRoutes();
+    makeAllPathsFree();
     exportPaths(pathsOfSharedDisk);
     setReply(opcodes::CREATE_ROUTE, "");
     EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_BAD_DATA);

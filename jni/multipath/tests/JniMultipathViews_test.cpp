@@ -59,9 +59,12 @@ protected:
 
     // ---- Arguments that a native passes to Java
 
-    // For a disk without a route, a native passes other texts in place of the name of the route and its paths. These
-    // are "  " and "" if the disk was chosen by one of its paths. If the disk was chosen by its identifier, they are
-    // "," and "  ", or twice "  " if the host has no routes at all.
+    // If a disk has no route, the front end expects special texts in place of the name of the route and of its paths:
+    //
+    //     how the disk was chosen                                name   paths
+    //     by one of its paths                                    "  "   ""
+    //     by its identifier                                      ","    "  "
+    //     by its identifier, and the host has no routes at all   "  "   "  "
     static JavaList formatRouteInfo(PlatformType type, const std::string& route, int pathCount,
                                     const std::string& paths, int indexOfPrimaryPath = 0)
     {
@@ -141,6 +144,7 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     // Invalid routes are not shown.
     markRouteAsInvalid(0);
     EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 1, "payroll"}));
+    // If all routes are invalid, the list of their names is empty. (It is " " only if the host has no routes at all.)
     markRouteAsInvalid(1);
     EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 0, ""}));
     EXPECT_EQ(viewDisk("shared disk")["routeName"], ",");
@@ -163,7 +167,7 @@ TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
     // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier
     // of a disk. The native recognises such a text by its length, 47 to 50 characters, and shows the disk
     // that is already selected.
-    constexpr char NO_ROUTE[] = ",";
+    constexpr char NO_ROUTE[] = ",";  // Java receives this text in place of a name (see formatRouteInfo())
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
@@ -346,9 +350,10 @@ TEST_F(Views, EachFailureHasItsStatus)
 
     // Invalid arguments cause no request.
     agent->replyNormally();
-    constexpr int UNUSED = 0;
-    constexpr bool FAIL_AT_ONCE = true;  // with this argument, the native returns before it sends a request
-    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[1], 1, 0, UNUSED, view, FAIL_AT_ONCE}), ERROR);
+    constexpr int TARGET_NUMBER = 1, LUN = 0, UNUSED = 0;
+    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
+                         {host, PORT, TARGETS[1], TARGET_NUMBER, LUN, UNUSED, view, ONLY_SELECT_HOST}),
+              ERROR);
     const std::string longText(256, 'x'), longAddress(17, '1');  // one character more than the natives accept
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, longText, view}), ERROR);
     EXPECT_EQ(callNative("JniMpGetUdevName", {PORT, longAddress, view}), ERROR);
@@ -377,12 +382,11 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
 
     // These natives select the remote host, but receive the WWPN of a local port.
-    constexpr int UNUSED = 0;
-    constexpr bool DO_NOT_FAIL_AT_ONCE = false;
+    constexpr int TARGET_NUMBER = 0, LUN = 1, UNUSED = 0;
     EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(
-        callNative("JniGetTargetMpRouteInfo", {host, localName, TARGETS[0], 0, 1, UNUSED, view, DO_NOT_FAIL_AT_ONCE}),
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
+                         {host, localName, TARGETS[0], TARGET_NUMBER, LUN, UNUSED, view, !ONLY_SELECT_HOST}),
+              RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {localName, FIRST_DISK, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetMpHostEnabled", {host, localName}), 0);
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());

@@ -1,5 +1,6 @@
-// Measures how long it takes to show a host with many routes, and to show the last device of such a host. For
-// comparison, it also sends the requests for the device without the native. Run it on a simulated host:
+// Measures how long it takes to read the multipath configuration of a host with many routes, and to read the route to
+// the last device of such a host. For comparison, it also sends the requests for the device without the native. Run it
+// on a simulated host:
 //
 //     simhost --net jni-multipath-bench=10.164.0.1 -- jni_multipath_bench
 #include <benchmark/benchmark.h>
@@ -38,7 +39,7 @@ void measure(benchmark::State& state, Call call)
             state.SkipWithError("the call failed");
 }
 
-void viewHost(benchmark::State& state)
+void readConfigurationOfHost(benchmark::State& state)
 {
     const HBA_NAME host = prepareHost(state.range());
     measure(state, [&] {
@@ -47,25 +48,30 @@ void viewHost(benchmark::State& state)
     });
     state.SetComplexityN(state.range());
 }
-BENCHMARK(viewHost)->RangeMultiplier(4)->Range(128, MAX_ROUTES)->Complexity(benchmark::oN)->UseRealTime();
+BENCHMARK(readConfigurationOfHost)
+    ->RangeMultiplier(4)
+    ->Range(128, MAX_ROUTES)
+    ->Complexity(benchmark::oN)
+    ->UseRealTime();
 
-void viewLastDevice(benchmark::State& state)
+void readRouteToLastDevice(benchmark::State& state)
 {
     const HBA_NAME host = prepareHost(MAX_ROUTES);
+    // The remote host has a target for each route. The name of a target is the index of its route.
     HBA_NAME target;
     storeLe<uint64_t>(&target, MAX_ROUTES - 1);
     measure(state, [&] {
         constexpr int TARGET_NUMBER = 0, LUN = 0, UNUSED = 0;
-        constexpr bool DO_NOT_FAIL_AT_ONCE = false;
+        constexpr bool ONLY_SELECT_HOST = true;  // with this argument, the native would not read the route
         const sim::Java view = FrontEnd::createObject("RendlowTemplate");
         return FrontEnd::callNative("JniGetTargetMpRouteInfo",
-                                    {host, PORT, target, TARGET_NUMBER, LUN, UNUSED, view, DO_NOT_FAIL_AT_ONCE})
+                                    {host, PORT, target, TARGET_NUMBER, LUN, UNUSED, view, !ONLY_SELECT_HOST})
             .number();
     });
 }
-BENCHMARK(viewLastDevice)->UseRealTime();
+BENCHMARK(readRouteToLastDevice)->UseRealTime();
 
-// Sends the same requests as the native that viewLastDevice() calls.
+// Sends the same requests as the native that readRouteToLastDevice() calls.
 void requestLastDeviceDirectly(benchmark::State& state)
 {
     const HBA_NAME host = prepareHost(MAX_ROUTES);

@@ -21,8 +21,12 @@
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/TestAgent.h"
 
-// How the driver of a host identifies paths: by SCSI addresses, or by WWPNs (PORT_NAMES and UDEV)
-enum PlatformType { SCSI_ADDRESSES = 2, PORT_NAMES = 3, UDEV = 4 };
+// How the driver of a host identifies paths
+enum PlatformType {
+    SCSI_ADDRESSES = 2,
+    PORT_NAMES = 3,  // by WWPNs
+    UDEV = 4,        // by WWPNs; in addition, udev has a name for each disk
+};
 
 class MultipathTest : public LoadedJavaTest {
 protected:
@@ -91,15 +95,18 @@ protected:
         return FrontEnd::callNative(name, values);
     }
 
+    // The last argument of JniGetTargetMpRouteInfo. With this value, the native selects the host of the path, but not
+    // the disk, and fails.
+    static constexpr bool ONLY_SELECT_HOST = true;
+
     // Selects the disk to which this path of the first port leads, and stores the routes and paths of this disk in
     // `view`. The native does not find the disk if the path is free. Returns the result of the native.
     Java selectDiskOfPath(int path, const Java& view = createObject("RendlowTemplate")) const
     {
         constexpr int UNUSED = 0;
-        constexpr bool DO_NOT_FAIL_AT_ONCE = false;
         const auto [board, target, lun] = getAddress(path);
         return callNative("JniGetTargetMpRouteInfo",
-                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, DO_NOT_FAIL_AT_ONCE});
+                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, !ONLY_SELECT_HOST});
     }
 
     // ---- The state of the remote host
@@ -152,8 +159,8 @@ protected:
     Paths readExportedPaths() const { return readPaths(RM_mplGetExportedPaths); }
     Paths readPathsOfRoute(const mplIdentifier& route) const { return readPaths(RM_mplGetPathList, route); }
 
-    // Restarts the driver of the remote host. Afterwards all paths are free. Bindings remain.
-    void removeAllRoutes() const { agent->sendOrder("routes 0"); }
+    // Removes all routes, and takes the exported paths away from the operating system. Bindings remain.
+    void makeAllPathsFree() const { agent->sendOrder("routes 0"); }
     // These functions let the driver mark a path or a route as invalid. Natives must not use invalid paths and routes.
     // Routes are counted from 0.
     void markPathAsInvalid(int path) const { agent->sendOrder("invalid-path " + std::to_string(path)); }

@@ -32,6 +32,7 @@ protected:
     // `type` is the method of the binding, a value of RM_NodeType.
     static Java createBinding(int type = NODE_BY_WWPN, int number = TARGET_NUMBER)
     {
+        // In the text of a name, any character can separate the bytes.
         return createObject("TargetMapping")
             .set("portWwnString", "20:01:aa:bb:cc:dd:ee:ff")
             .set("nodeWwnString", "50-02-03-04-05-06-07-08")
@@ -209,6 +210,8 @@ TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
     ASSERT_EQ(callNative("JniGetRangeValues", {host, name, holder}), RM_STATUS_OK);
     EXPECT_EQ(holder.lastArguments("SetScsiRanges"), (JavaList{0, LAST_BUS, 0, LAST_TARGET, 0}));
 
+    // Automatic binding is another feature: the driver would store a persistent binding for each new target. Drivers of
+    // this host never do this.
     constexpr int AUTO_BIND_NOT_SUPPORTED = 0;
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), AUTO_BIND_NOT_SUPPORTED);
 }
@@ -220,6 +223,8 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
     // Add a binding to a port without bindings. testWriteFailures() repeats the change. Each time, a different call
     // into Java or to the adapter fails. `isDone` returns whether the change was made.
     const auto removeAllBindings = [&] {
+        // RM_RemoveAllPersistentBindings() removes only the stored bindings. To remove the bindings that are in effect,
+        // the simulated adapters must be reset.
         store().reset();
         RM_RemoveAllPersistentBindings(host, name);
     };

@@ -135,7 +135,8 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
         bool fabricSupports, fabricHasResources;
     } rows[] = {{"no support", VPORT_READY_FABRIC_SUPPORTS, false, true},
                 {"no resources", VPORT_READY_FABRIC_RESOURCES, true, false}};
-    // The login of a new virtual port now ends only after its attributes have been read 1000 times.
+    // The login of a new virtual port now ends only after its attributes have been read 1000 times. During the login,
+    // the port has the state "virtual-port-login-state". Only after the login, it has the state "virtual-port-state".
     adapter.changeSetting("virtual-port-login-reads", "1000");
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -116,17 +116,19 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
 }
 
 // Secure management begins when the services restart. Without a restart, the running agent would still accept changes
-// without a login. If the administrator repeats the call, the native grants the access, but does not restart the
-// services: it finds no difference between the old and the new settings. So the first call must restart them.
-TEST_F(ManagementMode, ServicesRestartEvenIfGroupsGetNoAccess)
+// without a login. If the administrator repeats the call, the native gives the management groups access to the settings
+// files, but does not restart the services: it finds no difference between the old and the new settings. So the first
+// call must restart them.
+TEST_F(ManagementMode, ServicesRestartEvenIfManagementGroupsGetNoAccess)
 {
-    // Replace the program that grants access by a program that fails. This changes only the simulated host.
+    // In the mode SECURED, the members of the management groups can write the settings files. Replace the program that
+    // gives them this access by a program that fails. This changes only the simulated host.
     runShell("mount --bind /bin/false /usr/bin/setfacl");
     EXPECT_EQ(setMode(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(takeStartedScripts(), RESTART);
     runShell("umount /usr/bin/setfacl");
 
-    // A repeated call grants the access.
+    // A repeated call gives the management groups access.
     EXPECT_EQ(setMode(createMode(SECURED)), RM_STATUS_OK);
     EXPECT_TRUE(groupsHaveAccess());
 }
@@ -151,6 +153,7 @@ TEST_F(ManagementMode, OtherSettingsCanChangeWithoutManagementGroups)
         EXPECT_EQ(setMode(createMode(mode).set("readOnly", true)), RM_STATUS_OK);
         EXPECT_EQ(readMode()[IS_READ_ONLY], true);
         runShell(RESTORE_MANAGEMENT_GROUPS);
+        // The native must not have changed the access lists of the settings files while the groups were missing.
         EXPECT_EQ(groupsHaveAccess(), mode == SECURED);
     }
 }
@@ -193,8 +196,10 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
 }
 
 // The settings files can contain a combination of values that belongs to no mode. Then the native that reads the mode
-// assumes one mode, and the native that changes the mode assumes a different old mode. The services show which old mode
-// the second native assumes: they do not restart if the new mode is the same.
+// reports one mode, but the native that changes the mode assumes that a different mode is in force. The purpose of this
+// difference is not known. The test only makes sure that the natives still behave like this.
+//
+// The services show which old mode the second native assumes: they do not restart if the new mode is the same.
 TEST_F(ManagementMode, ReadAndChangeAssumeDifferentModesForInvalidSettings)
 {
     // The host manages other hosts, as in the mode FULL. All other values are those of the mode LOCAL.

@@ -17,7 +17,8 @@ TEST_F(Unloaded, CredentialsAreNotStoredInWorkingDirectory)
     constexpr char CREDENTIALS_FILE[] = "didadod.so";  // normally in the folder of the management software
     ASSERT_EQ(chdir("/tmp"), 0);
 
-    // Natives do not write the credentials to the working directory.
+    // The natives do not know the folder for this file, because the library is not loaded. So they must fail, and not
+    // write the credentials to the working directory.
     const auto filesBefore = listDirectory(".");
     const Java credentials = createObject("CIMHostCredentials", {40000, "user", "word", "root/other"});
     const Java settings = createObject("DiscoverySettings").set("CIMHostCredentials", credentials);

@@ -9,29 +9,33 @@
 #include <climits>
 #include <cstdio>
 
-static std::atomic<int> stepsLeft = INT_MAX;
+constexpr int NO_KILL = INT_MAX;
 
-SimulatedKill::SimulatedKill(int stepsBefore)
+// The number of steps that the process can still take before it counts as killed. In a step, the process replaces a
+// file, removes a file or starts a program.
+static std::atomic<int> stepsUntilKill = NO_KILL;
+
+SimulatedKill::SimulatedKill(int stepsBeforeKill)
 {
-    stepsLeft = stepsBefore;
+    stepsUntilKill = stepsBeforeKill;
 }
 
 SimulatedKill::~SimulatedKill()
 {
-    stepsLeft = INT_MAX;
+    stepsUntilKill = NO_KILL;
 }
 
 bool SimulatedKill::hasHappened()
 {
-    return stepsLeft < 0;
+    return stepsUntilKill < 0;
 }
 
-// Must be called before each step (see SimulatedKill). Returns false if the step must fail, because the process counts
-// as killed. In this case, `errno` is EIO.
-static bool beginStep()
+// Counts a step of the process. Returns false if the step must fail, because the process counts as killed. In this
+// case, `errno` is EIO.
+static bool beginStepUnlessKilled()
 {
     errno = EIO;
-    return --stepsLeft >= 0;
+    return --stepsUntilKill >= 0;
 }
 
 // Finds the function of the C library that one of the functions below replaces.
@@ -41,25 +45,28 @@ static Function* findNextFunction(Function*, const char* name)
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
-// The libraries call the following functions instead of those of the C library. Each call is a step.
+// The libraries call the following functions instead of those of the C library.
 
+// Renames a file, unless the process counts as killed. (The libraries replace a file by renaming a new one.)
 extern "C" [[gnu::visibility("default")]] int renameat(int from, const char* oldName, int to,
                                                        const char* newName) noexcept
 {
-    return beginStep() ? findNextFunction(renameat, "renameat")(from, oldName, to, newName) : -1;
+    return beginStepUnlessKilled() ? findNextFunction(renameat, "renameat")(from, oldName, to, newName) : -1;
 }
 
+// Removes a file, unless the process counts as killed.
 extern "C" [[gnu::visibility("default")]] int unlink(const char* path) noexcept
 {
-    return beginStep() ? findNextFunction(unlink, "unlink")(path) : -1;
+    return beginStepUnlessKilled() ? findNextFunction(unlink, "unlink")(path) : -1;
 }
 
+// Starts a program, unless the process counts as killed.
 extern "C" [[gnu::visibility("default")]] int posix_spawn(pid_t* child, const char* path,
                                                           const posix_spawn_file_actions_t* actions,
                                                           const posix_spawnattr_t* attributes, char* const arguments[],
                                                           char* const environment[])
 {
-    return beginStep()
+    return beginStepUnlessKilled()
                ? findNextFunction(posix_spawn, "posix_spawn")(child, path, actions, attributes, arguments, environment)
                : EIO;
 }

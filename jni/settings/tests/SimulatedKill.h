@@ -2,15 +2,17 @@
 // test process has to start a Java VM.
 #pragma once
 
-// A step is an attempt to replace a file, to remove a file or to start a program. While an object of this class exists,
-// only the first `stepsBefore` steps of this process succeed. All further steps fail with EIO, so the host looks as if
-// the process had been killed.
+// While an object of this class exists, this process can take only `stepsBeforeKill` steps. A step is an attempt to
+// replace a file, to remove a file or to start a program. All further steps fail with EIO, so the host looks as if the
+// process had been killed.
 class SimulatedKill {
 public:
-    explicit SimulatedKill(int stepsBefore);
+    explicit SimulatedKill(int stepsBeforeKill);
     ~SimulatedKill();
     SimulatedKill(const SimulatedKill&) = delete;
     SimulatedKill& operator=(const SimulatedKill&) = delete;
 
-    static bool hasHappened();  // whether a step has failed
+    // Returns true if the process has tried to take more than `stepsBeforeKill` steps. Otherwise it was not
+    // interrupted.
+    static bool hasHappened();
 };
